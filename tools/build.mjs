@@ -1,0 +1,155 @@
+// Builds what the web view loads into dist/web, laid out as it is served, and the programs of platform/ into dist/platform.
+//
+// The framework and every module become one file each, in three forms that a page chooses between: "debug" as it reads,
+// "min" and "micro" compact. A class that several modules use stands in the file of the module it belongs to, and nowhere else.
+import { cpSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, dirname, join, relative, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "vite";
+
+const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
+const WEB = join(ROOT, "web");
+const DIST = resolve(ROOT, process.env["DIST"] ?? "dist");
+const BUILT = join(DIST, "built");
+const FRAMEWORK = "com.tarvonel.client.lib/src/framework.ts";
+
+/** How a source file's name reads in each load version. */
+const LOAD_VERSIONS = {
+  debug: (/** @type {string} */ name) => `${name}.js`,
+  min: (/** @type {string} */ name) => `${name}-min.js`,
+  micro: (/** @type {string} */ name) => `${dirname(name)}/__all__-min.js`,
+};
+
+if (process.argv.includes("--if-changed") && isUpToDate()) process.exit(0);
+
+rmSync(DIST, { recursive: true, force: true });
+copyPagesAndResources();
+await Promise.all([
+  buildPageScripts(),
+  ...Object.entries(LOAD_VERSIONS).map(([version, fileName]) => buildModules(version, fileName)),
+  buildPrograms(),
+]);
+writeFileSync(BUILT, "");
+
+function isUpToDate() {
+  if (!existsSync(BUILT)) return false;
+  const built = statSync(BUILT).mtimeMs;
+  return ["web", "platform", "bench", "tools", "package-lock.json", "package.json"]
+    .flatMap((place) => filesBelow(join(ROOT, place)))
+    .every((file) => statSync(file).mtimeMs < built);
+}
+
+function copyPagesAndResources() {
+  cpSync(WEB, join(DIST, "web"), {
+    recursive: true,
+    filter: (file) => !file.endsWith(".ts"),
+  });
+}
+
+/** The framework and the modules. @param {string} version @param {(name: string) => string} fileName */
+function buildModules(version, fileName) {
+  const entries = [FRAMEWORK, ...modules().map((id) => `modules/${id}/src/module.ts`)];
+  return buildWeb(entries, {
+    minify: version !== "debug",
+    output: {
+      entryFileNames: (/** @type {{ name: string }} */ entry) => fileName(entry.name),
+      chunkFileNames: (/** @type {{ name: string }} */ chunk) => fileName(chunk.name),
+      codeSplitting: { groups: [{ name: ownerOf, debugName: "owner", includeDependenciesRecursively: false }] },
+    },
+  });
+}
+
+/** The scripts that pages name themselves; they meet the framework at run time only. */
+function buildPageScripts() {
+  const entries = [".", "mobile/android", "mobile/gearlens", "com.tarvonel.client.lib/src/bootstrap.ts"].flatMap(
+    (place) => (place.endsWith(".ts") ? [place] : scriptsIn(place)),
+  );
+  return buildWeb(entries, {
+    minify: false,
+    output: { entryFileNames: "[name].js", chunkFileNames: "mobile/shared/[name].js" },
+  });
+}
+
+/** @param {string[]} entries @param {{ minify: boolean, output: import("vite").Rolldown.OutputOptions }} form */
+function buildWeb(entries, { minify, output }) {
+  return build({
+    root: ROOT,
+    configFile: false,
+    publicDir: false,
+    logLevel: "warn",
+    build: {
+      outDir: join(DIST, "web"),
+      emptyOutDir: false,
+      modulePreload: false,
+      target: "es2023",
+      minify,
+      sourcemap: true,
+      chunkSizeWarningLimit: 10_000,
+      rolldownOptions: {
+        input: Object.fromEntries(entries.map((file) => [file.replace(/\.ts$/, ""), join(WEB, file)])),
+        preserveEntrySignatures: "allow-extension",
+        output,
+      },
+    },
+  });
+}
+
+/** The container, the org and the measurements: programs for Node. */
+function buildPrograms() {
+  const programs = ["platform/start.ts", "platform/container/main.ts", "platform/org/main.ts", "bench/bench.ts"].filter(
+    (file) => existsSync(join(ROOT, file)),
+  );
+  return build({
+    root: ROOT,
+    configFile: false,
+    publicDir: false,
+    logLevel: "warn",
+    build: {
+      ssr: true,
+      outDir: join(DIST, "platform"),
+      target: "node20",
+      sourcemap: true,
+      rolldownOptions: {
+        input: Object.fromEntries(programs.map((file) => [programName(file), join(ROOT, file)])),
+        output: { entryFileNames: "[name].js", chunkFileNames: "shared/[name].js" },
+      },
+    },
+  });
+}
+
+/** "platform/container/main.ts" runs as dist/platform/container.js. @param {string} file */
+function programName(file) {
+  return basename(file) === "main.ts" ? basename(dirname(file)) : basename(file, ".ts");
+}
+
+/** The file that a source file's code goes into: that of its module, of the framework, or of its library. @param {string} id */
+function ownerOf(id) {
+  const file = relative(ROOT, id);
+  const [, module] = /^web\/modules\/([^/]+)\//.exec(file) ?? [];
+  if (module) return `modules/${module}/src/module`;
+  if (file.startsWith("web/com.tarvonel.client.lib/")) return FRAMEWORK.replace(/\.ts$/, "");
+  if (file.startsWith("platform/toolkit/")) return "toolkit/toolkit";
+  const [, library = "shared"] = /node_modules\/(@[^/]+|[^/]+)/.exec(file) ?? [];
+  return `libraries/${library.replace("@", "")}`;
+}
+
+function modules() {
+  return readdirSync(join(WEB, "modules")).filter((id) => existsSync(join(WEB, "modules", id, "src/module.ts")));
+}
+
+/** @param {string} folder */
+function scriptsIn(folder) {
+  const place = join(WEB, folder);
+  if (!existsSync(place)) return [];
+  return readdirSync(place)
+    .filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file))
+    .map((file) => join(folder, file));
+}
+
+/** @param {string} place @returns {string[]} */
+function filesBelow(place) {
+  if (!statSync(place).isDirectory()) return [place];
+  return readdirSync(place, { withFileTypes: true }).flatMap((entry) =>
+    entry.isDirectory() ? filesBelow(join(place, entry.name)) : [join(place, entry.name)],
+  );
+}

@@ -1,0 +1,15 @@
+// Everything that must hold before a change may land: types and style, the build, and the tests in Node and Chromium.
+// Words after "--" choose test files: `npm test -- deferred` runs only the tests, and of them only these.
+import { spawnSync } from "node:child_process";
+
+const chosen = process.argv.slice(2);
+
+if (chosen.length === 0) step("npm", "run", "check");
+step("node", "tools/build.mjs", "--if-changed");
+step("npx", "vitest", "run", ...chosen);
+
+/** @param {string} command @param {string[]} words */
+function step(command, ...words) {
+  const { status } = spawnSync(command, words, { stdio: "inherit" });
+  if (status !== 0) process.exit(status ?? 1);
+}

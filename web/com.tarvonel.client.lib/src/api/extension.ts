@@ -1,0 +1,65 @@
+import { BaseObject } from "#lib/api/object";
+import type { InterfaceDefinition } from "#lib/core/registries";
+import { KLOR } from "#lib/utils";
+import { Deferred, type Outcome } from "#lib/utils/deferred";
+
+export interface ExtensionParameters {
+  /** Runs this class alone, whether or not a definition names it. */
+  extensionClassName?: string;
+  [parameter: string]: unknown;
+}
+
+/** Work that a module contributes to a named extension point. */
+export class AbstractExtension extends BaseObject {
+  /** Answers a deferred that resolves when the work is done. */
+  perform(_caller: unknown, _params?: ExtensionParameters): PromiseLike<unknown> | void {}
+}
+
+/** Runs all extensions of one extension point side by side. */
+export class ExtensionRunner extends BaseObject {
+  constructor(
+    private readonly __caller: unknown,
+    private readonly __extensionName: string,
+  ) {
+    super();
+  }
+
+  static run(caller: unknown, extensionName: string, params?: ExtensionParameters): Outcome {
+    return new ExtensionRunner(caller, extensionName).perform(params);
+  }
+
+  perform(params?: ExtensionParameters): Outcome {
+    const client = KLOR.getClient();
+    if (!client.getDeclaration("com.tarvonel.client.extension")) return new Deferred().resolve().promise();
+
+    const name = this.__extensionName;
+    const logger = KLOR.getLoggingService().getLogger("EXTENSION-RUNNER");
+    const definitions = client.getDefinitionsFor("com.tarvonel.client.extension") ?? [];
+    const matching = definitions.filter(({ config }) => config["event"] === name);
+    logger.info(`Running ${name} with ${matching.length} extensions`);
+    if (matching.length === 0) return new Deferred().resolve().promise();
+
+    const classNames = params?.extensionClassName ? [params.extensionClassName] : matching.map(classNameOf);
+    return KLOR.when(classNames.flatMap((className) => this.#start(className, params)))
+      .done(() => logger.info(`Running ${name} completed`))
+      .fail(() => logger.error(`Running ${name} failed`));
+  }
+
+  /** What the extension answers; an extension that fails at once has nothing to wait for. */
+  #start(className: string, params?: ExtensionParameters): unknown[] {
+    const extension = KLOR.create<AbstractExtension>(className);
+    try {
+      return [extension.perform(this.__caller, params)];
+    } catch {
+      return [];
+    }
+  }
+}
+
+function classNameOf({ config }: InterfaceDefinition): string {
+  return String(config["class-name"]);
+}
+
+const api = KLOR.Package("com.tarvonel.client.lib.api");
+api.Class("AbstractExtension", AbstractExtension);
+api.Class("ExtensionRunner", ExtensionRunner);

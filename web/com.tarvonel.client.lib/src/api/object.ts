@@ -1,0 +1,21 @@
+import { KLOR } from "#lib/utils";
+import type { NamedClass } from "#lib/utils/classes";
+
+/** The root of all classes; on its package it is called "Object". */
+export class BaseObject {
+  get __self(): NamedClass {
+    return this.constructor as NamedClass;
+  }
+
+  /** The short name under which the object's class stands on its package. */
+  getClassName(): string {
+    return this.__self.__className ?? "unknown";
+  }
+
+  toString(description?: string): string {
+    const name = this.getClassName().replace(/^com\.tarvonel\.client\./, "client.");
+    return description ? `${name} ( ${description})` : name;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.lib.api").Class("Object", BaseObject);

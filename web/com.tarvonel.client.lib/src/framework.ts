@@ -1,0 +1,3 @@
+/** The framework core as one unit: importing it puts `KLOR` and every framework class in place. */
+export * from "#lib/api";
+export * from "#lib/utils";

@@ -1,0 +1,140 @@
+import { KLOR } from "#lib/utils/klor";
+import { deriveClass, type Members } from "#lib/utils/plain-classes";
+
+/**
+ * Classes that are created by name, with what their constructors take. A module adds the names that it offers to others:
+ *
+ *     declare module "#lib/utils/classes" {
+ *       interface Classes {
+ *         "klor.list": typeof List;
+ *       }
+ *     }
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: its members come from every module
+export interface Classes {}
+
+export type AnyClass = abstract new (...args: never[]) => object;
+
+/** A class as it stands on its package. */
+export type NamedClass<C extends AnyClass = AnyClass> = C & { __className?: string };
+
+/** A place for classes, found by its dotted name from the page's global object. */
+export interface Package {
+  /** The full dotted name. */
+  name: string;
+  /** Puts a class on the package, where configuration finds it by name. */
+  Class<C extends AnyClass>(name: string, nativeClass: C): C;
+  /** Declares a class from plain members, for scripts that know no `class`: see plain-classes.ts. */
+  Class(name: string, base: AnyClass, members: Members, statics?: Members): AnyClass;
+  Class(name: string, members: Members, statics?: Members): AnyClass;
+  [member: string]: unknown;
+}
+
+/** Answers `KLOR.create` for the names of another class world, such as the widgets of a screen toolkit. */
+export interface CreateHelper {
+  canCreate(fullClassName: string): boolean;
+  doCreate(fullClassName: string, ...args: unknown[]): object;
+}
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    Package(name: string): Package;
+    getClass(name: string, failSilently?: boolean): AnyClass | undefined;
+    create: typeof create;
+    registerCreateHelper(helper: CreateHelper): void;
+    getCreateHelper(name: string): CreateHelper | null;
+    getPackageCount(): number;
+    getClassCount(): number;
+  }
+}
+
+const createHelpers: CreateHelper[] = [];
+let packageCount = 0;
+let classCount = 0;
+
+Object.assign(KLOR, {
+  Package: declarePackage,
+  getClass,
+  create,
+  registerCreateHelper: (helper: CreateHelper) => void createHelpers.push(helper),
+  getCreateHelper,
+  getPackageCount: () => packageCount,
+  getClassCount: () => classCount,
+} satisfies Partial<typeof KLOR>);
+
+type Node = Record<string, unknown>;
+
+function declarePackage(name: string): Package {
+  packageCount++;
+  let node = globalThis as unknown as Node;
+  for (const part of name.split(".")) {
+    node[part] ??= {};
+    node = node[part] as Node;
+  }
+  const declared = node as Package;
+  declared.name = name;
+  declared.Class = declareClass;
+  return declared;
+}
+
+function declareClass(this: Package, name: string, ...description: unknown[]): AnyClass {
+  const [first, ...members] = description as [AnyClass | Members, ...Members[]];
+  let declared: NamedClass;
+  if (typeof first !== "function") declared = deriveClass(undefined, first, members[0]);
+  else if (members.length > 0) declared = deriveClass(first, members[0], members[1]);
+  else declared = first;
+
+  keepOwnStatics(declared);
+  Object.defineProperty(declared, "__className", { value: name, writable: true, configurable: true, enumerable: true });
+  this[name] = declared;
+  classCount++;
+  return declared;
+}
+
+/** From here on, a static value that changes on the base is not seen by the class, nor the other way round. */
+function keepOwnStatics(declared: AnyClass): void {
+  const base = Object.getPrototypeOf(declared);
+  for (const name in base) {
+    if (!Object.hasOwn(declared, name)) Reflect.set(declared, name, base[name], declared);
+  }
+}
+
+function getClass(name: string, failSilently = false): AnyClass | undefined {
+  const parts = name.split(".");
+  let found: unknown = globalThis;
+  try {
+    for (const part of parts) {
+      if (failSilently && (found === undefined || found === null)) return undefined;
+      found = (found as Node)[part];
+    }
+  } catch (error) {
+    KLOR.getLoggingService().getLogger().error(`Error while resolving class <${name}> :${error}`);
+    throw error;
+  }
+  if (typeof found === "function") return found as unknown as AnyClass;
+  if (!failSilently) KLOR.getLoggingService().getLogger().error(`Cannot find definition for class : ${name}`);
+  return undefined;
+}
+
+function getCreateHelper(name: string): CreateHelper | null {
+  return createHelpers.find((helper) => helper.canCreate(name)) ?? null;
+}
+
+/** Makes an object of a class that is known by name; the name may come from configuration. */
+function create<N extends keyof Classes>(
+  name: N,
+  ...args: Classes[N] extends AnyClass ? ConstructorParameters<Classes[N]> : never
+): Classes[N] extends AnyClass ? InstanceType<Classes[N]> : never;
+function create<T = object>(name: string, ...args: unknown[]): T;
+function create(): null;
+function create(name?: string, ...args: unknown[]): unknown {
+  if (name === undefined) return null;
+  try {
+    const helper = getCreateHelper(name);
+    if (helper) return helper.doCreate(name, ...args);
+    return Reflect.construct(getClass(name) as new () => object, args);
+  } catch (error) {
+    KLOR.getLoggingService().getLogger().error(`Error while creating class <${name} > : ${error}`);
+    throw error;
+  }
+}

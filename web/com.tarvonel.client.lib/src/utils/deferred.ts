@@ -1,0 +1,147 @@
+import { KLOR } from "#lib/utils/klor";
+
+export type State = "pending" | "resolved" | "rejected";
+export type Callback<T = unknown> = (value: T, ...more: unknown[]) => unknown;
+
+/** The outcome of asynchronous work, to be read but not decided. */
+export interface Outcome<T = unknown> extends PromiseLike<T> {
+  state(): State;
+  done(...callbacks: Callback<T>[]): this;
+  fail(...callbacks: Callback<never>[]): this;
+  always(...callbacks: Callback<never>[]): this;
+  promise(): Outcome<T>;
+}
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    /** Makes a deferred, with or without `new`. */
+    Deferred: typeof Deferred & (<T = unknown>() => Deferred<T>);
+  }
+}
+
+/**
+ * Asynchronous work whose callbacks run synchronously, in the order of their registration, inside the call that settles
+ * it. It settles once, with any number of values. `await` gives the first one.
+ */
+export class Deferred<T = unknown> implements Outcome<T> {
+  #state: State = "pending";
+  #context: unknown = this;
+  #values: unknown[] = [];
+  #waiting: (() => void)[] = [];
+
+  /** A deferred that follows a promise, such as that of an `async` function. */
+  static of<T>(promise: PromiseLike<T>): Deferred<T> {
+    const deferred = new Deferred<T>();
+    promise.then(
+      (value) => void deferred.resolve(value),
+      (reason) => void deferred.reject(reason),
+    );
+    return deferred;
+  }
+
+  state(): State {
+    return this.#state;
+  }
+
+  resolve(value?: T, ...more: unknown[]): this {
+    return this.#settle("resolved", this, arguments.length === 0 ? [] : [value, ...more]);
+  }
+
+  reject(...values: unknown[]): this {
+    return this.#settle("rejected", this, values);
+  }
+
+  resolveWith(context: unknown, values: unknown[] = []): this {
+    return this.#settle("resolved", context, values);
+  }
+
+  rejectWith(context: unknown, values: unknown[] = []): this {
+    return this.#settle("rejected", context, values);
+  }
+
+  done(...callbacks: Callback<T>[]): this {
+    return this.#on("resolved", callbacks as Callback[]);
+  }
+
+  fail(...callbacks: Callback<never>[]): this {
+    return this.#on("rejected", callbacks as Callback[]);
+  }
+
+  always(...callbacks: Callback<never>[]): this {
+    return this.#on("either", callbacks as Callback[]);
+  }
+
+  // biome-ignore lint/suspicious/noThenProperty: a deferred can be awaited
+  then<R = T, E = never>(
+    onResolved?: ((value: T, ...more: unknown[]) => R | PromiseLike<R>) | null,
+    onRejected?: ((...reasons: never[]) => E | PromiseLike<E>) | null,
+  ): Outcome<R | E> {
+    const next = new Deferred<R | E>();
+    this.done((...values) => next.#follow("resolved", onResolved as Callback, values));
+    this.fail((...values) => next.#follow("rejected", onRejected as Callback, values));
+    return next.promise();
+  }
+
+  promise(): Outcome<T> {
+    const outcome: Outcome<T> = {
+      state: () => this.#state,
+      done: (...callbacks) => (this.done(...callbacks), outcome),
+      fail: (...callbacks) => (this.fail(...callbacks), outcome),
+      always: (...callbacks) => (this.always(...callbacks), outcome),
+      // biome-ignore lint/suspicious/noThenProperty: an outcome can be awaited
+      then: (onResolved, onRejected) => this.then(onResolved, onRejected as never),
+      promise: () => outcome,
+    } as Outcome<T>;
+    return outcome;
+  }
+
+  #settle(state: "resolved" | "rejected", context: unknown, values: unknown[]): this {
+    if (this.#state !== "pending") return this;
+    this.#state = state;
+    this.#context = context;
+    this.#values = values;
+    this.#callWaiting();
+    return this;
+  }
+
+  #on(outcome: "resolved" | "rejected" | "either", callbacks: Callback[]): this {
+    const call = (callback: Callback) => () => {
+      if (outcome === "either" || outcome === this.#state) callback.apply(this.#context, this.#values as [unknown]);
+    };
+    for (const callback of callbacks) {
+      if (this.#state === "pending") this.#waiting.push(call(callback));
+      else call(callback)();
+    }
+    return this;
+  }
+
+  /** An exception of one callback reaches the caller, but never keeps the later callbacks waiting. */
+  #callWaiting(): void {
+    for (let call = this.#waiting.shift(); call; call = this.#waiting.shift()) {
+      try {
+        call();
+      } catch (error) {
+        this.#callWaiting();
+        throw error;
+      }
+    }
+  }
+
+  /** Settles as the callback of a `then` says: like the work it answers with, else in the same way as the first. */
+  #follow(state: "resolved" | "rejected", callback: Callback | null | undefined, values: unknown[]): void {
+    if (!callback) return void this.#settle(state, this, values);
+    const answer = callback(...(values as [unknown]));
+    if (!isOutcome(answer)) return void this.#settle(state, this, [answer]);
+    answer.then(
+      (...results: unknown[]) => void this.#settle("resolved", this, results),
+      (...reasons: unknown[]) => void this.#settle("rejected", this, reasons),
+    );
+  }
+}
+
+/** True for deferreds, their outcomes and native promises. */
+export function isOutcome(value: unknown): value is PromiseLike<unknown> {
+  return typeof (value as PromiseLike<unknown> | undefined)?.then === "function";
+}
+
+KLOR.Deferred = new Proxy(Deferred, { apply: () => new Deferred() }) as typeof KLOR.Deferred;
