@@ -2,3 +2,4 @@
 export * from "#lib/utils/classes";
 export * from "#lib/utils/deferred";
 export * from "#lib/utils/klor";
+export * from "#lib/utils/loading";

@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api/object";
 import type { Module } from "#lib/core/module";
-import { KLOR } from "#lib/utils";
 import type { Logger } from "#lib/services/logging";
+import { KLOR } from "#lib/utils";
 
 /**
  * The entry of a module. The client makes one when the module has loaded and then calls the three passes, each on all

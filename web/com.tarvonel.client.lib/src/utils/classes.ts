@@ -132,7 +132,9 @@ function create(name?: string, ...args: unknown[]): unknown {
   try {
     const helper = getCreateHelper(name);
     if (helper) return helper.doCreate(name, ...args);
-    return Reflect.construct(getClass(name) as new () => object, args);
+    const found = getClass(name);
+    if (!found) throw new Error("there is no such class");
+    return Reflect.construct(found as unknown as new () => object, args);
   } catch (error) {
     KLOR.getLoggingService().getLogger().error(`Error while creating class <${name} > : ${error}`);
     throw error;

@@ -1,0 +1,16 @@
+/**
+ * The one framework script that a page names. It writes the framework into the page at its own place, in the form that
+ * the page chooses, so that the framework has run before the page's next script does.
+ *
+ * It is a classic script, since only those can write into a page that is still being read: no imports, no exports.
+ */
+{
+  const page = globalThis as { __KLOR_LOAD_VERSION__?: string; __KLOR_CLIENT_LIB_PATH__?: string };
+  page.__KLOR_LOAD_VERSION__ ??= "debug";
+  page.__KLOR_CLIENT_LIB_PATH__ ||= "com.tarvonel.client.lib";
+
+  const forms: Record<string, string> = { min: "framework-min.js", micro: "__all__-min.js" };
+  const file = forms[page.__KLOR_LOAD_VERSION__] ?? "framework.js";
+  const address = new URL(file, (document.currentScript as HTMLScriptElement).src);
+  document.write(`<script type="module" src="${address.href}"></script>`);
+}

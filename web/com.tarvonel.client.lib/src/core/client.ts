@@ -1,0 +1,291 @@
+import { Event, EventDispatcher } from "#lib/api/event";
+import { ExtensionRunner } from "#lib/api/extension";
+import { MiniSplash } from "#lib/core/mini-splash";
+import { type Manifest, Module } from "#lib/core/module";
+import { loadManifest, loadModule } from "#lib/core/module-loader";
+import { LoadProgressMonitor } from "#lib/core/progress";
+import type {
+  ConfigOf,
+  DeclaredInterface,
+  HandlerOptions,
+  InterfaceDefinition,
+  Service,
+  ServiceOf,
+} from "#lib/core/registries";
+import { showStartFailure } from "#lib/core/start-failure";
+import type { LoggingPreferences } from "#lib/services/logging";
+import { KLOR } from "#lib/utils";
+
+export type LoadVersion = "debug" | "min" | "micro";
+
+/** The application configuration: which modules make the application, and its parameters. */
+export interface Configuration {
+  title?: string;
+  modules: { id: string; codebase?: string; version?: string }[];
+  "app-config": Record<string, unknown>;
+}
+
+/** A configuration handed in ("local"), or the address of one ("remote"). */
+export type RunOptions = { loadVersion?: LoadVersion | null } & (
+  | { configType: "local"; data: Configuration }
+  | { configType: "remote"; data: string }
+);
+
+/** "READY" when the framework runs, "APPLICATION_CREATED" when the application does. */
+export class ClientEvent extends Event<undefined> {}
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    getClient(): Client;
+    /** The prefix of the managed package's objects and fields in the org. */
+    OrgNamespace: string;
+  }
+}
+
+const PASSES = ["beforeInitialize", "initialize", "afterInitialize"] as const;
+
+/**
+ * The one object that starts the framework and then serves the page for its whole life: as the registry of modules,
+ * declarations, definitions and services, as the keeper of the application parameters, and as the page-wide event bus.
+ */
+export class Client extends EventDispatcher {
+  private static __instance?: Client;
+
+  readonly #modules = new Map<string, Module>();
+  readonly #declarations = new Map<string, DeclaredInterface>();
+  readonly #definitions = new Map<string, InterfaceDefinition[]>();
+  readonly #services = new Map<string, Service>();
+  readonly #parameters = new Map<string, unknown>();
+  readonly #progress = new LoadProgressMonitor();
+  readonly #logger = KLOR.getLoggingService().getLogger();
+  #loadVersion: LoadVersion = "debug";
+  #title?: string;
+
+  constructor() {
+    super();
+    if (Client.__instance) return Client.__instance;
+    Client.__instance = this;
+  }
+
+  static getInstance(): Client {
+    return Client.__instance ?? new Client();
+  }
+
+  /** Starts the framework. The end is the event "READY", or a line on the page that says what is wrong. */
+  run(options: RunOptions): void {
+    if (options.configType !== "remote" && options.configType !== "local") throw new Error("Unknown config type!");
+    if (options.loadVersion) this.#loadVersion = options.loadVersion;
+    this.#start(options).catch((error) => {
+      console.error(error);
+      showStartFailure(error);
+    });
+  }
+
+  async #start(options: RunOptions): Promise<void> {
+    const configuration = options.configType === "local" ? options.data : await this.#fetchConfiguration(options.data);
+    this.#apply(configuration);
+    await this.#loadManifests(configuration);
+    this.#resolve("definitions", (module) => module.resolveDefinitions());
+    this.#resolve("services", (module) => module.resolveServices());
+    await this.#loadModules();
+    this.#initializeModules();
+    await ExtensionRunner.run(this, "com.tarvonel.client.onFrameworkLoad");
+    this.triggerEvent(new ClientEvent("READY", this));
+  }
+
+  async #fetchConfiguration(address: string): Promise<Configuration> {
+    const profiler = KLOR.getProfilingService();
+    profiler.begin(address, "config", "load");
+    try {
+      return await KLOR.ajax<Configuration>({ url: address, dataType: "json", cache: false });
+    } catch (error) {
+      const message = `The configuration ${address} cannot be read`;
+      this.#logger.error(message);
+      throw new Error(message, { cause: error });
+    } finally {
+      profiler.end(address, "config", "load");
+    }
+  }
+
+  #apply(configuration: Configuration): void {
+    const { title, modules, "app-config": parameters } = configuration;
+    if (!modules?.length || !parameters) throw new Error('The configuration lacks "modules" or "app-config"');
+
+    for (const [name, value] of Object.entries(parameters)) this.addApplicationParameter(name, value);
+    KLOR.OrgNamespace = String(this.getApplicationParameter("org-name-space") ?? "ZAVAZ");
+    const preferences = this.getApplicationParameter("klor-logging-preferences");
+    if (preferences) KLOR.getLoggingService().setTargetSettings(preferences as LoggingPreferences);
+    this.#title = title;
+    new MiniSplash(this.#progress, configuration);
+    this.#progress.start({ totalSteps: modules.length + 1, params: { stepTitle: "Starting module load" } });
+  }
+
+  /** Modules are registered in the order in which their manifests arrive, and every later step keeps that order. */
+  async #loadManifests({ modules }: Configuration): Promise<void> {
+    const codebases = new Map(modules.map(({ id, codebase }) => [id, codebase]));
+    await Promise.all(
+      [...codebases].map(async ([id, codebase]) => {
+        this.#register(await this.#manifestOf(id, codebase), codebase);
+      }),
+    );
+    this.#progress.finishStep({ stepTitle: "All module manifests loaded" });
+    this.#logger.info("all module manifest are loaded!");
+  }
+
+  async #manifestOf(id: string, codebase?: string): Promise<Manifest> {
+    try {
+      return await loadManifest(id, codebase);
+    } catch (error) {
+      const message = `loadModuleManifestError: ${id} failed to load`;
+      this.#logger.error(message);
+      throw new Error(message, { cause: error });
+    }
+  }
+
+  #register(manifest: Manifest, codebase?: string): void {
+    const module = new Module(this, manifest, codebase);
+    this.#logger.info(`Loaded Module ${module.id}`);
+    this.#modules.set(module.id, module);
+  }
+
+  #resolve(what: "definitions" | "services", register: (module: Module) => boolean): void {
+    if ([...this.#modules.values()].every(register)) return;
+    const message = `There was an error during ${what} resolution! Client cannot proceed.`;
+    this.#logger.error(message);
+    throw new Error(message);
+  }
+
+  async #loadModules(): Promise<void> {
+    await Promise.all(
+      [...this.#modules.values()].map(async (module) => {
+        await loadModule(module);
+        this.#progress.finishStep({ stepTitle: `Module loaded: ${module.id}` });
+        this.#logger.info(`${module.id} successfully loaded`);
+        module.createActivator();
+      }),
+    );
+    this.#logger.info("all modules now loaded are loaded!");
+  }
+
+  #initializeModules(): void {
+    for (const pass of PASSES) {
+      for (const module of this.#modules.values()) {
+        try {
+          module[pass]();
+        } catch (error) {
+          const message = `Error during ${pass}() of =>${module.id}`;
+          this.#logger.error(message);
+          throw new Error(message, { cause: error });
+        }
+      }
+    }
+  }
+
+  getApplicationParameter<T = unknown>(name: string): T | undefined {
+    return this.#parameters.get(name) as T | undefined;
+  }
+
+  addApplicationParameter(name: string, value: unknown): void {
+    this.#parameters.set(name, value);
+  }
+
+  getApplicationTitle(): string | undefined {
+    return this.#title;
+  }
+
+  getLoadVersion(): LoadVersion {
+    return this.#loadVersion;
+  }
+
+  getProgressMonitor(): LoadProgressMonitor {
+    return this.#progress;
+  }
+
+  getModuleForId(id: string): Module | undefined {
+    return this.#modules.get(id);
+  }
+
+  /** False when another module has declared the same; the first declaration stays. */
+  registerDeclaration(declaration: DeclaredInterface): boolean {
+    const { id, module } = declaration;
+    const first = this.#declarations.get(id);
+    if (first) {
+      this.#logger.error(
+        `Module ${module.id} is trying to declare the interface <${id}> which is already declared by ${first.module.id}. Please rectify!`,
+      );
+      return false;
+    }
+    this.#declarations.set(id, declaration);
+    this.#definitions.set(id, []);
+    return true;
+  }
+
+  registerDefinition(definition: InterfaceDefinition): boolean {
+    const { type, module } = definition;
+    const definitions = this.#definitions.get(type);
+    if (!definitions) {
+      this.#logger.error(
+        `Module ${module.id} is trying to define an interface  <${type}> which is not declared. Please rectify!`,
+      );
+      return false;
+    }
+    definitions.push(definition);
+    return true;
+  }
+
+  registerService(service: Service): boolean {
+    const { id, module } = service;
+    const first = this.#services.get(id);
+    if (first) {
+      this.#logger.error(
+        `Module ${module.id} is trying to register the service <${id}> which is already declared by ${first.module.id}. Please rectify!`,
+      );
+      return false;
+    }
+    this.#services.set(id, service);
+    return true;
+  }
+
+  getDeclaration(id: string): DeclaredInterface | null {
+    const declaration = this.#declarations.get(id) ?? null;
+    if (!declaration) this.#logger.warning(`Cannot find declaration <${id}>!`);
+    return declaration;
+  }
+
+  /** Everything that modules contribute to a declaration; nothing when no module declares it. */
+  getDefinitionsFor<Id extends string>(
+    declaration: Id | DeclaredInterface,
+  ): InterfaceDefinition<ConfigOf<Id>>[] | undefined {
+    const id = typeof declaration === "string" ? declaration : declaration.id;
+    return this.#definitions.get(id) as InterfaceDefinition<ConfigOf<Id>>[] | undefined;
+  }
+
+  /** Calls back with each definition in turn, until the callback answers false. */
+  forEachDefinition<Id extends string>(
+    id: Id,
+    callback: (definition: InterfaceDefinition<ConfigOf<Id>>, index: number) => unknown,
+  ): void {
+    if (this.getDeclaration(id)) this.getDefinitionsFor(id)?.every((each, index) => callback(each, index) !== false);
+  }
+
+  getService<Id extends string>(id: Id): Service<ServiceOf<Id>> | null {
+    const service = this.#services.get(id) ?? null;
+    if (!service) this.#logger.error(`Cannot find service -> ${id}`);
+    return service as Service<ServiceOf<Id>> | null;
+  }
+
+  /** The one object that serves the id, made at its first use. */
+  getServiceInstance<Id extends string>(id: Id): ServiceOf<Id> | undefined {
+    return this.getService(id)?.getInstance();
+  }
+
+  getServiceInstanceAsync<Id extends string>(id: Id, { handler, context }: HandlerOptions<ServiceOf<Id> | null>): void {
+    handler.call(context, this.getServiceInstance(id) ?? null);
+  }
+}
+
+KLOR.getClient = Client.getInstance;
+
+const core = KLOR.Package("com.tarvonel.client.lib.core");
+core.Class("ClientEvent", ClientEvent);
+core.Class("Client", Client);

@@ -1,0 +1,64 @@
+import type { ModuleActivator } from "#lib/api/module-activator";
+import type { Manifest, Module } from "#lib/core/module";
+import { moduleFolder } from "#lib/core/module";
+import { ResourceLoader, type ResourceOptions } from "#lib/services/resource-loader";
+import { isCachingEnabled, KLOR, loadScripts, loadTemplates, type Outcome } from "#lib/utils";
+
+const logger = () => KLOR.getLoggingService().getLogger("MODULE-LOADER");
+
+/** Fetches the manifest of a configured module. */
+export async function loadManifest(id: string, codebase?: string): Promise<Manifest> {
+  const request = KLOR.ajax<Manifest>({
+    url: `${moduleFolder(id, codebase)}manifest/module.json`,
+    dataType: "json",
+    cache: isCachingEnabled(),
+  });
+  request.fail((_request: unknown, status: string) => {
+    logger().error(`Cannot load manifest for ${id}, XHR Status = ${status}`);
+  });
+  return measured(id, "manifest", request);
+}
+
+/** Loads a module's units side by side, then its templates. */
+export async function loadModule(module: Module): Promise<void> {
+  await measured(module.id, "module", load(module));
+}
+
+async function load(module: Module): Promise<void> {
+  const folder = moduleFolder(module.id, module.codebase);
+  try {
+    if (module.scripts.length === 0) throw new Error(`The manifest of ${module.id} lists no scripts`);
+    await loadScripts(module.scripts, { prefix: `${folder}src/` });
+    module.setLoadedTemplates(await loadTemplates(module.templates, { prefix: `${folder}resources/templates/` }));
+  } catch (error) {
+    logger().error(error);
+    throw error;
+  }
+}
+
+/** Fetches resources of an activator's module by their path below its folder "resources/". */
+export class ModuleResourceLoader extends ResourceLoader {
+  constructor(private readonly activator: ModuleActivator) {
+    super();
+  }
+
+  override loadAsync(options: ResourceOptions): Outcome {
+    return super.loadAsync({ ...options, url: this.getResourceUrl(options.url) });
+  }
+
+  getResourceUrl(path: string): string {
+    return this.activator.getResourceUrl(path);
+  }
+}
+
+async function measured<T>(name: string, type: string, work: PromiseLike<T>): Promise<T> {
+  const profiler = KLOR.getProfilingService();
+  profiler.begin(name, type, "load");
+  try {
+    return await work;
+  } finally {
+    profiler.end(name, type, "load");
+  }
+}
+
+KLOR.Package("com.tarvonel.client.lib.core").Class("ModuleResourceLoader", ModuleResourceLoader);

@@ -1,0 +1,80 @@
+import { BaseObject } from "#lib/api/object";
+import { LoggingService, type LogLevel } from "#lib/services/logging";
+import { KLOR } from "#lib/utils";
+
+export interface LogTargetOptions {
+  targetName?: string;
+  [option: string]: unknown;
+}
+
+/** What a line is about, beside its message. */
+export interface LogLine {
+  type: LogLevel;
+  source: string;
+  timeStamp: string;
+}
+
+/** Where log lines go. A target takes part as soon as it is made. */
+export class AbstractLogTarget extends BaseObject {
+  targetName: string;
+  /** Takes lines also where no configuration names a target. */
+  isDefaultTarget = false;
+  defaultLogLevel: LogLevel = "ERROR";
+
+  constructor({ targetName = "" }: LogTargetOptions = {}) {
+    super();
+    this.targetName = targetName;
+    LoggingService.registerTarget(this);
+  }
+
+  log(_message: unknown, _line: LogLine): void {}
+}
+
+export class BrowserConsoleLogTarget extends AbstractLogTarget {
+  override isDefaultTarget = true;
+  override defaultLogLevel: LogLevel = "DEBUG";
+
+  constructor(options: LogTargetOptions = { targetName: "Browser" }) {
+    super(options);
+  }
+
+  override log(message: unknown, line: LogLine): void {
+    console[consoleChannel(line.type)](textOf(message, line));
+  }
+}
+
+/** Shows each line in a modal alert, for a device that has no console. */
+export class AlertLogTarget extends AbstractLogTarget {
+  override log(message: unknown, line: LogLine): void {
+    alert(`${line.type}: ${textOf(message, line)}`);
+  }
+}
+
+function consoleChannel(type: LogLevel): "info" | "error" | "warn" | "debug" | "log" {
+  switch (type) {
+    case "INFO":
+    case "CRITICAL":
+      return "info";
+    case "ERROR":
+      return "error";
+    case "WARNING":
+      return "warn";
+    case "DEBUG":
+      return "debug";
+    default:
+      return "log";
+  }
+}
+
+function textOf(message: unknown, { timeStamp, source }: LogLine): string {
+  const text = message instanceof Error ? (message.stack ?? message) : message;
+  return `${timeStamp}: ${source} ${text}`;
+}
+
+const services = KLOR.Package("com.tarvonel.client.lib.services");
+services.Class("AbstractLogTarget", AbstractLogTarget);
+services.Class("BrowserConsoleLogTarget", BrowserConsoleLogTarget);
+services.Class("AlertLogTarget", AlertLogTarget);
+
+// Until the configuration names its own targets, everything goes to the console.
+new BrowserConsoleLogTarget();

@@ -1,0 +1,165 @@
+/** Loads the files that lie beside the page: scripts, templates and style sheets. */
+import { Deferred, type Outcome } from "#lib/utils/deferred";
+import { KLOR } from "#lib/utils/klor";
+
+/** A file name below the caller's prefix, or one with a place of its own. */
+export type ScriptReference = string | { name: string; location?: string };
+
+export interface Template {
+  name: string;
+  data: string;
+}
+
+export interface LoadingOptions {
+  prefix?: string;
+  /** For files that exist in one form only. */
+  ignoreLoadVersion?: boolean;
+}
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    requireScript: typeof requireScript;
+    requireTemplate: typeof requireTemplate;
+    requireStyleSheet: typeof requireStyleSheet;
+    cachedScript: typeof cachedScript;
+    isCachingEnabled: typeof isCachingEnabled;
+    isLoggingEnabled: typeof isLoggingEnabled;
+  }
+}
+
+/** Long enough for a slow disk, short enough that a page does not seem dead for want of its colours. */
+const STYLE_SHEET_TIMEOUT = 20_000;
+
+/** Loads scripts as modules, in the form of the page's load version. Fails with the first file that does. */
+export async function loadScripts(references: ScriptReference[], options: LoadingOptions = {}): Promise<void> {
+  const version = options.ignoreLoadVersion ? "debug" : KLOR.getClient().getLoadVersion();
+  const wanted = version === "micro" ? ["__all__-min.js"] : references;
+  await Promise.all(
+    wanted.map((reference) => {
+      const { name, location = "" } =
+        typeof reference === "string" ? { name: reference, location: options.prefix } : reference;
+      return loadScript(location, version === "min" ? name.replace(/...$/, "-min.js") : name);
+    }),
+  );
+}
+
+async function loadScript(prefix: string, name: string): Promise<void> {
+  const address = new URL(prefix + name, document.baseURI).href;
+  try {
+    if (!isCachingEnabled()) await fetch(address, { cache: "reload" });
+    await import(/* @vite-ignore */ address);
+  } catch (error) {
+    // the browser does not say whether the file is missing or faulty
+    const isThere = await fetch(address).then(
+      ({ ok }) => ok,
+      () => false,
+    );
+    const [log, outcome] = isThere ? ["compiling", "compile"] : ["while loading", "load"];
+    KLOR.getLoggingService().getLogger().error(`Error ${log} => ${prefix}${name} =>${error}`);
+    throw new Error(`${name} Failed to ${outcome}`, { cause: error });
+  }
+}
+
+/** The texts of templates, in the order of their names. */
+export function loadTemplates(names: string[], { prefix = "" }: LoadingOptions = {}): Promise<Template[]> {
+  return Promise.all(names.map((name) => loadTemplate(prefix, name)));
+}
+
+async function loadTemplate(prefix: string, name: string): Promise<Template> {
+  try {
+    return { name, data: await KLOR.ajax<string>({ url: prefix + name, dataType: "text" }) };
+  } catch {
+    KLOR.getLoggingService().getLogger().error(`Error while loading => ${prefix}${name}`);
+    throw new Error(`${name} Failed to load`);
+  }
+}
+
+/** Calls back once every script has run, or with the error of one that has not. */
+function requireScript(
+  references: ScriptReference | ScriptReference[],
+  callback?: () => void,
+  errback?: (error: Error) => void,
+  context?: unknown,
+  options?: LoadingOptions,
+): void {
+  Deferred.of(loadScripts([references].flat(), options))
+    .done(() => callback?.call(context))
+    .fail((error: Error) => errback?.call(context, error));
+}
+
+function requireTemplate(
+  names: string | string[],
+  callback: (templates: Template[]) => void,
+  context?: unknown,
+  options?: LoadingOptions,
+): void {
+  Deferred.of(loadTemplates([names].flat(), options)).done((templates) => callback.call(context, templates));
+}
+
+/** Adds style sheets to the page and calls back when each is in effect, or has been given up. */
+function requireStyleSheet(
+  addresses: string | string[],
+  callback: () => void,
+  context?: unknown,
+  { prefix = "" }: LoadingOptions = {},
+): void {
+  const sheets = [addresses].flat().map((address) => addStyleSheet(prefix + address));
+  Deferred.of(Promise.all(sheets)).done(() => callback.call(context));
+}
+
+async function addStyleSheet(address: string): Promise<void> {
+  const link = Object.assign(document.createElement("link"), { rel: "stylesheet", type: "text/css", href: address });
+  const loaded = new Promise((resolve, reject) => {
+    link.onload = resolve;
+    link.onerror = reject;
+    setTimeout(reject, STYLE_SHEET_TIMEOUT);
+  });
+  document.head.append(link);
+  try {
+    await loaded;
+  } catch {
+    link.remove();
+    KLOR.getLoggingService().getLogger().error(`The style sheet ${address} could not be loaded`);
+  }
+}
+
+/** Runs a script as global code of the page, as the makers of outside libraries expect it. */
+function cachedScript(address: string): Outcome {
+  const loaded = new Deferred();
+  const script = document.createElement("script");
+  script.onload = () => loaded.resolve();
+  script.onerror = () => loaded.reject(new Error(`${address} Failed to load`));
+  script.src = address;
+  document.head.append(script);
+  return loaded.promise();
+}
+
+const switches = new Map<string, boolean>();
+
+/** Whether files and small values may be answered from a cache. */
+export function isCachingEnabled(): boolean {
+  return isSwitchedOn("enable-cache");
+}
+
+function isLoggingEnabled(): boolean {
+  return isSwitchedOn("enable-log");
+}
+
+/** The configuration turns a switch on, the page's address can only turn it off. What is read first holds for the page. */
+function isSwitchedOn(name: string): boolean {
+  let isOn = switches.get(name);
+  if (isOn === undefined) {
+    isOn = KLOR.getClient().getApplicationParameter(name) === true && KLOR.getUrlParameter(name) !== "false";
+    switches.set(name, isOn);
+  }
+  return isOn;
+}
+
+Object.assign(KLOR, {
+  requireScript,
+  requireTemplate,
+  requireStyleSheet,
+  cachedScript,
+  isCachingEnabled,
+  isLoggingEnabled,
+});
