@@ -1,0 +1,29 @@
+/** What a statement may hold as a value. */
+export type SqlValue = string | number | boolean | null | undefined;
+
+/** Where a "?" is only text: quoted values and names, and comments. */
+const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/g;
+
+/**
+ * Writes a value as it stands in SQL text, whatever it holds. A list becomes its values with commas between them, as
+ * `IN (…)` and `VALUES (…)` take them. Truth values are stored as the texts "true" and "false".
+ */
+export function sqlLiteral(value: SqlValue | readonly SqlValue[]): string {
+  if (typeof value === "object" && value) return value.map(sqlLiteral).join(", ");
+  if (value === null || value === undefined) return "NULL";
+  if (typeof value !== "number") return `'${String(value).replaceAll("'", "''")}'`;
+  if (!Number.isFinite(value)) throw new RangeError(`SQL has no number ${value}`);
+  return String(value);
+}
+
+/** Puts the values into the statement, each in the place of the next "?". A list fills one place. */
+export function bindSqlValues(statement: string, values: readonly (SqlValue | readonly SqlValue[])[]): string {
+  let used = 0;
+  const filled = statement.replace(QUOTED_TEXT_OR_PLACE, (found) =>
+    found === "?" ? sqlLiteral(values[used++]) : found,
+  );
+  if (used !== values.length) {
+    throw new RangeError(`The statement has ${used} places for ${values.length} values: ${statement}`);
+  }
+  return filled;
+}
