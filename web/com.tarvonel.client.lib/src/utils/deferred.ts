@@ -43,8 +43,8 @@ export class Deferred<T = unknown> implements Outcome<T> {
     return this.#state;
   }
 
-  resolve(value?: T, ...more: unknown[]): this {
-    return this.#settle("resolved", this, arguments.length === 0 ? [] : [value, ...more]);
+  resolve(...values: [value?: T, ...more: unknown[]]): this {
+    return this.#settle("resolved", this, values);
   }
 
   reject(...values: unknown[]): this {
@@ -83,16 +83,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
   }
 
   promise(): Outcome<T> {
-    const outcome: Outcome<T> = {
-      state: () => this.#state,
-      done: (...callbacks) => (this.done(...callbacks), outcome),
-      fail: (...callbacks) => (this.fail(...callbacks), outcome),
-      always: (...callbacks) => (this.always(...callbacks), outcome),
-      // biome-ignore lint/suspicious/noThenProperty: an outcome can be awaited
-      then: (onResolved, onRejected) => this.then(onResolved, onRejected as never),
-      promise: () => outcome,
-    } as Outcome<T>;
-    return outcome;
+    return new ReadOnlyOutcome(this);
   }
 
   #settle(state: "resolved" | "rejected", context: unknown, values: unknown[]): this {
@@ -136,6 +127,40 @@ export class Deferred<T = unknown> implements Outcome<T> {
       (...results: unknown[]) => void this.#settle("resolved", this, results),
       (...reasons: unknown[]) => void this.#settle("rejected", this, reasons),
     );
+  }
+}
+
+class ReadOnlyOutcome<T> implements Outcome<T> {
+  readonly #deferred: Deferred<T>;
+
+  constructor(deferred: Deferred<T>) {
+    this.#deferred = deferred;
+  }
+
+  state(): State {
+    return this.#deferred.state();
+  }
+
+  done(...callbacks: Callback<T>[]): this {
+    this.#deferred.done(...callbacks);
+    return this;
+  }
+
+  fail(...callbacks: Callback<never>[]): this {
+    this.#deferred.fail(...callbacks);
+    return this;
+  }
+
+  always(...callbacks: Callback<never>[]): this {
+    this.#deferred.always(...callbacks);
+    return this;
+  }
+
+  // biome-ignore lint/suspicious/noThenProperty: an outcome can be awaited
+  then: Outcome<T>["then"] = (onResolved, onRejected) => this.#deferred.then(onResolved, onRejected);
+
+  promise(): this {
+    return this;
   }
 }
 

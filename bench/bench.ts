@@ -1,0 +1,24 @@
+// Measures what must stay fast, each against a limit or a peer in the same run: `name ratio (goal ratio)`.
+// Words behind "--" choose: `npm run bench -- events`.
+import { measureEvents } from "./events.ts";
+import { measureStart } from "./start.ts";
+
+export interface Measurement {
+  name: string;
+  ratio: number;
+  goal: number;
+}
+
+const measurements: Record<string, () => Promise<Measurement[]>> = {
+  start: measureStart,
+  events: measureEvents,
+};
+
+const chosen = process.argv.slice(2);
+
+for (const [name, measure] of Object.entries(measurements)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  for (const { name, ratio, goal } of await measure()) {
+    console.log(`${name} ${ratio.toFixed(2)} (goal ${goal.toFixed(1)})`);
+  }
+}

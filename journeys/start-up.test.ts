@@ -1,0 +1,150 @@
+import type { Browser, Page, Route } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { LoadVersion } from "#lib/core";
+import { openBrowser, type ServedFolder, serveFolder } from "./stage.ts";
+
+const MODULES = ["app", "runtime", "mvc", "data", "sal"].map((name) => `com.tarvonel.client.${name}`);
+
+/** With the comments that people leave in such files. */
+const CONFIGURATION = `{
+  "title": "Start-up",
+  "modules": ${JSON.stringify(MODULES.map((id) => ({ id, codebase: "modules" })))}, /* in no order that matters */
+  "app-config": {"application-id": "application", /* the small one */ "enable-cache": true,}
+}`;
+
+let browser: Browser;
+let web: ServedFolder;
+let page: Page;
+let log: string[];
+
+beforeAll(async () => {
+  browser = await openBrowser();
+  web = await serveFolder(`${process.cwd()}/dist/web`);
+});
+
+afterAll(async () => {
+  await browser.close();
+  await web.close();
+});
+
+beforeEach(async () => {
+  page = await browser.newPage();
+  log = [];
+  page.on("console", (message) => log.push(message.text()));
+});
+
+afterEach(() => page.close());
+
+/** Opens a page that runs the configuration and notes the client's events in `events`. */
+async function start(loadVersion: LoadVersion, configuration = CONFIGURATION): Promise<void> {
+  const body = `<!doctype html><title>Start-up</title><body>
+    <script>__KLOR_LOAD_VERSION__ = "${loadVersion}"; events = []</script>
+    <script src="com.tarvonel.client.lib/src/bootstrap.js"></script>
+    <script type="module">
+      const client = KLOR.getClient();
+      for (const type of ["READY", "APPLICATION_CREATED"]) client.bind(type, () => events.push(type));
+      client.run({ configType: "remote", data: "start.json", loadVersion: __KLOR_LOAD_VERSION__ });
+    </script>`;
+  await page.route("**/start.html", (route) => route.fulfill({ contentType: "text/html", body }));
+  await page.route("**/start.json", (route) => route.fulfill({ contentType: "application/json", body: configuration }));
+  await page.goto(`${web.address}start.html`);
+}
+
+/** Lets the answers arrive in the given order. */
+async function inOrder(ids: string[]): Promise<void> {
+  let earlier: Promise<unknown> = Promise.resolve();
+  const turns = new Map(
+    ids.map((id) => {
+      const turn = earlier;
+      let pass = () => {};
+      earlier = new Promise<void>((resolve) => {
+        pass = resolve;
+      });
+      return [id, { turn, pass }];
+    }),
+  );
+  await page.route("**/manifest/module.json", async (route: Route) => {
+    const { turn, pass } = turns.get(route.request().url().split("/").at(-3)!)!;
+    await turn;
+    await route.continue();
+    setTimeout(pass, 20);
+  });
+}
+
+describe("a page", () => {
+  it.each<[LoadVersion, string[]]>([
+    ["debug", MODULES],
+    ["min", MODULES.toReversed()],
+    ["micro", [...MODULES.slice(2), ...MODULES.slice(0, 2)]],
+  ])(
+    'starts its application under the load version "%s", in whatever order the manifests arrive',
+    async (version, order) => {
+      await inOrder(order);
+      await start(version);
+      await page.waitForFunction("events.includes('APPLICATION_CREATED')");
+      expect(await page.evaluate("events")).toEqual(["READY", "APPLICATION_CREATED"]);
+      expect(log.filter((line) => line.includes("Loaded Module")).map((line) => line.split(" ").at(-1))).toEqual(order);
+      expect(
+        await page.evaluate("KLOR.getCurrentApplication() instanceof com.tarvonel.client.lib.api.AbstractApplication"),
+      ).toBe(true);
+    },
+  );
+});
+
+describe("a page that cannot start says why, in the log and to the person before it:", () => {
+  const RUNTIME = "**/com.tarvonel.client.runtime";
+
+  it.each<{ fault: string; break: () => Promise<unknown>; configuration?: string; logged: string[]; shown: string }>([
+    {
+      fault: "a manifest is missing",
+      break: () => page.route(`${RUNTIME}/manifest/module.json`, (route) => route.fulfill({ status: 404 })),
+      logged: [
+        "MODULE-LOADER Cannot load manifest for com.tarvonel.client.runtime, XHR Status = error",
+        "loadModuleManifestError: com.tarvonel.client.runtime failed to load",
+      ],
+      shown: "com.tarvonel.client.runtime failed to load",
+    },
+    {
+      fault: "a unit is missing",
+      break: () => page.route(`${RUNTIME}/src/module.js`, (route) => route.fulfill({ status: 404 })),
+      logged: ["MODULE-LOADER Error: module.js Failed to load"],
+      shown: "module.js Failed to load",
+    },
+    {
+      fault: "a unit does not compile",
+      break: () =>
+        page.route(`${RUNTIME}/src/module.js`, (route) =>
+          route.fulfill({ contentType: "text/javascript", body: "class {" }),
+        ),
+      logged: ["MODULE-LOADER Error: module.js Failed to compile"],
+      shown: "module.js Failed to compile",
+    },
+    {
+      fault: "a definition of an undeclared id",
+      break: () =>
+        page.route(`${RUNTIME}/manifest/module.json`, async (route) => {
+          const manifest = await (await route.fetch()).json();
+          await route.fulfill({ json: { ...manifest, defines: [{ type: "nowhere", id: "lost", config: {} }] } });
+        }),
+      logged: [
+        "Module com.tarvonel.client.runtime is trying to define an interface  <nowhere> which is not declared. Please rectify!",
+        "There was an error during definitions resolution! Client cannot proceed.",
+      ],
+      shown: "There was an error during definitions resolution!",
+    },
+    {
+      fault: "a configuration that cannot be read",
+      break: async () => {},
+      configuration: "{modules: []}",
+      logged: ["The configuration start.json cannot be read"],
+      shown: "The configuration start.json cannot be read",
+    },
+  ])("$fault", async ({ break: breakIt, configuration, logged, shown }) => {
+    await breakIt();
+    await start("debug", configuration);
+    const notice = page.getByRole("alert");
+    expect(await notice.innerText()).toContain(shown);
+    for (const line of logged) expect(log.join("\n")).toContain(line);
+    expect(await page.evaluate("events")).toEqual([]);
+  });
+});
