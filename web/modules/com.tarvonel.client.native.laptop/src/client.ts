@@ -1,0 +1,111 @@
+import { KLOR } from "#lib/utils";
+import { noteCommand, noteResponse } from "#modules/com.tarvonel.client.native.laptop/src/traffic";
+import { wireCommandOf } from "#modules/com.tarvonel.client.native.laptop/src/wire-commands";
+import { type Reply, responseOf } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
+import {
+  AbstractClient,
+  type Command,
+  readJsonText,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+
+/** The container takes no longer text in one call. */
+const PAGE_LENGTH = 100_000;
+
+declare global {
+  /** The container. On phones the page itself stands in for it. */
+  interface External {
+    execute(command: string): unknown;
+  }
+  /** Takes the container's replies; every command names it. */
+  var nativeCallback: (page: Reply | string) => void;
+}
+
+let callId = 0;
+const callRegistry = new Map<string, NonNullable<Command["callback"]>>();
+const pagedResponseRegistry = new Map<string, string[]>();
+
+/** Carries commands to the container as JSON text, and its replies back to those who wait for them. */
+export class Client extends AbstractClient {
+  static override execute(command: Command): unknown {
+    callId++;
+    const RequestId = `id${callId}`;
+    const { type, method, parameters } = wireCommandOf(command);
+    noteCommand(RequestId, command);
+    if (command.callback) callRegistry.set(RequestId, command.callback);
+
+    const text = JSON.stringify(parameters);
+    const OriginateTime = Date.now();
+    const TotalPages = Math.ceil(text.length / PAGE_LENGTH);
+    let returned: unknown;
+    for (let CurrentPage = 1; CurrentPage <= TotalPages; CurrentPage++) {
+      const page = {
+        MethodName: method,
+        Type: type,
+        RequestId,
+        IsAsync: command.parameters?.async || false,
+        OriginateTime,
+        jsCallback: "nativeCallback",
+        ParameterString: text.slice((CurrentPage - 1) * PAGE_LENGTH, CurrentPage * PAGE_LENGTH),
+        TotalPages,
+        CurrentPage,
+      };
+      returned = external.execute(JSON.stringify(page));
+    }
+    return returned;
+  }
+
+  static nativeCallback(page: Reply | string): void {
+    const reply = readJsonText(page) as Reply;
+    confirm(reply);
+    const whole = joinPages(reply);
+    if (!whole) return;
+
+    const callback = callRegistry.get(reply.RequestId);
+    callRegistry.delete(reply.RequestId);
+    const response = responseOf(whole);
+    noteResponse(reply.RequestId, response);
+    try {
+      callback?.handler.call(callback.context, response);
+    } catch (error) {
+      console.error(error);
+    }
+  }
+}
+
+/** Tells the container's log that a page has arrived. */
+function confirm({ RequestId, Status, CurrentPage, TotalPages }: Reply): void {
+  const Message = `Response received in JS callback with response status: ${Status} for Page: ${CurrentPage} of Total Pages: ${TotalPages}`;
+  const receipt = {
+    RequestId,
+    Type: "LOG",
+    MethodName: "LOG",
+    IsAsync: "true",
+    TotalPages: "1",
+    ParameterString: JSON.stringify({ LogLevel: "DEBUG", Source: "JS", CorrelationId: RequestId, Message }),
+  };
+  try {
+    external.execute(JSON.stringify(receipt));
+  } catch (error) {
+    console.error(error); // the reply counts, also when the container no longer listens
+  }
+}
+
+/** The whole reply, once its last page is there. */
+function joinPages(reply: Reply): Reply | undefined {
+  const { RequestId, Result = "", CurrentPage, TotalPages } = reply;
+  if (TotalPages === 1) return reply;
+
+  const pages = pagedResponseRegistry.get(RequestId) ?? [];
+  pages[CurrentPage] = Result;
+  pagedResponseRegistry.set(RequestId, pages);
+  if (CurrentPage !== TotalPages) return undefined;
+
+  pagedResponseRegistry.delete(RequestId);
+  const isComplete = Object.keys(pages).length === TotalPages;
+  return isComplete
+    ? { ...reply, Result: pages.join("") }
+    : { ...reply, Status: false, Result: "A part of the device's answer is missing" };
+}
+
+KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", Client);
+globalThis.nativeCallback = (page) => Client.nativeCallback(page);

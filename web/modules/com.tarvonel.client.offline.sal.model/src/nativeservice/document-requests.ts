@@ -1,0 +1,34 @@
+import {
+  declareRequests,
+  plainRequest,
+  type RequestsOf,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
+
+/** Requests that make documents or carry them between the device and the server. */
+const documentRequests = {
+  /** "True" when a signature pad is attached. */
+  SignatureDeviceCheckRequest: plainRequest<{ async?: boolean } | undefined, { data: string }>("SIGNATUREDEVICECHECK"),
+  SignatureCaptureRequest: plainRequest<
+    { recordId: string; processId: string; uniqueName: string; async?: boolean },
+    { fileLocation: string }
+  >("SIGNATURECAPTURE"),
+  /** `data` is the path of the PDF file. */
+  GeneratePDFRequest: plainRequest<
+    { recordId: string; processId: string; sourceRecord: unknown; htmlContent: string },
+    { data: string }
+  >("GENERATEPDF"),
+  /** Fails when there is no report of that process. */
+  ReportRequest: plainRequest<{ recId: string; processId: string }, { fileLocation: string }>("REPORT"),
+  DownloadRequest: plainRequest<{
+    sourceObject: "Attachment" | "Document";
+    recordId: string;
+    file: string;
+    isTroubleshootDocumentDownload?: boolean;
+  }>("DOWNLOAD"),
+  /** Attaches a file of the device to a record of the server. `data` is what the server said. */
+  UploadRequest: plainRequest<{ parentId: string; file: string; name: string }, { data: unknown }>("UPLOAD"),
+};
+
+export interface DocumentRequests extends RequestsOf<typeof documentRequests> {}
+
+declareRequests(documentRequests);

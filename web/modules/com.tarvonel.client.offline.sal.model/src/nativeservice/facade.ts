@@ -1,0 +1,161 @@
+import { BaseObject } from "#lib/api";
+import type { Logger } from "#lib/services/logging";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import type {
+  AbstractClient,
+  Command,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import type { DeviceRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/device-requests";
+import type { DocumentRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/document-requests";
+import type { FileRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file-request";
+import type { HTTPRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/http-request";
+import type { LaptopRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
+import type { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
+import {
+  hasSucceeded,
+  ServiceRequestError,
+  type ServiceResponse,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import type { SessionRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/session-requests";
+import type { SQLRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/sql-request";
+
+/**
+ * Every request by the name of its class. A module that brings its own declares its class on the same package and adds it
+ * here.
+ */
+export interface ServiceRequests extends SessionRequests, DeviceRequests, DocumentRequests, LaptopRequests {
+  SQLRequest: SQLRequest;
+  HTTPRequest: HTTPRequest;
+  FileRequest: FileRequest;
+}
+
+/**
+ * The one door to the container: the local database, the server, the files and the device.
+ *
+ *     const { data: open } = await Facade.createSQLRequest().execute({
+ *       query: "SELECT Id, Subject FROM Task WHERE OwnerId = ? AND Status <> ?",
+ *       queryBinds: [userId, "Completed"],
+ *     });
+ */
+export class Facade extends BaseObject {
+  static readonly createSQLRequest = creatorOf("SQLRequest");
+  static readonly createHTTPRequest = creatorOf("HTTPRequest");
+  static readonly createFileRequest = creatorOf("FileRequest");
+  static readonly createConnectivityRequest = creatorOf("ConnectivityRequest");
+
+  static readonly createLoginInfoRequest = creatorOf("LoginInfoRequest");
+  static readonly createLocaleFormatRequest = creatorOf("LocaleFormatRequest");
+  static readonly createDeviceInfoRequest = creatorOf("DeviceInfoRequest");
+  static readonly createGetSettingValueRequest = creatorOf("GetSettingValueRequest");
+  static readonly createGenerateApiKeyRequest = creatorOf("GenerateApiKeyRequest");
+  static readonly createInstallationsRequest = creatorOf("InstallationsRequest");
+  static readonly createTraceRequest = creatorOf("TraceRequest");
+  static readonly createSignOutRequest = creatorOf("SignOutRequest");
+  static readonly createExitRequest = creatorOf("ExitRequest");
+
+  static readonly createLocationTrackingRequest = creatorOf("LocationTrackingRequest");
+  static readonly createSMSRequest = creatorOf("SMSRequest");
+  static readonly createEmailRequest = creatorOf("EmailRequest");
+  static readonly createShareRequest = creatorOf("ShareRequest");
+  static readonly createTELRequest = creatorOf("TELRequest");
+  static readonly createGEORequest = creatorOf("GEORequest");
+  static readonly createScanRequest = creatorOf("ScanRequest");
+  static readonly createBrowserRequest = creatorOf("BrowserRequest");
+  static readonly createDisableAutoSleepRequest = creatorOf("DisableAutoLock");
+  static readonly createEnableAutoSleepRequest = creatorOf("EnableAutoLock");
+
+  static readonly createSignatureDeviceCheckRequest = creatorOf("SignatureDeviceCheckRequest");
+  static readonly createSignatureCaptureRequest = creatorOf("SignatureCaptureRequest");
+  static readonly createPDFRequest = creatorOf("GeneratePDFRequest");
+  static readonly createReportRequest = creatorOf("ReportRequest");
+  static readonly createUploadRequest = creatorOf("UploadRequest");
+
+  static readonly createEncryptDecryptRequest = creatorOf("EncryptDecryptRequest");
+  static readonly createAppRestartRequest = creatorOf("AppRestartRequest");
+  static readonly createCheckExternalRequest = creatorOf("CheckExternalRequest");
+  static readonly createSendExternalRequest = creatorOf("SendExternalRequest");
+  static readonly createSetExternalHandlerRequest = creatorOf("SetExternalHandlerRequest");
+  static readonly createApplicationFocusRequest = creatorOf("ApplicationFocusRequest");
+  static readonly createDataAccessAPIRequest = creatorOf("DataAccessAPIRequest");
+
+  static get logger(): Logger {
+    return KLOR.getLoggingService().getLogger("NATIVE-SERVICE-FACADE-IMPL");
+  }
+
+  /** Makes a request, and hands it to the callback if there is one. */
+  static createRequest<Name extends keyof ServiceRequests>(className: Name): ServiceRequests[Name];
+  static createRequest<Name extends keyof ServiceRequests>(
+    className: Name,
+    callback: Callback<ServiceRequests[Name]>,
+  ): void;
+  static createRequest(className: string, callback?: Callback<object>): object | undefined {
+    const request = KLOR.create(`${requests.name}.${className}`, Facade);
+    if (!callback) return request;
+    callback.handler?.call(callback.context, request);
+  }
+
+  /** Sends a request's command and brings the request its answer. */
+  static execute(request: ServiceRequest<never>, command: Command): Outcome<ServiceResponse> {
+    const outcome = new Deferred<ServiceResponse>();
+    const answer = (response: ServiceResponse | Error) => Facade._executeResponse(request, response, outcome);
+    const parameters = { ...command.parameters, async: command.parameters?.async ?? true };
+    const handler = (response: ServiceResponse) => answer({ ...response, parameters });
+
+    const client = commandClient["Client"] as typeof AbstractClient | undefined;
+    if (!client) {
+      // Nobody is told, as pages without a container expect it; only who awaits the answer must not wait for ever.
+      const message = "Native client interface is not available";
+      Facade.logger.error(message);
+      outcome.reject(new ServiceRequestError({ data: message }));
+    } else if (KLOR.getClient().getApplicationParameter("sal-native-testing")) {
+      answer({ test: true });
+    } else {
+      try {
+        client.execute({ ...command, parameters, callback: { handler, context: Facade } });
+      } catch (error) {
+        Facade.logger.error(error);
+        Facade.logger.error(`${error}. Unable to call native async method: ${command.type}`);
+        answer(error instanceof Error ? error : new Error(String(error)));
+      }
+    }
+    return outcome.promise();
+  }
+
+  static _executeResponse(
+    request: ServiceRequest<never> | undefined,
+    response: ServiceResponse | Error,
+    outcome = new Deferred<ServiceResponse>(),
+  ): void {
+    if (!request) return;
+    let answer = response instanceof Error ? { data: response.message } : response;
+    if (hasSucceeded(answer)) answer = request._read(answer);
+    if (hasSucceeded(answer)) {
+      outcome.resolve(answer);
+      request._executeSuccess(answer);
+    } else {
+      outcome.reject(new ServiceRequestError(answer));
+      request._executeError(answer);
+    }
+  }
+}
+
+interface Callback<Request> {
+  handler?: (request: Request) => void;
+  context?: unknown;
+}
+
+interface Creator<Request> {
+  (callback: Callback<Request>): void;
+  (): Request;
+}
+
+function creatorOf<Name extends keyof ServiceRequests>(className: Name): Creator<ServiceRequests[Name]> {
+  return ((callback: Callback<ServiceRequests[Name]>) => Facade.createRequest(className, callback)) as Creator<
+    ServiceRequests[Name]
+  >;
+}
+
+/** The client for the container at hand comes with a module of its own, which builds on this one. */
+const commandClient = KLOR.Package("com.tarvonel.client.nativeservice");
+const requests = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice");
+requests.Class("Facade", Facade);

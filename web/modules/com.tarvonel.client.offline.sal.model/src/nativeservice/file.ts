@@ -1,0 +1,176 @@
+import { BaseObject } from "#lib/api";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
+import type { FileCall, FileInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file-request";
+import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+
+/** Takes the success flag and what belongs to it: the answer, or the reason of the failure. */
+export type FileCallback<Data = unknown> = (success: boolean, data: Data) => void;
+
+/** What `info` tells about a file. */
+export interface FileRecord {
+  size: number;
+  path: string;
+  filePath: string;
+  readonly: boolean;
+  createdDate: string;
+  modifiedDate: string;
+  fileExtension: string;
+}
+
+interface Task {
+  call: FileCall;
+  outcome: Deferred<boolean>;
+}
+
+/**
+ * One file or folder of the device, by its path. It does what it is asked for one after the other. Every outcome holds
+ * the success flag and the data, also after a failure; only that of `info` is rejected.
+ */
+export class File extends BaseObject {
+  readonly #request = Facade.createFileRequest();
+  #path: string;
+  /** The first one is under way. */
+  #tasks: Task[] = [];
+  #isBusy = false;
+
+  constructor(path: string) {
+    super();
+    this.#path = path;
+  }
+
+  getPath(): string {
+    return this.#path;
+  }
+
+  getName(): string {
+    return this.#path.replace(/^.*[\\/]/s, "");
+  }
+
+  getParentFolder(): File {
+    return new File(this.#path.replace(/[\\/][^\\/]*$/, ""));
+  }
+
+  read(callback?: FileCallback<string>): Outcome<boolean> {
+    return this.#ask({ operation: "READ", file: this.#path }, callback as FileCallback);
+  }
+
+  /** An empty file counts as missing. */
+  exists(callback?: FileCallback<boolean>): Outcome<boolean> {
+    const outcome = outcomeFor(callback as FileCallback);
+    this.read().done((isRead, text) => outcome.resolve(true, isRead && text !== ""));
+    return outcome.promise();
+  }
+
+  write(data: string, callback?: FileCallback): Outcome<boolean> {
+    return this.#ask({ operation: "WRITE", file: this.#path, data }, callback);
+  }
+
+  append(data: string, callback?: FileCallback): Outcome<boolean> {
+    return this.#ask({ operation: "APPEND", file: this.#path, data }, callback);
+  }
+
+  deleteFile(callback?: FileCallback): Outcome<boolean> {
+    return this.#ask({ operation: "DELETE", file: this.#path }, callback);
+  }
+
+  /** Opens the file in the device's viewer for its type. */
+  execute(callback?: FileCallback): Outcome<boolean> {
+    return this.#ask({ operation: "EXECUTE", file: this.#path.replaceAll("/", "\\") }, callback);
+  }
+
+  copy(destination: string | File, callback?: FileCallback): Outcome<boolean> {
+    const target = typeof destination === "string" ? new File(destination) : destination;
+    const targetPath = target.getParentFolder().getPath();
+    return this.#ask({ operation: "COPY", file: this.#path, targetPath, targetFile: target.getName() }, callback);
+  }
+
+  move(destination: string | File, callback?: FileCallback): Outcome<boolean> {
+    const outcome = outcomeFor(callback);
+    this.copy(destination).done((isCopied) => {
+      if (!isCopied) return outcome.resolve(false, "");
+      return this.deleteFile().done((isDeleted) => {
+        this.#path = typeof destination === "string" ? destination : destination.getPath();
+        outcome.resolve(isDeleted);
+      });
+    });
+    return outcome.promise();
+  }
+
+  info(callback?: FileCallback<FileRecord>): Outcome<boolean> {
+    const outcome = outcomeFor(callback as FileCallback);
+    this.#ask({ operation: "INFO", file: this.#path }).done((isKnown, data) => {
+      if (isKnown) outcome.resolve(true, recordOf(data as FileInfo));
+      else outcome.reject(data);
+    });
+    return outcome.promise();
+  }
+
+  /** Gives up everything that was asked for. What is under way on the device goes on to its end. */
+  cancel(): void {
+    const canceled = this.#tasks;
+    this.#tasks = [];
+    for (const task of canceled) settle(task, false, "Canceled by cancelRequest Call");
+  }
+
+  #ask(call: FileCall, callback?: FileCallback): Outcome<boolean> {
+    const outcome = outcomeFor(callback);
+    this.#tasks.push({ call, outcome });
+    this.#sendNext();
+    return outcome.promise();
+  }
+
+  #sendNext(): void {
+    const task = this.#tasks[0];
+    if (!task || this.#isBusy) return;
+    this.#isBusy = true;
+    const { operation } = task.call;
+    logger().info(`FILE OP:${operation} ON ${this.#path}`);
+    this.#request
+      .execute(task.call)
+      .done(({ data }) => this.#finish(task, true, data))
+      .fail(({ response: { data } }: ServiceRequestError) => {
+        logger().error(`File Error Op=${operation} returned ${data} for ${this.#path}`);
+        this.#finish(task, false, data);
+      });
+  }
+
+  #finish(task: Task, success: boolean, data: unknown): void {
+    if (this.#tasks[0] === task) this.#tasks.shift();
+    settle(task, success, data);
+    this.#isBusy = false;
+    this.#sendNext();
+  }
+}
+
+function outcomeFor(callback?: FileCallback): Deferred<boolean> {
+  const outcome = new Deferred<boolean>();
+  return callback ? outcome.done(callback) : outcome;
+}
+
+/** A callback that fails must not keep the later tasks waiting. */
+function settle({ outcome }: Task, success: boolean, data: unknown): void {
+  try {
+    outcome.resolve(success, data);
+  } catch (error) {
+    console.error(error);
+  }
+}
+
+function recordOf(info: FileInfo): FileRecord {
+  return {
+    size: info.FileSizeInBytes,
+    path: info.FilePath,
+    readonly: String(info.IsReadOnly).toLowerCase() === "true",
+    createdDate: info.CreatedDateTime,
+    modifiedDate: info.LastModifiedDateTime,
+    fileExtension: info.FileExtension,
+    filePath: info.FilePath,
+  };
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger("com.tarvonel.client.offline.sal.model.nativeservice.File");
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("File", File);

@@ -1,0 +1,65 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
+import {
+  readJsonWithLineBreaks,
+  type ServiceResponse,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+
+const JSON_TYPE = "application/json";
+/** The server can break off in the middle of an answer, and then writes this behind what it has said so far. */
+const BROKEN_OFF = '[{"message":"An unexpected error occurred.","errorCode":"UNKNOWN_EXCEPTION"}]';
+
+export interface HttpCall {
+  /** A path on the org's server, or a full address; `url` says the same. */
+  uri?: string;
+  url?: string;
+  /** "GET" unless told otherwise. */
+  method?: string;
+  /** Without a "Content-Type" the data go and come as JSON. */
+  headers?: Record<string, string>;
+  data?: unknown;
+  isNonSalesforceUrl?: boolean;
+}
+
+export interface HttpAnswer<Body = unknown> {
+  data: Body;
+  status: number;
+  headers: Record<string, string>;
+}
+
+/** Asks a server, through the container, which adds the technician's session where it belongs. */
+export class HTTPRequest extends ServiceRequest<HttpCall, HttpAnswer> {
+  override execute<Body = unknown>(call: HttpCall): Outcome<ServiceResponse & HttpAnswer<Body>> {
+    return super.execute(call) as Outcome<ServiceResponse & HttpAnswer<Body>>;
+  }
+
+  override _commandFor({ uri, url, method, headers, data, isNonSalesforceUrl }: HttpCall): Command {
+    const allHeaders = { ...headers, "Content-Type": headers?.["Content-Type"] || JSON_TYPE };
+    const isJson = allHeaders["Content-Type"] === JSON_TYPE;
+    return {
+      type: "HTTP",
+      parameters: {
+        url: uri || url,
+        method: method || "GET",
+        headers: allHeaders,
+        data: isJson ? jsonBody(data) : data,
+        isNonSalesforceUrl,
+      },
+    };
+  }
+
+  override _read(response: ServiceResponse): ServiceResponse {
+    const { data, parameters } = response;
+    const headers = parameters?.["headers"] as Record<string, string> | undefined;
+    if (headers?.["Content-Type"] !== JSON_TYPE || typeof data !== "string") return response;
+    if (data.endsWith(BROKEN_OFF)) return { ...response, success: false, data: BROKEN_OFF };
+    return { ...response, data: readJsonWithLineBreaks(data) };
+  }
+}
+
+function jsonBody(data: unknown): string | null {
+  return data ? JSON.stringify(data) : null;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("HTTPRequest", HTTPRequest);

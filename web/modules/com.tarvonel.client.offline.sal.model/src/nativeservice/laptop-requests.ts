@@ -1,0 +1,65 @@
+import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import {
+  declareRequests,
+  plainRequest,
+  type RequestsOf,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
+import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
+
+interface Message {
+  appName: string;
+  /** JSON text. */
+  externalRequest: string;
+}
+
+/** Asks whether another application is installed: `data` is the JSON text of [{Installed}]. */
+class CheckExternalRequest extends ServiceRequest<Pick<Message, "appName">, { data: string }> {
+  override _commandFor({ appName }: Pick<Message, "appName">): Command {
+    return { type: "CHECKEXTERNAL", parameters: { AppName: appName || "" } };
+  }
+}
+
+class SendExternalRequest extends ServiceRequest<Message> {
+  override _commandFor({ appName, externalRequest }: Message): Command {
+    return {
+      type: "SENDEXTERNAL",
+      parameters: { AppName: appName || "", externalRequest: externalRequest || "" },
+    };
+  }
+}
+
+interface DataAccess {
+  method: "SELECT" | "UPDATE" | "CLEARLOCKS";
+  objectName?: string;
+  userName?: string;
+  query?: string;
+  fields?: object[];
+  criteria?: object[];
+  records?: object[];
+  recordIds?: string[];
+}
+
+/** Reads or changes the other application's data. `data` is a text for the asker to take apart. */
+class DataAccessAPIRequest extends ServiceRequest<DataAccess, { data: string }> {
+  override _commandFor({ method, ...parameters }: DataAccess): Command {
+    return { type: "DATAACCESSAPI", method, parameters };
+  }
+}
+
+/** Requests that only a laptop knows: its other application, its encrypted database and its windows. */
+const laptopRequests = {
+  CheckExternalRequest,
+  SendExternalRequest,
+  DataAccessAPIRequest,
+  /** `handler` names the global function that takes the other application's messages. */
+  SetExternalHandlerRequest: plainRequest<{ handler: string }>("SETEXTERNALHANDLER", { handler: "" }),
+  /** Brings the window to the front. */
+  ApplicationFocusRequest: plainRequest<{ handler?: string } | undefined>("APPLICATIONFOCUS", { handler: "" }),
+  /** Brings the database to the encryption that the org asks for. `data` is the JSON text of {restartApp}. */
+  EncryptDecryptRequest: plainRequest<undefined, { data: string }>("ENCRYPT_OR_DECRYPT"),
+  AppRestartRequest: plainRequest("APP_RESTART"),
+};
+
+export interface LaptopRequests extends RequestsOf<typeof laptopRequests> {}
+
+declareRequests(laptopRequests);

@@ -1,0 +1,75 @@
+import { type AbstractApplication, Event, EventDispatcher } from "#lib/api";
+import { KLOR, type Outcome } from "#lib/utils";
+import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
+import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+
+/**
+ * "REQUEST_COMPLETED" or "REQUEST_ERROR" with the response, or "CALLBACK_ERROR" when somebody who was told of the
+ * outcome failed.
+ */
+export class ServiceRequestEvent<Response extends ServiceResponse = ServiceResponse> extends Event<Response> {}
+
+/** A request to the container: `Asked` is what it takes, `Answer` what its response holds. */
+export abstract class ServiceRequest<Asked = undefined, Answer extends object = object> extends EventDispatcher {
+  constructor(protected readonly __parent = Facade) {
+    super();
+  }
+
+  /**
+   * Sends the request. Handlers bound to it hear of the outcome; straight-line code awaits it, and catches a
+   * `ServiceRequestError` when it fails.
+   */
+  execute(...[asked]: Arguments<Asked>): Outcome<ServiceResponse & Answer> {
+    this.unbind("CALLBACK_ERROR", this.callbackErrorHandler);
+    this.bind("CALLBACK_ERROR", this.callbackErrorHandler);
+    return this.__parent.execute(this, this._commandFor(asked as Asked)) as Outcome<ServiceResponse & Answer>;
+  }
+
+  /** Closes a screen that would otherwise go on waiting for the handler that failed. */
+  callbackErrorHandler(): void {
+    const view = KLOR.getCurrentApplication<ConsoleApplication>()?.getCurrentView?.();
+    if (!view?.isApplicationBlocked) {
+      Facade.logger.warning("Either current view is null or view does not define isApplicationBlocked!");
+    } else if (view.isApplicationBlocked()) {
+      view.unblockApplication();
+      setTimeout(() => view.done());
+    }
+  }
+
+  abstract _commandFor(asked: Asked): Command;
+
+  /** Puts a successful response into the form that the asker wants; it may turn out to be a failure after all. */
+  _read(response: ServiceResponse): ServiceResponse {
+    return response;
+  }
+
+  _executeSuccess(response: ServiceResponse): void {
+    this.triggerEvent(new ServiceRequestEvent("REQUEST_COMPLETED", this, response));
+  }
+
+  _executeError(response: ServiceResponse): void {
+    this.triggerEvent(new ServiceRequestEvent("REQUEST_ERROR", this, response));
+  }
+
+  _executeCallbackError(response: ServiceResponse): void {
+    this.triggerEvent(new ServiceRequestEvent("CALLBACK_ERROR", this, response));
+  }
+}
+
+/** A request that needs nothing is sent without an argument. */
+type Arguments<Asked> = undefined extends Asked ? [asked?: Asked] : [asked: Asked];
+
+interface ConsoleApplication extends AbstractApplication {
+  getCurrentView?(): ConsoleView | undefined;
+}
+
+interface ConsoleView {
+  isApplicationBlocked?(): boolean;
+  unblockApplication(): void;
+  done(): void;
+}
+
+const requests = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice");
+requests.Class("ServiceRequestEvent", ServiceRequestEvent);
+requests.Class("ServiceRequest", ServiceRequest);

@@ -1,0 +1,50 @@
+import type { CommandParameters } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+
+/** What the container answered, in the form that fits the request. */
+export interface ServiceResponse {
+  /** False, the text "false" and nothing at all are a failure, and then `data` holds its reason. */
+  success?: boolean | string;
+  data?: unknown;
+  headers?: Record<string, string>;
+  /** The HTTP status. */
+  status?: number;
+  fileLocation?: string | [];
+  /** Why the device does not tell where it is. */
+  permission?: string;
+  /** What was asked. */
+  parameters?: CommandParameters;
+  /** Nothing was sent, since the application runs for a test without a container. */
+  test?: true;
+}
+
+export function hasSucceeded({ success }: ServiceResponse): boolean {
+  return Boolean(success) && success !== "false";
+}
+
+/** A failed request, for those who await it. */
+export class ServiceRequestError extends Error {
+  constructor(readonly response: ServiceResponse) {
+    const { data } = response;
+    super((typeof data === "string" ? data : JSON.stringify(data)) || "The device gave no reason");
+  }
+}
+
+/** Reads an answer that may hold an object, a list or a quoted text as JSON. Everything else stays the text it is. */
+export function readJsonText(text: unknown): unknown {
+  if (typeof text !== "string" || !/^\s*["[{]/.test(text)) return text;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+/**
+ * Reads an answer whose texts may hold bare line breaks, which JSON does not know. Each run of them becomes "&#10;", as
+ * stored scripts carry it.
+ */
+export function readJsonWithLineBreaks(text: string): unknown {
+  const escaped = text.replace(/[\r\n]+/g, "&#10;");
+  const read = readJsonText(escaped);
+  return read === escaped ? text : read;
+}

@@ -1,0 +1,62 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import { bindSqlValues, type SqlValue } from "#lib/utils/sql-literal";
+import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
+import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
+import {
+  readJsonWithLineBreaks,
+  type ServiceResponse,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+
+export interface Statement {
+  query?: string;
+  /** The values for each "?" of the query, in order. A list fills one place, as in `IN (?)`. */
+  queryBinds?: readonly (SqlValue | readonly SqlValue[])[];
+  /** Texts for each "{{name}}" of the query. They become SQL as they stand: names of tables, never values. */
+  queryParams?: Record<string, unknown>;
+  /** Statements that run in one transaction, in place of the query. */
+  queryArray?: string[];
+  /** Whether a failing statement undoes the others of its transaction; else it is skipped. */
+  doRollBack?: boolean;
+  async?: boolean;
+}
+
+/** A row by the column names of its SELECT. */
+export type SqlRow = Record<string, string | number | null>;
+
+/** Runs SQL on the local database. `data` holds the rows of a SELECT, and the container's text after anything else. */
+export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
+  override execute<Row extends object = SqlRow>(statement: Statement): Outcome<ServiceResponse & { data: Row[] }> {
+    return super.execute(statement) as Outcome<ServiceResponse & { data: Row[] }>;
+  }
+
+  override _commandFor({ query, queryBinds, queryParams, queryArray, doRollBack, async }: Statement): Command {
+    let text = query;
+    if (text && queryParams) text = text.replace(/{{(.*?)}}/g, (_, name) => String(queryParams[name] ?? ""));
+    if (text && queryBinds) text = bindSqlValues(text, queryBinds);
+    return {
+      type: "SQL",
+      parameters: { query: text, queryArray: queryArray || [], doRollBack: doRollBack || false, async },
+    };
+  }
+
+  override _read(response: ServiceResponse): ServiceResponse {
+    const { data, parameters } = response;
+    const isSelect = typeof data === "string" && /^\s*SELECT/i.test(String(parameters?.["query"]));
+    return isSelect ? { ...response, data: readJsonWithLineBreaks(data) } : response;
+  }
+
+  /** A screen may hang on the handler that fails here, so the failure is an event of its own. */
+  override _executeSuccess(response: ServiceResponse): void {
+    try {
+      super._executeSuccess(response);
+    } catch (error) {
+      console.error(error);
+      const query = response.parameters?.["query"];
+      Facade.logger.error(`Error in event handler: ${error} when processing result from query (${query})`);
+      this._executeCallbackError({ data: String(error) });
+    }
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("SQLRequest", SQLRequest);
