@@ -191,6 +191,6 @@ export interface Action<Arguments extends unknown[] = [], Answer = void, Failure
 /** JSON text of a value of this type. */
 export type JsonText<_Value> = string;
 
-type ArgumentsOf<A> = A extends Action<infer Arguments, infer _, infer _> ? Arguments : never;
-type AnswerOf<A> = A extends Action<infer _, infer Answer, infer _> ? Answer : never;
-type FailureOf<A> = A extends Action<infer _, infer _, infer Failure> ? Failure : never;
+type ArgumentsOf<A> = A extends { arguments: infer Arguments } ? Arguments : never;
+type AnswerOf<A> = A extends { answer: infer Answer } ? Answer : never;
+type FailureOf<A> = A extends { failure: infer Failure } ? Failure : never;
