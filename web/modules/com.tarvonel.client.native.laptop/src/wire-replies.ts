@@ -52,7 +52,7 @@ function http({ MethodName, Status, Result }: Reply): ServiceResponse {
   if (MethodName === "DOWNLOAD" || Status === false) {
     return { headers: {}, data: MethodName === "UPLOAD" ? readJsonText(Result) : Result };
   }
-  const { ResponseHeaders, ResponseBody, StatusCode } = readJsonText(Result) as HttpResult;
+  const { ResponseHeaders, ResponseBody, StatusCode } = (readJsonText(Result) ?? {}) as HttpResult;
   const headers = readJsonText(ResponseHeaders);
   return {
     headers: Array.isArray(headers) ? Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])) : {},
