@@ -26,6 +26,7 @@ rmSync(DIST, { recursive: true, force: true });
 copyPagesAndResources();
 await Promise.all([
   buildPageScripts(),
+  ...["external", "native-bridge"].map(buildBridge),
   ...Object.entries(LOAD_VERSIONS).map(([version, fileName]) => buildModules(version, fileName)),
   buildPrograms(),
 ]);
@@ -67,6 +68,28 @@ function buildPageScripts() {
   return buildWeb(entries, {
     minify: false,
     output: { entryFileNames: "[name].js", chunkFileNames: "mobile/shared/[name].js" },
+  });
+}
+
+/** The container's own script in a page, one file that runs before all others. @param {string} name */
+function buildBridge(name) {
+  return build({
+    root: ROOT,
+    configFile: false,
+    publicDir: false,
+    logLevel: "warn",
+    build: {
+      outDir: join(DIST, "web"),
+      emptyOutDir: false,
+      target: "es2023",
+      minify: false,
+      lib: {
+        entry: join(ROOT, `platform/container/page/${name}.ts`),
+        formats: ["iife"],
+        name: "container",
+        fileName: () => `${name}.js`,
+      },
+    },
   });
 }
 

@@ -1,0 +1,46 @@
+import type { Page } from "#container/page";
+
+/** The pages of the applications that run side by side on a laptop, and the name by which each is addressed. */
+const PAGES: Record<string, string> = { Ferrodesk: "/offline-index.html", Asterwell: "/asterwell-index.html" };
+
+/** Carries messages from one application to the other, and keeps those that come before anybody listens. */
+export class Applications {
+  readonly #listeners = new Map<string, { page: Page; handler: string }>();
+  readonly #waiting = new Map<string, string[]>();
+
+  static readonly names = Object.keys(PAGES);
+
+  /** The application that a page belongs to. */
+  static of(path: string): string {
+    return path === PAGES["Asterwell"] ? "Asterwell" : "Ferrodesk";
+  }
+
+  /** From now on the page's global function `handler` gets what is sent to its application. */
+  listen(application: string, page: Page, handler: string): void {
+    this.#listeners.set(application, { page, handler });
+    for (const message of this.#waiting.get(application) ?? []) this.#deliver(application, message);
+    this.#waiting.delete(application);
+  }
+
+  /** Starts the application when it doesn't run yet. */
+  async send(from: Page, application: string, message: string): Promise<void> {
+    const page = PAGES[application];
+    if (!page) throw new Error(`${application} is no application of this device`);
+    if (this.#listeners.has(application)) return this.#deliver(application, message);
+    const waiting = this.#waiting.get(application);
+    this.#waiting.set(application, [...(waiting ?? []), message]);
+    if (!waiting) await from.ask("openWindow", { page, name: application });
+  }
+
+  /** Forgets a page that has gone. */
+  leave(page: Page): void {
+    for (const [application, listener] of this.#listeners) {
+      if (listener.page === page) this.#listeners.delete(application);
+    }
+  }
+
+  #deliver(application: string, message: string): void {
+    const { page, handler } = this.#listeners.get(application)!;
+    page.send({ kind: "message", handler }, message);
+  }
+}

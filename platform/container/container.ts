@@ -1,0 +1,122 @@
+import { rmSync, writeFileSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { Device } from "#container/device";
+import { Gate } from "#container/gate";
+import { openInstallation } from "#container/installation";
+import { Laptop } from "#container/laptop/laptop";
+import { Log } from "#container/log";
+import { Network } from "#container/network";
+import { type Opener, openWithSystem } from "#container/opener";
+import { startPage } from "#container/own-pages";
+import type { Page } from "#container/page";
+import { Phone } from "#container/phone/phone";
+import { createServer } from "#container/server";
+import type { Org } from "#container/session";
+import { allOff, type Switches } from "#container/switches";
+
+export interface Options {
+  form?: "laptop" | "tablet" | "phone";
+  org: Org;
+  /** Everything that the technician's work leaves on this machine. Its key lies beside it. */
+  dataFolder: string;
+  /** The port on loopback; 0 takes a free one. Local storage stays only as long as the port does. */
+  port?: number;
+  /** The application as it was built. */
+  webFolder?: string;
+  /** Minutes that the org may be silent. */
+  timeout?: number;
+  /** What pages ask for by name: "AppVersion", "EnvDefault", "EnvTag", "EnableUsageTracking". */
+  settings?: Record<string, string>;
+  /** Opens links and files outside the application. */
+  open?: Opener;
+  /** The technician has closed the application. */
+  onExit?: () => void;
+}
+
+export interface Container {
+  /** Where the web view has to start: a file, since the way in is nobody else's. */
+  entrance: string;
+  /** Where the pages live afterwards. */
+  origin: string;
+  switches: Switches;
+  /** Presses the device's back key. */
+  pressBack(): void;
+  stop(): Promise<void>;
+}
+
+/** What both forms of the container stand on. */
+export interface Base {
+  org: Org;
+  /** Where the pages live; known once the container listens. */
+  origin: string;
+  dataFolder: string;
+  key: Buffer;
+  deviceId: string;
+  timeout: number;
+  settings: Record<string, string>;
+  network: Network;
+  device: Device;
+  switches: Switches;
+  log: Log;
+  /** All pages that are open. */
+  pages: Set<Page>;
+  /** Closes the application of a page. */
+  exit(page: Page): Promise<void>;
+}
+
+const SETTINGS = {
+  AppVersion: "1.0.0",
+  EnvDefault: "Production",
+  EnvTag: "ContainerTags.TAG018",
+  EnableUsageTracking: "false",
+};
+
+/** Brings up the native container: the application's pages, its database, its files and its way to the org. */
+export async function startContainer(options: Options): Promise<Container> {
+  const { form = "laptop", org, port = 0, webFolder = "dist/web", timeout = 3 } = options;
+  const dataFolder = resolve(options.dataFolder);
+  const switches = allOff();
+  const gate = new Gate();
+  const pages = new Set<Page>();
+  const base: Base = {
+    org,
+    origin: "",
+    dataFolder,
+    ...openInstallation(dataFolder),
+    timeout,
+    settings: { ...SETTINGS, ...options.settings },
+    network: new Network(org.address, switches),
+    device: new Device(switches, options.open ?? openWithSystem),
+    switches,
+    log: new Log(join(dataFolder, "log")),
+    pages,
+    exit: async (page) => {
+      await page.ask("close", null);
+      if (pages.size <= 1) options.onExit?.();
+    },
+  };
+  const host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
+  const server = await createServer(host, { webFolder: resolve(webFolder), gate, device: base.device, pages });
+  await server.listen({ host: "127.0.0.1", port });
+  base.origin = `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`;
+  gate.open(base.origin);
+
+  const entrance = join(dataFolder, "start.html");
+  rmSync(entrance, { force: true });
+  writeFileSync(entrance, startPage(base.origin, gate.secret), { mode: 0o600 });
+  return {
+    entrance: pathToFileURL(entrance).href,
+    origin: base.origin,
+    switches,
+    pressBack: () => {
+      for (const page of pages) page.send({ kind: "event", name: "backbutton" });
+    },
+    stop: async () => {
+      rmSync(entrance, { force: true });
+      await server.close();
+      host.close();
+    },
+  };
+}

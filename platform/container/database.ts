@@ -1,0 +1,123 @@
+import { mkdirSync } from "node:fs";
+import { dirname } from "node:path";
+import Sqlite from "better-sqlite3-multiple-ciphers";
+import { columnNames } from "#container/column-names";
+import type { Statement } from "#container/page/bridge-types";
+
+/** Kilobytes of memory for pages of the file: enough for all of it, since reading a page again means decrypting it again. */
+const PAGE_CACHE = 1_000_000;
+
+export interface Outcome {
+  /** JSON text of the list of records. */
+  records: string;
+  rowsAffected: number;
+  insertId?: number;
+}
+
+/** A technician's encrypted database. */
+export class Database {
+  readonly #sqlite: Sqlite.Database;
+  readonly #onSkipped: (error: Error) => void;
+
+  /** Failed statements that a list goes on without are told to `onSkipped`. */
+  constructor(file: string, key: Buffer, onSkipped: (error: Error) => void) {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    this.#onSkipped = onSkipped;
+    this.#sqlite = new Sqlite(file);
+    this.#sqlite.pragma(`key = 'raw:${key.toString("hex")}'`);
+    this.#sqlite.pragma("journal_mode = WAL");
+    this.#sqlite.pragma("synchronous = FULL"); // what the technician has saved survives an empty battery
+    this.#sqlite.pragma("temp_store = MEMORY"); // temporary files would not be encrypted
+    this.#sqlite.pragma(`cache_size = -${PAGE_CACHE}`);
+  }
+
+  /**
+   * Runs the statements in one transaction and answers with the outcome of the last. With `rollBack` the first failure
+   * undoes them all; without, the others stay and only the last one's failure is thrown.
+   */
+  run(statements: Statement[], rollBack: boolean): Outcome {
+    const [first, ...more] = splitDrops(statements);
+    if (!first) throw new Error("There is no statement to run");
+    if (more.length === 0) return this.#execute(first);
+    if (!rollBack) return this.#runWithGaps([first, ...more]);
+    return this.#sqlite.transaction(() => [first, ...more].map((each) => this.#execute(each)).at(-1)!)();
+  }
+
+  /** The records of one SELECT, or nothing at all: everything else is refused. */
+  read(select: string, values: string[] = []): Record<string, unknown>[] {
+    const statement = this.#sqlite.prepare<unknown[], Record<string, unknown>>(select);
+    if (!isSelect(select) || !statement.readonly) throw new Error("Only a SELECT is allowed here");
+    return statement.all(...values);
+  }
+
+  close(): void {
+    this.#sqlite.close();
+  }
+
+  #runWithGaps(statements: Statement[]): Outcome {
+    let failure: unknown;
+    const outcome = this.#sqlite.transaction(() => {
+      let latest: Outcome | undefined;
+      for (const statement of statements) {
+        if (failure) this.#onSkipped(failure as Error);
+        failure = undefined;
+        try {
+          latest = this.#execute(statement);
+        } catch (error) {
+          // a full disk, for one, ends the transaction itself, and what came after would stand on its own
+          if (!this.#sqlite.inTransaction) throw error;
+          failure = error;
+        }
+      }
+      return latest!;
+    })();
+    if (failure) throw failure;
+    return outcome;
+  }
+
+  #execute({ text, values = [] }: Statement): Outcome {
+    const statement = this.#sqlite.prepare(text);
+    if (!statement.reader) {
+      const { changes, lastInsertRowid } = statement.run(...values);
+      return { records: "[]", rowsAffected: changes, insertId: Number(lastInsertRowid) };
+    }
+    const asText = isSelect(text) ? this.#prepareAsText(text, statement) : undefined;
+    const records = asText ? `[${asText.all(...values).join()}]` : JSON.stringify(statement.all(...values));
+    return { records, rowsAffected: 0 };
+  }
+
+  /** Lets the database write the JSON text itself, which takes less than half the time of making objects first. */
+  #prepareAsText(select: string, statement: Sqlite.Statement): Sqlite.Statement<unknown[], string> | undefined {
+    const names = columnNames(
+      select,
+      statement.columns().map(({ name }) => name),
+    );
+    const columns = names.map((_, index) => `c${index}`);
+    const members = names.map((name, index) => `'${name.replaceAll("'", "''")}', c${index}`);
+    try {
+      return this.#sqlite
+        .prepare<unknown[], string>(
+          `WITH answer(${columns}) AS (${select.replace(/;\s*$/, "")}\n) SELECT json_object(${members}) FROM answer`,
+        )
+        .pluck();
+    } catch {
+      return undefined; // more columns than a function takes
+    }
+  }
+}
+
+/** "DROP TABLE …; CREATE TABLE …" is the one form in which a text holds two statements. The second runs at the end. */
+function splitDrops(statements: Statement[]): Statement[] {
+  const later: Statement[] = [];
+  const now = statements.map((statement) => {
+    const [, drop, rest] = /^(drop table[^;]*;)(.*\S.*)$/is.exec(statement.text) ?? [];
+    if (!drop || !rest) return statement;
+    later.push({ text: rest });
+    return { text: drop };
+  });
+  return later.length > 0 ? [...now, ...splitDrops(later)] : now;
+}
+
+function isSelect(text: string): boolean {
+  return /^\s*(select|with|values)\b/i.test(text);
+}

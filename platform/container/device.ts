@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import { createWriteStream } from "node:fs";
+import { copyFile } from "node:fs/promises";
+import { basename } from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { Files } from "#container/files";
+import { mailDraft } from "#container/mail-draft";
+import { isProgram, mailLink, type Opener, outsideLink } from "#container/opener";
+import type { Page } from "#container/page";
+import type { Position } from "#container/page/wire";
+import type { Switches } from "#container/switches";
+
+/** What the technician chose not to do. */
+export class Cancelled extends Error {}
+
+/** The machine below the application: what it has, and a way round what it lacks. */
+export class Device {
+  /** Files that the windows are sending, by their tickets. */
+  readonly #expected = new Map<string, { files: Files; folder: string }>();
+
+  constructor(
+    private readonly switches: Switches,
+    private readonly open: Opener,
+  ) {}
+
+  /** There is no camera to read a bar code with: the technician types it. */
+  async scan(page: Page): Promise<{ text: string; cancelled: boolean }> {
+    const text = this.switches.scannedText === undefined ? await page.ask("scan", null) : this.switches.scannedText;
+    return { text: text ?? "", cancelled: text === null };
+  }
+
+  async locate(page: Page): Promise<Position | "off" | "unknown"> {
+    return this.switches.locationOff ? "off" : page.ask("locate", null);
+  }
+
+  async openLink(link: string): Promise<void> {
+    await this.open(outsideLink(link));
+  }
+
+  async openFile(path: string): Promise<void> {
+    if (isProgram(path)) throw new Error("Programs are not opened");
+    await this.open(path);
+  }
+
+  /** Opens a message that the technician sends himself, with the files in it. */
+  async writeMail(files: Files, address: string, subject: string, message: string, attached: string[]): Promise<void> {
+    if (attached.length === 0) return this.open(mailLink(address, subject, message));
+    const attachments = await Promise.all(
+      attached.map(async (place) => ({ name: basename(files.locate(place)), content: await files.read(place) })),
+    );
+    const draft = "Prepared/message.eml";
+    await files.write(draft, mailDraft({ address, subject, message, attachments }));
+    await this.open(files.locate(draft));
+  }
+
+  /** Copies a file that the technician picks into a folder. Answers with the copy's name. */
+  async chooseFile(page: Page, files: Files, folder: string, mimeType: string): Promise<string> {
+    const { chosenFile } = this.switches;
+    if (chosenFile) return files.add(folder, basename(chosenFile), (draft) => copyFile(chosenFile, draft));
+    const ticket = randomUUID();
+    this.#expected.set(ticket, { files, folder });
+    const name = chosenFile === null ? null : await page.ask("chooseFile", { ticket, mimeType });
+    this.#expected.delete(ticket);
+    if (name === null) throw new Cancelled("No file was chosen");
+    return name;
+  }
+
+  /** Takes the chosen file from the window. */
+  async receiveFile(ticket: string, name: string, content: AsyncIterable<Uint8Array>): Promise<string> {
+    const expected = this.#expected.get(ticket);
+    if (!expected) throw new Error("No file is expected");
+    return expected.files.add(expected.folder, name, (draft) => pipeline(content, createWriteStream(draft)));
+  }
+}

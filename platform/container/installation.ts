@@ -1,0 +1,37 @@
+import { createHmac, randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+
+/** What this installation alone has: the key of all that it keeps, and the name by which the server knows the device. */
+export interface Installation {
+  key: Buffer;
+  deviceId: string;
+}
+
+/**
+ * Reads the installation's key, or makes it at the first start. The key lies beside the data folder, never in it: a copy
+ * of the data, a backup for one, is worth nothing without it.
+ */
+export function openInstallation(dataFolder: string): Installation {
+  const keyFile = `${dataFolder}.key`;
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
+  if (!existsSync(keyFile)) makeKey(keyFile, dataFolder);
+  const key = Buffer.from(readFileSync(keyFile, "utf8"), "hex");
+  if (key.length !== 32) throw new Error(`${keyFile} holds no key`);
+  return { key, deviceId: derive(key, "device").toString("hex").slice(0, 32) };
+}
+
+/** Another secret for another purpose, so that none tells anything about the rest. */
+export function derive(key: Buffer, purpose: string): Buffer {
+  return createHmac("sha256", key).update(purpose).digest();
+}
+
+function makeKey(keyFile: string, dataFolder: string): void {
+  if (readdirSync(dataFolder).length > 0) {
+    throw new Error(
+      `${dataFolder} holds data, but its key ${keyFile} is missing. Put the key back, or use an empty folder`,
+    );
+  }
+  mkdirSync(dirname(keyFile), { recursive: true });
+  writeFileSync(keyFile, randomBytes(32).toString("hex"), { mode: 0o600, flag: "wx" });
+}

@@ -1,0 +1,36 @@
+import { type Commands, type Desk, text } from "#container/laptop/commands";
+import { accessData } from "#container/laptop/data-access";
+
+/** The other application of this laptop: its messages and its data. */
+export function applicationCommands(desk: Desk): Commands {
+  const { page, application, applications, switches, session } = desk;
+  return {
+    "EXTERNALAPP/APPINFO": ({ AppName }) => {
+      const isInstalled = switches.hasExplorer && ["Ferrodesk", "Asterwell"].includes(text(AppName));
+      return JSON.stringify(isInstalled ? [{ Installed: "true" }] : []);
+    },
+
+    "EXTERNALAPP/SENDMESSAGE": async ({ AppName, externalRequest }) => {
+      if (!switches.hasExplorer) throw new Error("There is no other application on this device");
+      await applications.send(page, text(AppName), text(externalRequest));
+      return "";
+    },
+
+    "SETMESSAGEHANDLER/SETMESSAGEHANDLER": ({ handler }) => {
+      if (text(handler)) applications.listen(application, page, text(handler));
+      return "";
+    },
+
+    "APPLICATIONFOCUS/APPLICATIONFOCUS": async () => {
+      await page.ask("focus", null);
+      return "";
+    },
+
+    DATAACCESSAPI: ({ method, ...request }) => {
+      if (!switches.hasExplorer) throw new Error("There is no other application on this device");
+      if (text(request["userName"]) !== session.current?.technician.username)
+        throw new Error("Another user is signed in");
+      return accessData(desk.neighbour().database, text(method), request);
+    },
+  };
+}

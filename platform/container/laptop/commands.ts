@@ -1,0 +1,56 @@
+import type { Applications } from "#container/applications";
+import type { Device } from "#container/device";
+import type { OrgRequests } from "#container/laptop/org-requests";
+import type { Log } from "#container/log";
+import type { Network } from "#container/network";
+import type { Page } from "#container/page";
+import type { Session } from "#container/session";
+import type { Switches } from "#container/switches";
+import type { Workspace } from "#container/workspace";
+
+/** What a page's commands work with. */
+export interface Desk {
+  page: Page;
+  /** The name by which other applications know the page's own. */
+  application: string;
+  workspace: Workspace;
+  /** What the other application keeps for the same technician. */
+  neighbour(): Workspace;
+  session: Session;
+  requests: OrgRequests;
+  device: Device;
+  deviceId: string;
+  network: Network;
+  applications: Applications;
+  switches: Switches;
+  settings: Record<string, string>;
+  log: Log;
+  /** Forgets the session and shows the login page. */
+  signOut(): Promise<void>;
+  /** Ends the application. */
+  exit(): Promise<void>;
+}
+
+/** What a command carries: whatever the page has put in. */
+export type Parameters = Record<string, unknown>;
+
+/** "Type/MethodName" → what to do. The answer is the result, nothing when the page expects none; a failure is thrown. */
+export type Commands = Record<string, (parameters: Parameters) => Answer | Promise<Answer>>;
+
+export type Answer = string | Outcome | undefined;
+
+/** A result whose status doesn't follow from having one. */
+export interface Outcome {
+  Status: boolean;
+  Result: string;
+  Permission?: string;
+}
+
+export function text(value: unknown): string {
+  return value === undefined || value === null ? "" : String(value);
+}
+
+/** How most answers of the device travel: as a list with one element. */
+export function listOfOne(value: unknown): string {
+  return JSON.stringify([value]);
+}

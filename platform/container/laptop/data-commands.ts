@@ -1,0 +1,55 @@
+import { type Commands, type Desk, type Outcome, text } from "#container/laptop/commands";
+import type { OrgReply } from "#container/laptop/org-requests";
+import type { Statement } from "#container/page/bridge-types";
+
+const DEFAULT_DELAY = 2000;
+
+/** The database and the org. */
+export function dataCommands({ workspace, requests, network }: Desk): Commands {
+  return {
+    "SQL/default": ({ SQL, SQLArray, RollBack }) => {
+      const list = Array.isArray(SQLArray) && SQLArray.length > 0 ? SQLArray : [SQL];
+      const statements = list.map((statement): Statement => ({ text: text(statement) }));
+      return workspace.database.run(statements, RollBack === true).records;
+    },
+
+    "HTTP/default": async ({ Uri, RequestBody, RequestMethod, HttpRequestHeaders }) => {
+      const headers: { Header: string; Value: string }[] = JSON.parse(text(HttpRequestHeaders) || "[]");
+      const reply = await requests.send({
+        uri: text(Uri),
+        method: text(RequestMethod).toUpperCase() || "GET",
+        headers: Object.fromEntries(headers.map(({ Header, Value }) => [Header, text(Value)])),
+        body: text(RequestBody),
+      });
+      return envelope(reply);
+    },
+
+    "HTTP/DOWNLOAD": async ({ SourceObject, RecordId, FileName, IsTroubleshootDocumentDownload }) => {
+      const isForTroubleshooting = text(IsTroubleshootDocumentDownload) === "true";
+      const folder = isForTroubleshooting ? "{TroubleshootDocumentDirectory}" : "{DownloadDirectory}";
+      const record = `${text(SourceObject)}/${text(RecordId)}`;
+      const reply = await requests.download(record, workspace.files, `${folder}/${text(FileName)}`);
+      return isGood(reply) ? "File downloaded successfully" : { Status: false, Result: reply.body };
+    },
+
+    "HTTP/UPLOAD": async ({ ParentId, FilePath, FileName }) => {
+      const content = await workspace.files.read(text(FilePath));
+      const attachment = { ParentId: text(ParentId), Name: text(FileName), Body: content.toString("base64") };
+      return envelope(await requests.upload(attachment));
+    },
+
+    "CHECKCONNECTIVITY/default": async ({ delay }) => {
+      await new Promise((resolve) => setTimeout(resolve, Number(delay) || DEFAULT_DELAY));
+      return String(network.connection() !== "none");
+    },
+  };
+}
+
+function envelope(reply: OrgReply): Outcome {
+  const { headers: ResponseHeaders, body: ResponseBody, status: StatusCode } = reply;
+  return { Status: isGood(reply), Result: JSON.stringify({ ResponseHeaders, ResponseBody, StatusCode }) };
+}
+
+function isGood({ status }: OrgReply): boolean {
+  return status >= 200 && status < 300;
+}

@@ -1,0 +1,91 @@
+import { randomUUID } from "node:crypto";
+import { extname } from "node:path";
+import { failureCode } from "#container/files";
+import { type Commands, type Desk, text } from "#container/laptop/commands";
+
+const BASE_FOLDER = /^\/?(\{(?:DownloadDirectory|UploadDirectory|TroubleshootDocumentDirectory|QueueDirectory)\})\/?$/;
+
+/** The files of the application. */
+export function fileCommands({ workspace: { files }, device, page, log }: Desk): Commands {
+  return {
+    "FILEIO/READTEXTFILE": ({ FileName }) => found(files.read(text(FileName)).then(String)),
+
+    "FILEIO/WRITE": async ({ FileName, WriteContent, isBase64Encoded, isQuillsheet }) => {
+      const encoding = text(isBase64Encoded) === "true" ? "base64" : text(isQuillsheet) === "true" ? "utf8" : "latin1";
+      const content = Buffer.from(text(WriteContent), encoding);
+      await written(files.write(text(FileName), content), "FileIO Error Code");
+      return "Successfully written to file";
+    },
+
+    "FILEIO/WRITELINE": async ({ FileName, WriteContent }) => {
+      await written(files.append(text(FileName), text(WriteContent)), "File Not Found");
+      return "Successfully appended to file";
+    },
+
+    "FILEIO/COPYFILE": async ({ FilePath, DestinationPath, TargetFileName }) => {
+      await found(files.copy(text(FilePath), text(DestinationPath) || "{UploadDirectory}", text(TargetFileName)));
+      return "File copied successfully";
+    },
+
+    "FILEIO/DELETEFILE": async ({ FilePath }) => {
+      await found(files.remove(text(FilePath)));
+      return "File deleted successfully";
+    },
+
+    "FILEIO/OPENFILE": async ({ FilePath }) => {
+      await found(files.info(text(FilePath)));
+      await device.openFile(files.locate(text(FilePath)));
+      return "File opened successfully";
+    },
+
+    "FILEIO/FILEINFO": async ({ FilePath }) => {
+      const { address, name } = await found(files.entry(text(FilePath)));
+      const { size, modified } = await found(files.info(text(FilePath)));
+      return JSON.stringify({
+        FilePath: address,
+        FileSizeInBytes: size,
+        IsReadOnly: "false",
+        CreatedDateTime: modified,
+        LastModifiedDateTime: modified,
+        FileExtension: extname(name).slice(1),
+      });
+    },
+
+    "FILEIO/BROWSEANDCOPYFILE": async ({ DestinationPath, MimeType }) => {
+      const folder = (text(DestinationPath) || "{UploadDirectory}").replace(/[\\/]+$/, "");
+      const name = await device.chooseFile(page, files, folder, text(MimeType) || "*/*");
+      return JSON.stringify([{ OriginalFileName: name, FilePath: `${folder}/${name}` }]);
+    },
+
+    "FILEIO/LISTFILES": async ({ FilePath }) => {
+      const [, folder] = BASE_FOLDER.exec(text(FilePath)) ?? [];
+      if (!folder) return "[]";
+      const entries = await files.list(folder).catch(() => []);
+      return JSON.stringify({ FileList: entries.map(({ name }) => `${folder}/${name}`) });
+    },
+
+    "FILEIO/READOPENFILE": ({ FilePath }) => log.read(text(FilePath)),
+
+    "FILEIO/CLEARSHAREDFILE": async ({ FilePath }) => {
+      await log.clear(text(FilePath));
+      return "File cleared successfully";
+    },
+
+    "FILEIO/QUEUEUSAGEDATA": async ({ WriteContent }) => {
+      await files.write(`{QueueDirectory}/${randomUUID()}.json`, text(WriteContent));
+      return "Successfully written to file";
+    },
+  };
+}
+
+async function found<T>(work: Promise<T>): Promise<T> {
+  return work.catch(() => {
+    throw new Error("File Not Found");
+  });
+}
+
+async function written(work: Promise<void>, what: string): Promise<void> {
+  await work.catch((error) => {
+    throw new Error(`${what}: ${failureCode(error)}`);
+  });
+}

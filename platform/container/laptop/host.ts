@@ -1,0 +1,78 @@
+import { applicationCommands } from "#container/laptop/application-commands";
+import { type Answer, type Commands, type Desk, type Outcome, text } from "#container/laptop/commands";
+import { dataCommands } from "#container/laptop/data-commands";
+import { deviceCommands } from "#container/laptop/device-commands";
+import { fileCommands } from "#container/laptop/file-commands";
+import { sessionCommands } from "#container/laptop/session-commands";
+
+/** A command, or one page of a long one. */
+interface CommandPage {
+  Type: string;
+  MethodName: string;
+  RequestId: string;
+  jsCallback: string;
+  ParameterString: string;
+  TotalPages: number;
+  CurrentPage: number;
+}
+
+/** Carries out the commands that a page hands to `external.execute`, and answers each through the function it names. */
+export class LaptopHost {
+  readonly #commands: Commands;
+  readonly #unfinished = new Map<string, CommandPage>();
+
+  constructor(private readonly desk: Desk) {
+    this.#commands = {
+      ...dataCommands(desk),
+      ...fileCommands(desk),
+      ...sessionCommands(desk),
+      ...deviceCommands(desk),
+      ...applicationCommands(desk),
+    };
+  }
+
+  take(commandText: string): void {
+    const command = this.#join(JSON.parse(commandText));
+    if (!command) return;
+    if (command.Type === "LOG") this.#note(command);
+    else void this.#carryOut(command);
+  }
+
+  /** The whole command, once its last page is there. */
+  #join(page: CommandPage): CommandPage | undefined {
+    if (!(page.TotalPages > 1)) return page;
+    const whole = this.#unfinished.get(page.RequestId);
+    if (whole) whole.ParameterString += page.ParameterString;
+    else this.#unfinished.set(page.RequestId, page);
+    if (page.CurrentPage !== page.TotalPages) return undefined;
+    this.#unfinished.delete(page.RequestId);
+    return whole ?? page;
+  }
+
+  /** Lines of the page's own log are kept, receipts for replies are not. An answer would bring the next receipt. */
+  #note({ MethodName, ParameterString }: CommandPage): void {
+    if (MethodName === "TRACE") this.desk.log.write(text(JSON.parse(ParameterString).Message));
+  }
+
+  async #carryOut(command: CommandPage): Promise<void> {
+    const { Type, MethodName } = command;
+    try {
+      const carryOut = this.#commands[`${Type}/${MethodName}`] ?? this.#commands[Type];
+      if (!carryOut) throw new Error(`${Type}/${MethodName} is not available on this device`);
+      const answer = await carryOut({ ...JSON.parse(command.ParameterString || "{}"), method: MethodName });
+      if (answer !== undefined) this.#reply(command, outcomeOf(answer));
+    } catch (error) {
+      this.#reply(command, { Status: false, Result: (error as Error).message });
+    }
+  }
+
+  #reply(command: CommandPage, { Result, ...outcome }: Outcome): void {
+    const { RequestId, Type, MethodName, jsCallback } = command;
+    const reply = { RequestId, Type, MethodName, ...outcome, CurrentPage: 1, TotalPages: 1 };
+    this.desk.page.send({ kind: "reply", jsCallback, ...reply }, Result);
+  }
+}
+
+function outcomeOf(answer: NonNullable<Answer>): Outcome {
+  return typeof answer === "string" ? { Status: true, Result: answer } : answer;
+}

@@ -1,0 +1,106 @@
+import { join } from "node:path";
+import { Applications } from "#container/applications";
+import type { Base } from "#container/container";
+import type { Files } from "#container/files";
+import { derive } from "#container/installation";
+import { LaptopHost } from "#container/laptop/host";
+import { OrgRequests } from "#container/laptop/org-requests";
+import type { Page } from "#container/page";
+import { SealedFile } from "#container/sealed-file";
+import type { Host, Visitor } from "#container/server";
+import { Session, type SignedIn, type Tokens } from "#container/session";
+import { type Workspace, Workspaces } from "#container/workspace";
+
+const REVOKED =
+  "Your remote access has been revoked. Please navigate back to the home screen to logout and re-authenticate.";
+
+/** The laptop's container: it signs the technician in, keeps his session, and works for the pages behind `external`. */
+export class Laptop implements Host {
+  readonly startPage = "/offline-index.html";
+  readonly isTablet = false;
+  readonly #session: Session;
+  readonly #requests: OrgRequests;
+  readonly #workspaces: Workspaces;
+  readonly #applications = new Applications();
+  #isLoginExpected = false;
+
+  constructor(private readonly base: Base) {
+    const { org, network, log, dataFolder, key, timeout } = base;
+    const store = new SealedFile<SignedIn>(join(dataFolder, "session"), derive(key, "session"));
+    this.#session = new Session(org, network, store);
+    this.#requests = new OrgRequests(this.#session, network, timeout * 60_000, () => void this.#endRevoked());
+    this.#workspaces = new Workspaces(join(dataFolder, "technicians"), derive(key, "database"), log);
+    log.secrets = () => {
+      const { current } = this.#session;
+      return current ? [current.access_token, current.refresh_token] : [];
+    };
+  }
+
+  async findLogin(): Promise<{ at: string | undefined } | undefined> {
+    if (this.#session.current) return undefined;
+    this.#isLoginExpected = true;
+    return { at: await this.#session.findLogin(`${this.base.origin}/signed-in`) };
+  }
+
+  async finishSignIn(answer: URLSearchParams): Promise<void> {
+    if (!this.#isLoginExpected) throw new Error("Nobody has asked to sign in");
+    await this.#session.begin(Object.fromEntries(answer) as unknown as Tokens);
+    this.#isLoginExpected = false;
+  }
+
+  filesOf(application: string): Files | undefined {
+    const isKnown = Applications.names.some((name) => name.toLowerCase() === application);
+    return isKnown && this.#session.current ? this.#workspaceOf(application).files : undefined;
+  }
+
+  welcome(page: Page): Visitor {
+    const application = Applications.of(page.path);
+    const host = new LaptopHost({
+      ...this.base,
+      page,
+      application,
+      applications: this.#applications,
+      session: this.#session,
+      requests: this.#requests,
+      workspace: this.#workspaceOf(application),
+      neighbour: () => this.#workspaceOf(application === "Ferrodesk" ? "Asterwell" : "Ferrodesk"),
+      signOut: () => this.#signOut(),
+      exit: () => this.base.exit(page),
+    });
+    return {
+      take: (header, text) => {
+        if (header.kind === "command") host.take(text);
+      },
+      leave: () => this.#applications.leave(page),
+    };
+  }
+
+  close(): void {
+    this.#workspaces.close();
+  }
+
+  #workspaceOf(application: string): Workspace {
+    if (!this.#session.current) throw new Error("Nobody is signed in");
+    // the identity address ends in the ids of the org and of its user
+    const owner = this.#session.current.id.split("/").slice(-2).join("-").replace(/\W/g, "_");
+    return this.#workspaces.of(owner, application.toLowerCase());
+  }
+
+  async #endRevoked(): Promise<void> {
+    if (!this.#session.current) return;
+    const [page] = this.base.pages;
+    const told = page?.ask("alert", REVOKED);
+    await this.#session.end();
+    await told;
+    this.#reload();
+  }
+
+  async #signOut(): Promise<void> {
+    await this.#session.end();
+    this.#reload();
+  }
+
+  #reload(): void {
+    for (const page of this.base.pages) void page.ask("reload", null);
+  }
+}

@@ -1,0 +1,111 @@
+import { createWriteStream } from "node:fs";
+import { pipeline } from "node:stream/promises";
+import type { Files } from "#container/files";
+import { type HttpRequest, type Network, textOf } from "#container/network";
+import { authorization, type Session, type SignedIn } from "#container/session";
+
+export interface OrgReply {
+  status: number;
+  headers: { Header: string; Value: string }[];
+  body: string;
+}
+
+export interface OrgRequest {
+  /** A path on the org, or a full address. */
+  uri: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string;
+}
+
+const API = "/services/data/v20.0/sobjects";
+
+/** Sends the application's requests with the session's token, and renews the token when the org refuses it. */
+export class OrgRequests {
+  /** `onRevoked` is told when the org has ended the session for good. */
+  constructor(
+    private readonly session: Session,
+    private readonly network: Network,
+    private readonly timeout: number,
+    private readonly onRevoked: () => void,
+  ) {}
+
+  async send(request: OrgRequest): Promise<OrgReply> {
+    const session = this.#signedIn();
+    if (!isOwn(addressOf(request.uri, session), session)) return this.#exchange(prepare(request, session));
+    return this.#withSession((session) => this.#exchange(prepare(request, session)));
+  }
+
+  /** Lets the file grow beside the page; it takes its place only when it is whole. */
+  download(record: string, files: Files, place: string): Promise<OrgReply> {
+    return this.#withSession((session) => {
+      const request = prepare({ uri: `${API}/${record}/Body` }, session);
+      return this.network.request({ ...request, timeout: this.timeout }, async (response, chunks) => {
+        if (!response.ok) return { ...head(response), body: await textOf(chunks) };
+        await files.place(place, (draft) => pipeline(chunks, createWriteStream(draft)));
+        return { ...head(response), body: "" };
+      });
+    });
+  }
+
+  async upload(attachment: { ParentId: string; Name: string; Body: string }): Promise<OrgReply> {
+    const headers = { "Content-Type": "application/json" };
+    return this.send({ uri: `${API}/Attachment`, method: "POST", headers, body: JSON.stringify(attachment) });
+  }
+
+  async #withSession(send: (session: SignedIn) => Promise<OrgReply>): Promise<OrgReply> {
+    const session = this.#signedIn();
+    const first = await send(session);
+    if (first.status !== 401) return first;
+    const outcome = await this.session.renew(session.access_token);
+    if (outcome === "revoked") this.onRevoked();
+    return outcome === "renewed" ? send(this.#signedIn()) : first;
+  }
+
+  #signedIn(): SignedIn {
+    if (!this.session.current) throw new Error("Nobody is signed in");
+    return this.session.current;
+  }
+
+  #exchange(request: Omit<HttpRequest, "timeout">): Promise<OrgReply> {
+    return this.network.request({ ...request, timeout: this.timeout }, async (response, chunks) => ({
+      ...head(response),
+      body: await textOf(chunks),
+    }));
+  }
+}
+
+/** Full address, verb and token of a request. */
+export function prepare({ uri, method = "GET", headers, body }: OrgRequest, session: SignedIn) {
+  const url = addressOf(uri, session);
+  if (!isOwn(url, session)) return { url: url.href, method, headers, body: /^(get|head)$/i.test(method) ? "" : body };
+
+  const verb = url.href === session.id ? method : verbOf(url.pathname, method, body);
+  return {
+    url: url.href,
+    method: verb,
+    headers: { ...headers, ...authorization(session) },
+    body: verb === "POST" ? body : "",
+  };
+}
+
+function addressOf(uri: string, { instance_url }: SignedIn): URL {
+  if (uri.startsWith("http")) return new URL(uri);
+  return new URL(instance_url + (uri.startsWith("/") ? uri : `/${uri}`));
+}
+
+/** The org itself and the technician's identity address: nobody else ever sees the token. */
+function isOwn(url: URL, { instance_url, id }: SignedIn): boolean {
+  return url.origin === new URL(instance_url).origin || url.href === id;
+}
+
+/** Reads go as GET, whatever the caller says; the org's own services take nothing but POST. */
+function verbOf(path: string, method: string, body = ""): string {
+  if (!path.startsWith("/services/data/")) return "POST";
+  const isWrite = method === "POST" && body !== "" && !/\/query(All)?$/.test(path);
+  return isWrite ? "POST" : "GET";
+}
+
+function head({ status, headers }: Response): Pick<OrgReply, "status" | "headers"> {
+  return { status, headers: [...headers].map(([Header, Value]) => ({ Header, Value })) };
+}

@@ -1,0 +1,91 @@
+import { networkInterfaces } from "node:os";
+import type { Connection } from "#container/page/bridge-types";
+import type { Reception } from "#container/page/wire";
+import type { Switches } from "#container/switches";
+
+export interface HttpRequest {
+  url: string;
+  method: string;
+  headers?: Record<string, string>;
+  body?: string;
+  /** How long the other side may be silent, in milliseconds. */
+  timeout: number;
+}
+
+/** This machine's way to the network. */
+export class Network {
+  readonly #orgIsLocal: boolean;
+
+  constructor(
+    orgAddress: string,
+    private readonly switches: Switches,
+  ) {
+    this.#orgIsLocal = /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(new URL(orgAddress).hostname);
+  }
+
+  connection(): Connection {
+    if (this.switches.noNetwork) return "none";
+    const hasAddress = Object.values(networkInterfaces()).some((addresses) =>
+      addresses?.some((each) => !each.internal),
+    );
+    return hasAddress || this.#orgIsLocal ? "ethernet" : "none";
+  }
+
+  reception(): Reception {
+    return { connection: this.connection(), delay: this.switches.networkDelay };
+  }
+
+  /** Sends a request and hands on its answer. Fails with a text that a person can read when none comes. */
+  async request<T>(
+    { url, method, headers, body, timeout }: HttpRequest,
+    read: (response: Response, chunks: AsyncIterable<Uint8Array>) => Promise<T>,
+  ): Promise<T> {
+    if (this.switches.noNetwork) throw new NoAnswer("No network connection");
+    await new Promise((resolve) => setTimeout(resolve, this.switches.networkDelay));
+    const patience = new Patience(timeout);
+    try {
+      const response = await fetch(url, { method, headers, body: body || undefined, signal: patience.signal });
+      return await read(response, patience.watch(response.body));
+    } catch (error) {
+      if (patience.signal.aborted) throw new NoAnswer("Request Timeout");
+      if (error instanceof TypeError) throw new NoAnswer(`${new URL(url).host} does not answer`, { cause: error });
+      throw error;
+    } finally {
+      patience.end();
+    }
+  }
+}
+
+/** The request has no status: the network or the other side is gone. */
+export class NoAnswer extends Error {}
+
+/** Gives up after a silence, however long the whole answer takes. */
+class Patience {
+  readonly #controller = new AbortController();
+  readonly #timer: NodeJS.Timeout;
+
+  constructor(milliseconds: number) {
+    this.#timer = setTimeout(() => this.#controller.abort(), milliseconds);
+  }
+
+  get signal(): AbortSignal {
+    return this.#controller.signal;
+  }
+
+  async *watch(chunks: AsyncIterable<Uint8Array> | null): AsyncIterable<Uint8Array> {
+    for await (const chunk of chunks ?? []) {
+      this.#timer.refresh();
+      yield chunk;
+    }
+  }
+
+  end(): void {
+    clearTimeout(this.#timer);
+  }
+}
+
+export async function textOf(chunks: AsyncIterable<Uint8Array>): Promise<string> {
+  const parts: Uint8Array[] = [];
+  for await (const chunk of chunks) parts.push(chunk);
+  return Buffer.concat(parts).toString();
+}

@@ -1,0 +1,51 @@
+import type { Region } from "#container/globalization";
+import { type FromContainer, type FromPage, frame, type Questions } from "#container/page/wire";
+
+export interface Socket {
+  send(data: string): void;
+  close(): void;
+}
+
+/** One page of the application that is open in the web view. */
+export class Page implements Region {
+  readonly #questions = new Map<number, (answer: string) => void>();
+  #asked = 0;
+
+  constructor(
+    private readonly socket: Socket,
+    private readonly hello: Extract<FromPage, { kind: "hello" }>,
+  ) {}
+
+  /** The path of its document. */
+  get path(): string {
+    return this.hello.page;
+  }
+
+  get locale(): string {
+    return this.hello.locale;
+  }
+
+  get timeZone(): string {
+    return this.hello.timeZone;
+  }
+
+  send(header: FromContainer, text?: string): void {
+    this.socket.send(frame(header, text));
+  }
+
+  /** Asks the window for what only it can do. Never answered when the page goes away first. */
+  ask<Q extends keyof Questions>(question: Q, detail: Questions[Q]["detail"]): Promise<Questions[Q]["answer"]> {
+    const id = ++this.#asked;
+    this.send({ kind: "ask", id, question, detail });
+    return new Promise((resolve) => this.#questions.set(id, (answer) => resolve(JSON.parse(answer))));
+  }
+
+  takeAnswer(id: number, answer: string): void {
+    this.#questions.get(id)?.(answer);
+    this.#questions.delete(id);
+  }
+
+  close(): void {
+    this.socket.close();
+  }
+}

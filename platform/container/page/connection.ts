@@ -1,0 +1,28 @@
+import { showNotice } from "#container/page/dialogs";
+import { type FromContainer, type FromPage, frame, unframe } from "#container/page/wire";
+
+type Send = (header: FromPage, text?: string) => void;
+
+/** Opens the page's line to the container. What is sent before it stands waits its turn. */
+export function connect(take: (header: FromContainer, text: string) => void): Send {
+  const socket = new WebSocket("/container");
+  const waiting: string[] = [];
+  const { locale, timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+
+  socket.addEventListener("open", () => {
+    const secret = localStorage.getItem("secret") ?? "";
+    socket.send(frame({ kind: "hello", secret, page: location.pathname, locale, timeZone }));
+    for (const message of waiting.splice(0)) socket.send(message);
+  });
+  socket.addEventListener("message", ({ data }) => take(...unframe<FromContainer>(data)));
+
+  const notice = () => showNotice("The application has stopped. Please start it again.");
+  socket.addEventListener("close", notice);
+  window.addEventListener("pagehide", () => socket.removeEventListener("close", notice));
+
+  return (header, text) => {
+    const message = frame(header, text);
+    if (socket.readyState === WebSocket.CONNECTING) waiting.push(message);
+    else socket.send(message);
+  };
+}

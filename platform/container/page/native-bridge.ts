@@ -1,0 +1,76 @@
+// The bridge of the container on phones and tablets: makes the global `nativeBridge` and tells the page when it is ready.
+import type { NativeBridge, StatementResult } from "#container/page/bridge-types";
+import { connect } from "#container/page/connection";
+import { answerQuestion } from "#container/page/questions";
+import { limitRequests } from "#container/page/request-limits";
+import type { FromContainer } from "#container/page/wire";
+
+type Ready = Extract<FromContainer, { kind: "ready" }>;
+
+const calls = new Map<number, { success?: (answer: never) => void; failure?: (reason: never) => void }>();
+let ready: Ready | undefined;
+let lastCall = 0;
+
+const send = connect((header, text) => {
+  if (header.kind === "answer") settle(header, text);
+  if (header.kind === "ask") void answerQuestion(header, send);
+  if (header.kind === "reception" && ready) ready = { ...ready, connection: header.connection, delay: header.delay };
+  if (header.kind === "event") document.dispatchEvent(new Event(header.name));
+  if (header.kind === "ready") start(header);
+});
+
+globalThis.nativeBridge = {
+  call(service, action, args, success, failure) {
+    const id = ++lastCall;
+    calls.set(id, { success, failure });
+    send({ kind: "call", id, service, action }, JSON.stringify(args));
+  },
+  get device() {
+    return known().device;
+  },
+  get connection() {
+    return known().connection;
+  },
+} satisfies NativeBridge;
+
+limitRequests(() => ready);
+
+function settle({ id, succeeded, outcome }: Extract<FromContainer, { kind: "answer" }>, text: string): void {
+  const { success, failure } = calls.get(id) ?? {};
+  calls.delete(id);
+  if (!succeeded) failure?.(JSON.parse(text) as never);
+  else success?.((outcome ? new Result(text, outcome) : JSON.parse(text)) as never);
+}
+
+/** The scripts of the page come first: one of them waits for the event. */
+function start(header: Ready): void {
+  ready = header;
+  const tell = () => document.dispatchEvent(new Event("deviceready"));
+  if (document.readyState === "complete") tell();
+  else window.addEventListener("load", tell, { once: true });
+}
+
+function known(): Ready {
+  if (!ready) throw new Error('The device is known only after "deviceready"');
+  return ready;
+}
+
+class Result implements StatementResult {
+  readonly rowsAffected: number;
+  readonly insertId: number | undefined;
+  #records?: Record<string, unknown>[];
+
+  constructor(
+    readonly text: string,
+    { rowsAffected, insertId }: { rowsAffected: number; insertId?: number },
+  ) {
+    this.rowsAffected = rowsAffected;
+    this.insertId = insertId;
+  }
+
+  get rows(): StatementResult["rows"] {
+    this.#records ??= JSON.parse(this.text) as Record<string, unknown>[];
+    const records = this.#records;
+    return { length: records.length, item: (index) => records[index]! };
+  }
+}

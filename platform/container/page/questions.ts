@@ -1,0 +1,88 @@
+import { askForCode, askForSignature, askToChooseFile } from "#container/page/dialogs";
+import type { FromContainer, FromPage, Position, Questions } from "#container/page/wire";
+
+/** How long a position may take. */
+const LOCATION_PATIENCE = 60_000;
+
+/** What the container can't do itself, since only a window can. */
+const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Promise<Questions[Q]["answer"]> } = {
+  alert: async (text) => {
+    alert(text);
+    return null;
+  },
+  scan: askForCode,
+  sign: askForSignature,
+  chooseFile,
+  locate,
+  keepAwake,
+  openWindow: async ({ page, name }) => {
+    window.open(page, name);
+    return null;
+  },
+  focus: async () => {
+    window.focus();
+    return null;
+  },
+  reload: afterAnswer(() => location.reload()),
+  close: afterAnswer(() => {
+    window.close();
+    document.body.textContent = "The application is closed."; // a window that no script has opened stays
+  }),
+};
+
+/** Answers a question of the container. */
+export async function answerQuestion(
+  { id, question, detail }: Extract<FromContainer, { kind: "ask" }>,
+  send: (header: FromPage, text: string) => void,
+): Promise<void> {
+  const answer = answers[question] as (detail: unknown) => Promise<unknown>;
+  send({ kind: "told", id }, JSON.stringify(await answer(detail)));
+}
+
+async function chooseFile({ ticket, mimeType }: Questions["chooseFile"]["detail"]): Promise<string | null> {
+  if (!navigator.userActivation.isActive && !(await askToChooseFile())) return null;
+  const input = Object.assign(document.createElement("input"), { type: "file", accept: mimeType });
+  const choice = new Promise<File | undefined>((resolve) => {
+    input.addEventListener("change", () => resolve(input.files?.[0]));
+    input.addEventListener("cancel", () => resolve(undefined));
+  });
+  input.click();
+  const file = await choice;
+  if (!file) return null;
+  const response = await fetch(`/chosen/${ticket}`, {
+    method: "POST",
+    headers: {
+      "X-Secret": localStorage.getItem("secret") ?? "",
+      "X-Name": encodeURIComponent(file.name),
+      "Content-Type": "application/octet-stream",
+    },
+    body: file,
+  });
+  return response.ok ? response.text() : null;
+}
+
+function locate(): Promise<Position | "off" | "unknown"> {
+  return new Promise((resolve) => {
+    navigator.geolocation.getCurrentPosition(
+      ({ coords: { latitude, longitude, accuracy } }) => resolve({ latitude, longitude, accuracy }),
+      ({ code, PERMISSION_DENIED }) => resolve(code === PERMISSION_DENIED ? "off" : "unknown"),
+      { enableHighAccuracy: true, timeout: LOCATION_PATIENCE },
+    );
+  });
+}
+
+let wakeLock: WakeLockSentinel | undefined;
+
+async function keepAwake(isWanted: boolean): Promise<null> {
+  await wakeLock?.release();
+  wakeLock = isWanted ? await navigator.wakeLock.request("screen").catch(() => undefined) : undefined;
+  return null;
+}
+
+/** For what ends the page, and the answer with it if it didn't wait. */
+function afterAnswer(end: () => void): () => Promise<null> {
+  return async () => {
+    setTimeout(end);
+    return null;
+  };
+}

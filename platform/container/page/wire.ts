@@ -1,0 +1,67 @@
+import type { Connection, Device } from "#container/page/bridge-types";
+
+/** What the container sends. The text beside it, if any, is told in brackets. */
+export type FromContainer =
+  /** The secret was right; from now on the container answers. */
+  | ({ kind: "ready"; device: Device } & Reception)
+  /** An outcome for the function that a command names [its result]. */
+  | ({ kind: "reply"; jsCallback: string } & Record<string, unknown>)
+  /** The end of a bridge call [the answer or failure as JSON; for a statement the records]. */
+  | { kind: "answer"; id: number; succeeded: boolean; outcome?: { rowsAffected: number; insertId?: number } }
+  /** A question that only the window can answer. */
+  | { kind: "ask"; id: number; question: keyof Questions; detail: unknown }
+  | ({ kind: "reception" } & Reception)
+  /** A message for a global function of the page [the message]. */
+  | { kind: "message"; handler: string }
+  | { kind: "event"; name: "backbutton" };
+
+/** What the device knows of its network. */
+export interface Reception {
+  connection: Connection;
+  /** Milliseconds that every request waits before it leaves. */
+  delay: number;
+}
+
+/** What the page sends. */
+export type FromPage =
+  | { kind: "hello"; secret: string; page: string; locale: string; timeZone: string }
+  /** A command, or a page of one [its text]. */
+  | { kind: "command" }
+  /** A bridge call [its arguments as JSON]. */
+  | { kind: "call"; id: number; service: string; action: string }
+  /** The answer to a question [as JSON]. */
+  | { kind: "told"; id: number };
+
+/** Question → what it is about, and what the window answers. */
+export interface Questions {
+  alert: { detail: string; answer: null };
+  /** A code that the technician types; null when he gives up. */
+  scan: { detail: null; answer: string | null };
+  /** A signature as base64 PNG; null when he gives up. */
+  sign: { detail: null; answer: string | null };
+  /** The name of the file that the window has sent under the ticket; null when none was chosen. */
+  chooseFile: { detail: { ticket: string; mimeType: string }; answer: string | null };
+  locate: { detail: null; answer: Position | "off" | "unknown" };
+  keepAwake: { detail: boolean; answer: null };
+  /** Opens a page of the application in a window of its own. */
+  openWindow: { detail: { page: string; name: string }; answer: null };
+  focus: { detail: null; answer: null };
+  reload: { detail: null; answer: null };
+  close: { detail: null; answer: null };
+}
+
+export interface Position {
+  latitude: number;
+  longitude: number;
+  accuracy: number;
+}
+
+/** A line that says what it is, and a text that stays as it is: a long result isn't written into JSON a second time. */
+export function frame(header: FromContainer | FromPage, text = ""): string {
+  return `${JSON.stringify(header)}\n${text}`;
+}
+
+export function unframe<Header extends FromContainer | FromPage>(data: string): [header: Header, text: string] {
+  const end = data.indexOf("\n");
+  return [JSON.parse(data.slice(0, end)), data.slice(end + 1)];
+}

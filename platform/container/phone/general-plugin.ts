@@ -1,0 +1,87 @@
+import { createWriteStream } from "node:fs";
+import { pipeline } from "node:stream/promises";
+import { Cancelled } from "#container/device";
+import { textOf } from "#container/network";
+import { mapLink, phoneLink, textMessageLink } from "#container/opener";
+import type { HttpAnswer, HttpCall } from "#container/page/bridge-types";
+import { type Actions, Failure, type Hand } from "#container/phone/services";
+
+export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
+  const { page, device, network, signIn, settings } = hand;
+  const { files } = hand.workspace;
+
+  const send = (call: HttpCall, method: string, body: string): Promise<string> =>
+    network.request({ ...requestOf(call), method, body }, async (response, chunks) =>
+      answer(response, await textOf(chunks)),
+    );
+
+  return {
+    getEnv: () =>
+      JSON.stringify({
+        version: settings["AppVersion"],
+        envTag: settings["EnvTag"],
+        envDefault: settings["EnvDefault"],
+      }),
+    getLoginUrl: () => signIn.loginUrl,
+    getAuthorizationState: () =>
+      JSON.stringify({
+        STATE: "",
+        ...signIn.takeTokens(),
+        login_url: signIn.loginUrl,
+        client_key: signIn.clientId,
+        callback_url: signIn.callbackUrl(),
+        database: "klor",
+        timeout: signIn.timeout,
+        package: "com.tarvonel.mobile.android.default",
+      }),
+    // the page shows the menu before it leaves for the login page
+    showMenu: () => signIn.expect(),
+    hideMenu: () => undefined,
+    signOut: () => signIn.forget(),
+
+    getGeolocation: async () => {
+      const position = await device.locate(page);
+      if (typeof position === "string") throw new Failure(position === "off" ? "Failure" : "No position");
+      return `${position.latitude} ${position.longitude} ${position.accuracy}`;
+    },
+    sendSMS: ({ phone, message }) => device.openLink(textMessageLink(phone, message)),
+    sendEmail: ({ address, subject, message, attachmentFiles }) =>
+      device.writeMail(files, address, subject, message, attachmentFiles),
+    shareFiles: ({ files: shared }) => device.writeMail(files, "", "", "", shared),
+    openPhone: ({ phone }) => device.openLink(phoneLink(phone)),
+    openMap: ({ location, ...position }) => device.openLink(mapLink({ ...JSON.parse(location || "{}"), ...position })),
+
+    fileChooser: async ({ mimeType, destPath }) => {
+      try {
+        const folder = await files.entry(destPath);
+        return JSON.stringify({ FileName: await device.chooseFile(page, files, folder.path, mimeType) });
+      } catch (error) {
+        const errorCode = error instanceof Cancelled ? 0 : 1;
+        throw new Failure(JSON.stringify({ error: true, errorCode, errorMessage: (error as Error).message }));
+      }
+    },
+
+    executeHttp: (call) => send(call, call.type || "GET", call.postData),
+    executeUpload: async (call) => {
+      const Body = (await files.read(call.sourcePath)).toString("base64");
+      return send(call, "POST", JSON.stringify({ ParentId: call.parentId, Name: call.fileName, Body }));
+    },
+    executeDownload: (call) =>
+      network.request({ ...requestOf(call), method: "GET" }, async (response, chunks) => {
+        if (!response.ok) return answer(response, await textOf(chunks));
+        await files.place(call.fileName, (draft) => pipeline(chunks, createWriteStream(draft)));
+        return answer(response, "");
+      }),
+
+    preventAutoLock: async () => void (await page.ask("keepAwake", true)),
+    donotPreventAutoLock: async () => void (await page.ask("keepAwake", false)),
+  };
+}
+
+function requestOf({ targetURL, headers, timeout }: HttpCall) {
+  return { url: targetURL, headers: Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])), timeout };
+}
+
+function answer({ status, headers }: Response, responseText: string): string {
+  return JSON.stringify({ status, responseText, responseHeaders: Object.fromEntries(headers) } satisfies HttpAnswer);
+}

@@ -1,0 +1,105 @@
+import type { Outcome } from "#container/database";
+import { datePattern, separators } from "#container/globalization";
+import type { Services } from "#container/page/bridge-types";
+import type { FromPage } from "#container/page/wire";
+import { fileSystem } from "#container/phone/file-system";
+import { generalPlugin } from "#container/phone/general-plugin";
+import { type Actions, Failure, type Hand } from "#container/phone/services";
+
+/** Stands for the installation's key, which itself never reaches a page. */
+const KEY = "installation";
+
+/** Carries out the calls that a page makes through `nativeBridge`. */
+export class PhoneHost {
+  readonly #services: { [S in keyof Services]: Actions<S> };
+
+  constructor(private readonly hand: Hand) {
+    const { page, workspace, device } = hand;
+    this.#services = {
+      KLORGeneralPlugin: generalPlugin(hand),
+      FileSystem: fileSystem(hand),
+
+      Database: {
+        key: () => KEY,
+        open: ({ key }) => {
+          if (key !== KEY) throw new Failure({ code: 1, message: "The database does not open with this key" });
+          void workspace.database;
+        },
+        transaction: ({ statements, rollBack }) => {
+          try {
+            return workspace.database.run(statements, rollBack);
+          } catch (error) {
+            throw new Failure({ code: codeOf(error), message: (error as Error).message });
+          }
+        },
+      },
+
+      FileOpener: {
+        open: async (path) => {
+          try {
+            // the page has read the percent escapes already
+            await device.openFile(workspace.files.locate(path.replace(`${workspace.files.address}/`, "")));
+          } catch (error) {
+            throw new Failure({ status: 9, message: (error as Error).message });
+          }
+        },
+      },
+
+      Globalization: {
+        datePattern: ({ formatLength, selector }) => ({
+          pattern: datePattern(page, formatLength, selector),
+          timezone: page.timeZone,
+        }),
+        localeName: () => ({ value: page.locale }),
+        numberPattern: () => separators(page),
+      },
+
+      // a window on a laptop can be turned by nobody
+      Orientation: { lock: () => undefined, unlock: () => undefined },
+      BarcodeScanner: { scan: () => device.scan(page) },
+      System: { openLink: (link) => device.openLink(link), exit: () => hand.exit() },
+      GlassInterfacePlugin: {
+        notifyNewWorkOrder: () => {
+          throw new Error("No wearable is connected");
+        },
+      },
+    };
+  }
+
+  async take({ id, service, action }: Extract<FromPage, { kind: "call" }>, args: string): Promise<void> {
+    const { page } = this.hand;
+    try {
+      const answer = await this.#find(service, action)(...JSON.parse(args));
+      if (isOutcome(answer)) {
+        const { records, ...outcome } = answer;
+        page.send({ kind: "answer", id, succeeded: true, outcome }, records);
+      } else {
+        page.send({ kind: "answer", id, succeeded: true }, JSON.stringify(answer ?? null));
+      }
+    } catch (error) {
+      const reason = error instanceof Failure ? error.reason : (error as Error).message;
+      page.send({ kind: "answer", id, succeeded: false }, JSON.stringify(reason));
+    }
+  }
+
+  #find(service: string, action: string): (...args: unknown[]) => unknown {
+    const actions: object | undefined = Object.hasOwn(this.#services, service)
+      ? this.#services[service as keyof Services]
+      : undefined;
+    if (!actions || !Object.hasOwn(actions, action))
+      throw new Error(`${service}/${action} is not available on this device`);
+    return actions[action as keyof typeof actions];
+  }
+}
+
+function isOutcome(answer: unknown): answer is Outcome {
+  return typeof (answer as Outcome | undefined)?.records === "string";
+}
+
+/** The numbers by which database failures are known: 6 a broken rule of the schema, 5 a faulty statement, 4 no space. */
+function codeOf(error: unknown): number {
+  const { code = "" } = error as { code?: string };
+  if (code.startsWith("SQLITE_CONSTRAINT")) return 6;
+  if (code === "SQLITE_FULL") return 4;
+  return code === "SQLITE_ERROR" ? 5 : 1;
+}

@@ -1,0 +1,51 @@
+import type { Device } from "#container/device";
+import type { Network } from "#container/network";
+import type { Page } from "#container/page";
+import type { Services, StatementResult } from "#container/page/bridge-types";
+import type { Tokens } from "#container/session";
+import type { Workspace } from "#container/workspace";
+
+/** What a page's calls work with. */
+export interface Hand {
+  page: Page;
+  workspace: Workspace;
+  device: Device;
+  network: Network;
+  signIn: PhoneSignIn;
+  settings: Record<string, string>;
+  /** Ends the application. */
+  exit(): Promise<void>;
+}
+
+/** On a phone the page keeps the session; the container only catches what the login page hands over. */
+export interface PhoneSignIn {
+  loginUrl: string;
+  clientId: string;
+  /** Where the login page leads to in the end. */
+  callbackUrl(): string;
+  /** Minutes that a request may take. */
+  timeout: number;
+  /** Expects a technician on the login page. */
+  expect(): void;
+  /** The tokens of a sign-in that has just ended; they are given out once. */
+  takeTokens(): Partial<Tokens>;
+  forget(): void;
+}
+
+/** A service's actions as functions. A failure is thrown: as a `Failure` where the page expects more than a text. */
+export type Actions<S extends keyof Services> = {
+  [A in keyof Services[S]]: Services[S][A] extends {
+    arguments: infer Arguments extends unknown[];
+    answer: infer Answer;
+  }
+    ? (...args: Arguments) => AnswerFor<Answer> | Promise<AnswerFor<Answer>>
+    : never;
+};
+
+type AnswerFor<Answer> = Answer extends StatementResult ? { records: string; rowsAffected: number } : Answer;
+
+export class Failure extends Error {
+  constructor(readonly reason: unknown) {
+    super("The device could not do it");
+  }
+}

@@ -1,0 +1,141 @@
+import { type HttpRequest, type Network, NoAnswer, textOf } from "#container/network";
+import type { SealedFile } from "#container/sealed-file";
+
+/** The org that a technician signs in to, and by which name the container is known there. */
+export interface Org {
+  /** The address of its login server. */
+  address: string;
+  clientId: string;
+}
+
+/** What the org's login page hands over. */
+export interface Tokens {
+  access_token: string;
+  refresh_token: string;
+  instance_url: string;
+  /** The identity address of the technician. */
+  id: string;
+}
+
+export interface Technician {
+  user_id: string;
+  username: string;
+  locale: string;
+  timezone: string;
+}
+
+export type SignedIn = Tokens & { technician: Technician; login_url: string };
+
+/** How long the login server may be silent. */
+const PATIENCE = 30_000;
+
+/** A laptop's session: kept sealed on disk, renewed when the org asks for it, and lost only by signing out. */
+export class Session {
+  #current?: SignedIn;
+  #renewal?: Promise<"renewed" | "revoked" | "unknown">;
+
+  constructor(
+    private readonly org: Org,
+    private readonly network: Network,
+    private readonly store: SealedFile<SignedIn>,
+  ) {
+    const stored = store.read();
+    if (stored?.login_url === org.address) this.#current = stored;
+  }
+
+  get current(): SignedIn | undefined {
+    return this.#current;
+  }
+
+  /** The address of the login page, which ends at `callback`; nothing when the org is out of reach. */
+  async findLogin(callback: string): Promise<string | undefined> {
+    const query = { response_type: "token", client_id: this.org.clientId, redirect_uri: callback, prompt: "login" };
+    const url = `${this.org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
+    return this.#ask({ url, method: "GET" }).then(
+      () => url,
+      () => undefined,
+    );
+  }
+
+  /** Begins a session with fresh tokens. Fails when the org does not say whose they are. */
+  async begin(tokens: Tokens): Promise<void> {
+    const { status, text } = await this.#ask({ url: tokens.id, method: "GET", headers: authorization(tokens) });
+    const technician = parse<Technician>(text);
+    if (status !== 200 || !technician?.user_id) throw new NoAnswer("The org does not say who has signed in");
+    this.#keep({ ...tokens, technician, login_url: this.org.address });
+  }
+
+  /**
+   * After a refused request: finds out whether its token is to blame, and gets another one. Requests that are refused
+   * side by side share one renewal.
+   */
+  renew(refusedToken: string): Promise<"renewed" | "revoked" | "unknown"> {
+    if (this.#current && this.#current.access_token !== refusedToken) return Promise.resolve("renewed");
+    this.#renewal ??= this.#renew().finally(() => {
+      this.#renewal = undefined;
+    });
+    return this.#renewal;
+  }
+
+  async #renew(): Promise<"renewed" | "revoked" | "unknown"> {
+    const session = this.#current;
+    if (!session) return "unknown";
+    try {
+      if (!(await this.#isRefused(session))) return "unknown";
+      const { status, text } = await this.#ask({ url: this.#refreshAddress(session), method: "POST" });
+      const answer = parse<Partial<Tokens> & { error?: string }>(text);
+      if (answer?.error === "invalid_grant") return "revoked";
+      // a foreign network answers with its own log-in page, which says nothing about the session
+      if (status !== 200 || !answer?.access_token) return "unknown";
+      this.#keep({ ...session, access_token: answer.access_token });
+      return "renewed";
+    } catch (error) {
+      if (error instanceof NoAnswer) return "unknown";
+      throw error;
+    }
+  }
+
+  async #isRefused(session: SignedIn): Promise<boolean> {
+    const { status, text } = await this.#ask({ url: session.id, method: "POST", headers: authorization(session) });
+    return status === 401 || (status === 403 && text === "Bad_OAuth_Token");
+  }
+
+  #refreshAddress({ refresh_token }: SignedIn): string {
+    const query = { grant_type: "refresh_token", client_id: this.org.clientId, refresh_token, format: "json" };
+    return `${this.org.address}/services/oauth2/token?${new URLSearchParams({ ...query, immediate: "true" })}`;
+  }
+
+  /** Forgets the tokens at once, and tells the org when it can be reached. */
+  async end(): Promise<void> {
+    const token = this.#current?.refresh_token;
+    this.#current = undefined;
+    this.store.remove();
+    if (!token) return;
+    const url = `${this.org.address}/services/oauth2/revoke?${new URLSearchParams({ token })}`;
+    await this.#ask({ url, method: "GET" }).catch(() => undefined);
+  }
+
+  #keep(session: SignedIn): void {
+    this.#current = session;
+    this.store.write(session);
+  }
+
+  #ask(request: Omit<HttpRequest, "timeout">): Promise<{ status: number; text: string }> {
+    return this.network.request({ ...request, timeout: PATIENCE }, async ({ status }, chunks) => ({
+      status,
+      text: await textOf(chunks),
+    }));
+  }
+}
+
+export function authorization({ access_token }: Pick<Tokens, "access_token">): Record<string, string> {
+  return { Authorization: `OAuth ${access_token}` };
+}
+
+function parse<T>(text: string): T | undefined {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

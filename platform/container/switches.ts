@@ -1,0 +1,18 @@
+/** What can happen to a device, thrown by hand while the container runs: journeys and tests use it. */
+export interface Switches {
+  noNetwork: boolean;
+  /** Milliseconds that every request waits before it leaves. */
+  networkDelay: number;
+  locationOff: boolean;
+  /** What the next scans read; null is a cancelled one. Unset, the technician types the code. */
+  scannedText?: string | null;
+  hasSignaturePad: boolean;
+  /** The file of this machine that the technician chooses; null is a cancelled choice. Unset, he is asked. */
+  chosenFile?: string | null;
+  /** Whether the explorer runs as an application of its own beside the main one. */
+  hasExplorer: boolean;
+}
+
+export function allOff(): Switches {
+  return { noNetwork: false, networkDelay: 0, locationOff: false, hasSignaturePad: false, hasExplorer: false };
+}
