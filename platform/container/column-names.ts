@@ -1,6 +1,6 @@
 // Words, names in quotes, comments and single marks of a statement.
 const TOKEN =
-  /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[^]*?\*\/|[\p{L}_$][\p{L}\p{N}_$]*|\S/gu;
+  /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|[\p{L}_$][\p{L}\p{N}_$]*|\S/gu;
 
 /**
  * The names under which a SELECT's records show its columns: as the SELECT writes them, in its own letter case. The

@@ -98,7 +98,7 @@ export async function startContainer(options: Options): Promise<Container> {
     },
   };
   const host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
-  const server = await createServer(host, { webFolder: resolve(webFolder), gate, device: base.device, pages });
+  const server = await createServer(host, { ...base, webFolder: resolve(webFolder), gate });
   await server.listen({ host: "127.0.0.1", port });
   base.origin = `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`;
   gate.open(base.origin);

@@ -73,7 +73,7 @@ export class Files {
     return { size, modified: mtime.toISOString() };
   }
 
-  read(place: string): Promise<Buffer> {
+  async read(place: string): Promise<Buffer> {
     return readFile(this.locate(place));
   }
 

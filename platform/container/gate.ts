@@ -37,11 +37,15 @@ export class Gate {
   /** Whether the web view of this run sends the request, and no page of another site has a hand in it. */
   isFromOurPage(headers: IncomingHttpHeaders): boolean {
     const cookies = (headers.cookie ?? "").split("; ");
-    return isOurs(headers, this.#origin) && cookies.some((cookie) => isSame(cookie, `${COOKIE}=${this.#pass}`));
+    return (
+      this.isForUs(headers) &&
+      isOwnDoing(headers, this.#origin) &&
+      cookies.some((cookie) => isSame(cookie, `${COOKIE}=${this.#pass}`))
+    );
   }
 }
 
-function isOurs(headers: IncomingHttpHeaders, origin: string): boolean {
+function isOwnDoing(headers: IncomingHttpHeaders, origin: string): boolean {
   if (headers.origin !== undefined) return headers.origin === origin;
   const site = headers["sec-fetch-site"];
   // the login page of the org leads back here; what it may reach that way only shows the application

@@ -7,6 +7,7 @@ import fastify, { type FastifyInstance } from "fastify";
 import type { Device } from "#container/device";
 import type { Files } from "#container/files";
 import type { Gate } from "#container/gate";
+import type { Log } from "#container/log";
 import { enteredPage, noConnectionPage, signedInPage, signInFailedPage } from "#container/own-pages";
 import { Page } from "#container/page";
 import { type FromPage, unframe } from "#container/page/wire";
@@ -39,15 +40,26 @@ export interface Serving {
   gate: Gate;
   device: Device;
   pages: Set<Page>;
+  log: Log;
 }
+
+const HTML = "text/html; charset=utf-8";
+const REFUSAL = "Please start the application again.";
 
 /** Serves the application to the web view of this run, and to nobody else. */
 export async function createServer(host: Host, serving: Serving): Promise<FastifyInstance> {
-  const { startPage } = host;
-  const { webFolder, gate, device } = serving;
   const server = fastify({ forceCloseConnections: true });
-  const html = "text/html; charset=utf-8";
+  guard(server, serving);
+  await server.register(fastifyWebsocket, { options: { maxPayload: LONGEST_MESSAGE } });
+  await server.register(fastifyStatic, { root: serving.webFolder, cacheControl: false });
+  serveEntrance(server, serving);
+  serveSignIn(server, host);
+  serveFiles(server, host, serving);
+  serveBridge(server, host, serving);
+  return server;
+}
 
+function guard(server: FastifyInstance, { gate, log }: Serving): void {
   server.addHook("onRequest", async ({ url, method, headers }, reply) => {
     reply.headers({
       "Cache-Control": "no-cache",
@@ -58,74 +70,89 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
     const isRead = method === "GET" || method === "HEAD";
     const isEntrance = method === "POST" && url === "/enter" && gate.isForUs(headers);
     const isAllowed = isEntrance || (gate.isFromOurPage(headers) && (isRead || gate.isSecret(headers["x-secret"])));
-    if (!isAllowed) return reply.code(403).type("text/plain").send("Please start the application again.");
+    if (!isAllowed) return reply.code(403).type("text/plain").send(REFUSAL);
   });
-  await server.register(fastifyWebsocket, { options: { maxPayload: LONGEST_MESSAGE } });
-  await server.register(fastifyStatic, { root: webFolder, cacheControl: false });
+  server.setErrorHandler<Error>((error, _, reply) => {
+    log.write(error.message);
+    return reply.code(400).send();
+  });
+}
 
+/** Lets in the web view that has read the start file. */
+function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
   server.addContentTypeParser("application/x-www-form-urlencoded", { parseAs: "string" }, (_, body, done) => {
     done(null, Object.fromEntries(new URLSearchParams(String(body))));
   });
-  server.post<{ Body: { secret?: string } }>("/enter", (request, reply) => {
-    if (!gate.isSecret(request.body.secret)) return reply.code(403).send("Please start the application again.");
-    return reply.header("Set-Cookie", gate.cookie).type(html).send(enteredPage(gate.secret));
+  server.post<{ Body?: { secret?: string } }>("/enter", ({ body }, reply) => {
+    if (!gate.isSecret(body?.secret)) return reply.code(403).type("text/plain").send(REFUSAL);
+    return reply.header("Set-Cookie", gate.cookie).type(HTML).send(enteredPage(gate.secret));
   });
+}
 
+/** The way from the first page over the org's login page into the application. */
+function serveSignIn(server: FastifyInstance, host: Host): void {
+  const { startPage } = host;
   for (const path of ["/", startPage]) {
     server.get(path, async (_, reply) => {
       const login = await host.findLogin();
       if (!login) return path === startPage ? reply.sendFile(startPage.slice(1)) : reply.redirect(startPage);
-      return login.at ? reply.redirect(login.at) : reply.type(html).send(noConnectionPage());
+      return login.at ? reply.redirect(login.at) : reply.type(HTML).send(noConnectionPage());
     });
   }
-  server.get("/signed-in", (_, reply) => reply.type(html).send(signedInPage()));
-  server.get("/sign-in-failed", (_, reply) => reply.type(html).send(signInFailedPage()));
+  server.get("/signed-in", (_, reply) => reply.type(HTML).send(signedInPage()));
+  server.get("/sign-in-failed", (_, reply) => reply.type(HTML).send(signInFailedPage()));
   server.post<{ Body: string }>("/signed-in", async ({ body }) => {
     await host.finishSignIn(new URLSearchParams(body));
     return "";
   });
+}
 
+function serveFiles(server: FastifyInstance, host: Host, { device }: Serving): void {
+  server.get<{ Params: { "*": string; application: string } }>("/files/:application/*", ({ params }, reply) => {
+    const files = host.filesOf(params.application);
+    if (!files) return reply.callNotFound();
+    // a document from the org is shown, but nothing in it may act for the application
+    reply.header("Content-Security-Policy", "sandbox");
+    return reply.sendFile(relative(files.root, files.locate(params["*"])), files.root);
+  });
+
+  server.addContentTypeParser("application/octet-stream", (_, content, done) => done(null, content));
+  server.post<{ Params: { ticket: string }; Body: Readable }>("/chosen/:ticket", ({ params, headers, body }) =>
+    device.receiveFile(params.ticket, decodeURIComponent(String(headers["x-name"])), body),
+  );
+}
+
+/** The line between a page and the container. */
+function serveBridge(server: FastifyInstance, host: Host, { webFolder, gate, pages, log }: Serving): void {
   server.get("/native-bridge.js", async (_, reply) => {
     const script = await readFile(join(webFolder, "native-bridge.js"), "utf8");
     return reply.type("text/javascript; charset=utf-8").send(`globalThis.isTablet = ${host.isTablet};${script}`);
   });
 
-  server.get<{ Params: { "*": string; application: string } }>("/files/:application/*", (request, reply) => {
-    const files = host.filesOf(request.params.application);
-    if (!files) return reply.callNotFound();
-    // a document from the org is shown, but nothing in it may act for the application
-    reply.header("Content-Security-Policy", "sandbox");
-    return reply.sendFile(relative(files.root, files.locate(request.params["*"])), files.root);
-  });
-  server.addContentTypeParser("application/octet-stream", (_, content, done) => done(null, content));
-  server.post<{ Params: { ticket: string }; Body: Readable }>("/chosen/:ticket", ({ params, headers, body }) =>
-    device.receiveFile(params.ticket, decodeURIComponent(String(headers["x-name"])), body),
-  );
-
   server.get("/container", { websocket: true }, (socket) => {
+    let page: Page | undefined;
     let visitor: Visitor | undefined;
-    socket.on("message", (data) => {
-      const [header, text] = unframe<FromPage>(String(data));
-      if (visitor) visitor.take(header, text);
-      else if (header.kind === "hello" && gate.isSecret(header.secret)) visitor = receive(new Page(socket, header));
-      else socket.close();
-    });
-    socket.on("close", () => visitor?.leave());
-  });
 
-  function receive(page: Page): Visitor {
-    const visitor = host.welcome(page);
-    serving.pages.add(page);
-    return {
-      take: (header, text) => {
-        if (header.kind === "told") page.takeAnswer(header.id, text);
-        else visitor.take(header, text);
-      },
-      leave: () => {
-        serving.pages.delete(page);
-        visitor.leave();
-      },
+    const take = (header: FromPage, text: string): void => {
+      if (header.kind === "told") page?.takeAnswer(header.id, text);
+      else if (visitor) visitor.take(header, text);
+      else if (header.kind === "hello" && gate.isSecret(header.secret)) {
+        page = new Page(socket, header);
+        visitor = host.welcome(page);
+        pages.add(page);
+      } else socket.close();
     };
-  }
-  return server;
+    socket.on("message", (data) => {
+      try {
+        take(...unframe<FromPage>(String(data)));
+      } catch (error) {
+        log.write((error as Error).message);
+        socket.close();
+      }
+    });
+    socket.on("close", () => {
+      if (page) pages.delete(page);
+      visitor?.leave();
+    });
+  });
 }

@@ -50,9 +50,8 @@ export class Session {
   /** The address of the login page, which ends at `callback`; nothing when the org is out of reach. */
   async findLogin(callback: string): Promise<string | undefined> {
     const query = { response_type: "token", client_id: this.org.clientId, redirect_uri: callback, prompt: "login" };
-    const url = `${this.org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
-    return this.#ask({ url, method: "GET" }).then(
-      () => url,
+    return this.#ask({ url: this.org.address, method: "HEAD" }).then(
+      () => `${this.org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`,
       () => undefined,
     );
   }

@@ -1,0 +1,166 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { Database } from "#container/database";
+
+const KEY = Buffer.alloc(32, 7);
+
+let folder: string;
+let database: Database;
+let skipped: string[];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "database-"));
+  skipped = [];
+  database = new Database(join(folder, "klor.db"), KEY, ({ message }) => skipped.push(message));
+  run("CREATE TABLE Account (Id VARCHAR PRIMARY KEY COLLATE NOCASE, Name VARCHAR, Turnover DOUBLE)");
+});
+
+afterEach(() => {
+  database.close();
+  rmSync(folder, { recursive: true });
+});
+
+function run(...statements: string[]): unknown {
+  return JSON.parse(
+    database.run(
+      statements.map((text) => ({ text })),
+      false,
+    ).records,
+  );
+}
+
+const insert = (id: string) => `INSERT INTO Account VALUES ('${id}', 'Name ${id}', 1.5)`;
+const BROKEN = "INSERT INTO Nowhere VALUES (1)";
+
+describe("a list of statements", () => {
+  it.each<{ what: string; statements: string[]; rollBack: boolean; fails: boolean; stays: string[]; skips: number }>([
+    {
+      what: "goes on after a failure",
+      statements: [insert("1"), BROKEN, insert("2")],
+      rollBack: false,
+      fails: false,
+      stays: ["1", "2"],
+      skips: 1,
+    },
+    {
+      what: "fails with its last statement alone",
+      statements: [insert("1"), BROKEN],
+      rollBack: false,
+      fails: true,
+      stays: ["1"],
+      skips: 0,
+    },
+    {
+      what: "is undone as a whole on request",
+      statements: [insert("1"), BROKEN, insert("2")],
+      rollBack: true,
+      fails: true,
+      stays: [],
+      skips: 0,
+    },
+    {
+      what: "drops a table and makes it again at the end",
+      statements: ["drop table if exists Account; CREATE TABLE Account (Id)", insert("1")],
+      rollBack: false,
+      fails: false,
+      stays: [],
+      skips: 1,
+    },
+  ])("$what", ({ statements, rollBack, fails, stays, skips }) => {
+    const list = () =>
+      database.run(
+        statements.map((text) => ({ text })),
+        rollBack,
+      );
+    if (fails) expect(list).toThrow("no such table: Nowhere");
+    else list();
+    expect(run("SELECT Id FROM Account ORDER BY Id")).toEqual(stays.map((Id) => ({ Id })));
+    expect(skipped).toHaveLength(skips);
+  });
+});
+
+describe("records", () => {
+  it.each<[select: string, record: unknown]>([
+    ["SELECT id, NAME FROM Account", { id: "1", NAME: 'O\'Neil\n"x"' }],
+    ["SELECT * FROM Account", { Id: "1", Name: 'O\'Neil\n"x"', Turnover: 0.1 + 0.2 }],
+    [
+      "SELECT a.id, b.*, a.turnover FROM Account a JOIN Account b ON a.Id = b.Id;",
+      { id: "1", Id: "1", Name: 'O\'Neil\n"x"', Turnover: 0.1 + 0.2, turnover: 0.1 + 0.2 },
+    ],
+    ["SELECT DISTINCT `name` FROM Account -- all of them", { name: 'O\'Neil\n"x"' }],
+    ["WITH some AS (SELECT ID FROM Account) SELECT iD, count(*) AS Count FROM some", { iD: "1", Count: 1 }],
+    ["SELECT max(id, ','), (SELECT name FROM Account) AS n FROM Account", { "max(id, ',')": "1", n: 'O\'Neil\n"x"' }],
+    ["PRAGMA table_info(Account)", expect.objectContaining({ name: "Id", type: "VARCHAR" })],
+  ])("%s", (select, record) => {
+    database.run([{ text: "INSERT INTO Account VALUES (?, ?, ?)", values: ["1", 'O\'Neil\n"x"', 0.1 + 0.2] }], false);
+    expect(run(select)).toContainEqual(record);
+  });
+
+  it("come in the order that the SELECT asks for", () => {
+    run(insert("b"), insert("c"), insert("a"));
+    expect(run("SELECT Id FROM Account ORDER BY Id DESC LIMIT 2")).toEqual([{ Id: "c" }, { Id: "b" }]);
+  });
+
+  it("of tables with more columns than a function takes arguments", () => {
+    const columns = Array.from({ length: 700 }, (_, number) => `Field_${number}`);
+    run(`CREATE TABLE Wide (${columns})`, "INSERT INTO Wide (Field_699) VALUES ('last')");
+    expect(run("SELECT * FROM Wide")).toEqual([expect.objectContaining({ Field_0: null, Field_699: "last" })]);
+  });
+});
+
+it("shows nothing to somebody without the key", () => {
+  run("INSERT INTO Account VALUES ('1', 'Northwind Traders', 1)");
+  for (const file of ["klor.db", "klor.db-wal"]) {
+    const content = readFileSync(join(folder, file));
+    expect(content.includes("Northwind") || content.includes("Account") || content.includes("SQLite")).toBe(false);
+  }
+  expect(() => new Database(join(folder, "klor.db"), Buffer.alloc(32, 8), () => undefined)).toThrow("not a database");
+});
+
+it("is whole after the container was killed in the middle of a list", async () => {
+  database.close();
+  const file = join(folder, "klor.db");
+  const writer = spawn(process.execPath, ["--input-type=module", "--eval", ENDLESS_WRITER, file, KEY.toString("hex")]);
+  await once(writer.stdout, "data");
+  writer.kill("SIGKILL");
+  await once(writer, "exit");
+
+  database = new Database(file, KEY, () => undefined);
+  const [{ n }] = run("SELECT count(*) AS n FROM Account") as [{ n: number }];
+  expect(run("PRAGMA integrity_check")).toEqual([{ integrity_check: "ok" }]);
+  expect(n).toBeGreaterThanOrEqual(1000);
+  expect(n % 1000).toBe(0);
+});
+
+/** Writes lists of a thousand records until somebody ends it. */
+const ENDLESS_WRITER = `
+  import { writeSync } from "node:fs";
+  import { createServer } from "vite";
+  const [file, key] = process.argv.slice(1);
+  const vite = await createServer({ configFile: false, server: { middlewareMode: true, ws: false }, logLevel: "error" });
+  const { Database } = await vite.ssrLoadModule("/platform/container/database.ts");
+  const database = new Database(file, Buffer.from(key, "hex"), () => undefined);
+  for (let list = 0; ; list++) {
+    const ids = Array.from({ length: 1000 }, (_, number) => list + "-" + number);
+    database.run(ids.map((id) => ({ text: "INSERT INTO Account (Id) VALUES ('" + id + "')" })), false);
+    if (list === 20) writeSync(1, "busy");
+  }
+`;
+
+it("lets a reader read and do nothing else", () => {
+  run(insert("1"));
+  expect(database.read("SELECT Id FROM Account")).toEqual([{ Id: "1" }]);
+  for (const text of [
+    "DELETE FROM Account",
+    "WITH x AS (SELECT 1) DELETE FROM Account",
+    "DELETE FROM Account RETURNING Id",
+    "PRAGMA user_version",
+  ]) {
+    expect(() => database.read(text), text).toThrow();
+  }
+  expect(run("SELECT count(*) AS n FROM Account")).toEqual([{ n: 1 }]);
+});

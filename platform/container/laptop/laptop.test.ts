@@ -1,0 +1,256 @@
+import { existsSync } from "node:fs";
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { json } from "#container/testing/scripted-org";
+import { Stage } from "#container/testing/stage";
+
+const stage = new Stage("laptop");
+
+beforeAll(() => stage.open(), 30_000);
+afterAll(() => stage.close());
+beforeEach(() => {
+  stage.org.answers.clear();
+  stage.org.seen.length = 0;
+  stage.opened.length = 0;
+  Object.assign(stage.container.switches, { noNetwork: false, locationOff: false, hasExplorer: false });
+});
+
+const query = { Uri: "/services/data/v35.0/query?q=x", RequestMethod: "GET", HttpRequestHeaders: "[]" };
+const isOpen = () => stage.page.waitForURL(/offline-index/);
+
+describe("the session", () => {
+  it("outlives a restart, also without a connection", async () => {
+    await isOpen();
+    await stage.execute("SQL", "default", { SQL: "CREATE TABLE Account (Id)" });
+    await stage.stop();
+    stage.org.answers.set("/", (response) => response.destroy());
+    await stage.start();
+    await isOpen();
+    expect(await stage.execute("SQL", "default", { SQL: "SELECT * FROM Account" })).toMatchObject({ Result: "[]" });
+    const { Result } = await stage.execute("MISC", "LOGININFO");
+    expect(JSON.parse(Result)[0]).toMatchObject({
+      UserName: "tech@demo.example",
+      Locale: "de-DE",
+      TimeZone: "Asia/Calcutta",
+      TimeZoneOffSet: "+05:30",
+    });
+  });
+
+  it("renews its token once for all requests that the org refuses", async () => {
+    stage.org.accessTokens.clear();
+    const replies = await Promise.all([1, 2, 3].map(() => stage.execute("HTTP", "default", query)));
+    expect(replies.map(({ Status }) => Status)).toEqual([true, true, true]);
+    expect(stage.org.seen.filter(({ url }) => url.pathname.endsWith("/token"))).toHaveLength(1);
+  });
+
+  it.each([
+    ["no answer", (response: import("node:http").ServerResponse) => void response.destroy()],
+    ["the log-in page of a foreign network", json(200, "<html>Welcome to our café")],
+    ["an org in trouble", json(503, { error: "temporarily_unavailable" })],
+  ])("survives %s while it renews its token", async (_, answer) => {
+    stage.org.accessTokens.clear();
+    stage.org.answers.set("/services/oauth2/token", answer);
+    const { Status, Result } = await stage.execute("HTTP", "default", query);
+    expect([Status, JSON.parse(Result).StatusCode]).toEqual([false, 401]);
+    stage.org.answers.clear();
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+  });
+
+  it("is no secret to anybody who reads the disk", async () => {
+    const files = await readdir(stage.dataFolder, { recursive: true, withFileTypes: true });
+    for (const file of files.filter((entry) => entry.isFile())) {
+      expect(String(await readFile(join(file.parentPath, file.name))), file.name).not.toMatch(/access-|refresh-1/);
+    }
+  });
+
+  it("ends with the org's refusal, and the technician signs in anew", async () => {
+    stage.org.accessTokens.clear();
+    stage.org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
+    const alert = stage.page.waitForEvent("dialog");
+    const signIn = stage.page.waitForURL(/signed-in/);
+    stage.page.evaluate((query) => void execute("HTTP", "default", query), query);
+    const dialog = await alert;
+    expect(dialog.message()).toContain("Your remote access has been revoked");
+    stage.org.accessTokens.add("access-1");
+    await dialog.accept();
+    await signIn;
+    await isOpen();
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+  });
+
+  it("leaves nothing behind after signing out, and needs a connection to begin again", async () => {
+    stage.container.switches.noNetwork = true;
+    await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+    await stage.page.getByRole("heading", { name: "No connection" }).waitFor();
+    expect(existsSync(join(stage.dataFolder, "session"))).toBe(false);
+    stage.container.switches.noNetwork = false;
+    await stage.page.getByRole("link", { name: "Try again" }).click();
+    await isOpen();
+  });
+});
+
+describe("requests", () => {
+  it.each<[what: string, command: object, sent: object | undefined]>([
+    [
+      "a query goes as GET",
+      { Uri: "/services/data/v35.0/query?q=x", RequestMethod: "POST", RequestBody: "{}" },
+      { method: "GET", body: "" },
+    ],
+    [
+      "a post to the feed stays one",
+      { Uri: "/services/data/v35.0/chatter/feed-elements", RequestMethod: "POST", RequestBody: "{}" },
+      { method: "POST", body: "{}" },
+    ],
+    [
+      "the product's services take nothing but POST",
+      { Uri: "services/apexrest/x", RequestMethod: "GET", RequestBody: "{}" },
+      { method: "POST", body: "{}" },
+    ],
+  ])("%s", async (_, command, sent) => {
+    const { Result } = await stage.execute("HTTP", "default", command);
+    expect(JSON.parse(JSON.parse(Result).ResponseBody)).toEqual(sent);
+  });
+
+  it("take the token to no other host, however alike its address", async () => {
+    const { port } = new URL(stage.org.address);
+    await stage.execute("HTTP", "default", { ...query, Uri: `http://localhost:${port}/services/data/x` });
+    await stage.execute("HTTP", "default", { ...query, Uri: `${stage.org.address}@localhost:${port}/x` });
+    expect(stage.org.seen.length).toBeGreaterThan(0);
+    expect(stage.org.seen.filter(({ headers }) => headers.authorization)).toEqual([]);
+  });
+
+  it("store what they download, and nothing of what the org refuses", async () => {
+    const place = { SourceObject: "Attachment", RecordId: "00P1", FileName: "00P1_plan.txt" };
+    const body = "/services/data/v20.0/sobjects/Attachment/00P1/Body";
+    const file = { FileName: "{DownloadDirectory}/00P1_plan.txt" };
+    stage.org.answers.set(body, json(404, "gone"));
+    expect(await stage.execute("HTTP", "DOWNLOAD", place)).toMatchObject({ Status: false });
+    expect(await stage.execute("FILEIO", "READTEXTFILE", file)).toMatchObject({ Status: false });
+    stage.org.answers.set(body, (response) => response.end("the plan"));
+    expect(await stage.execute("HTTP", "DOWNLOAD", place)).toMatchObject({ Status: true });
+    expect(await stage.execute("FILEIO", "READTEXTFILE", file)).toMatchObject({ Result: "the plan" });
+  });
+});
+
+describe("the device", () => {
+  it("asks for the code that no camera reads", async () => {
+    const scan = stage.execute("MISC", "SCAN");
+    await stage.page.getByRole("textbox").fill("4711");
+    await stage.page.getByRole("button", { name: "OK" }).click();
+    expect(JSON.parse((await scan).Result)).toEqual([{ text: "4711", cancelled: false }]);
+  });
+
+  it("copies the chosen file beside one of the same name", async () => {
+    const photo = join(stage.dataFolder, "..", "photo 1.jpg");
+    await writeFile(photo, "picture");
+    stage.page.on("filechooser", (chooser) => chooser.setFiles(photo));
+    for (const name of ["photo 1.jpg", "photo 1 2.jpg"]) {
+      await stage.page.mouse.click(5, 5);
+      const { Result } = await stage.execute("FILEIO", "BROWSEANDCOPYFILE", { DestinationPath: "{UploadDirectory}" });
+      expect(JSON.parse(Result)).toEqual([{ OriginalFileName: name, FilePath: `{UploadDirectory}/${name}` }]);
+      expect(await stage.execute("FILEIO", "READTEXTFILE", { FileName: `{UploadDirectory}/${name}` })).toMatchObject({
+        Result: "picture",
+      });
+    }
+  });
+
+  it("makes a PDF with the technician's pictures", async () => {
+    const pixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+    await stage.execute("FILEIO", "WRITE", {
+      FileName: "{UploadDirectory}/sign.png",
+      WriteContent: pixel,
+      isBase64Encoded: true,
+    });
+    const { Result: info } = await stage.execute("FILEIO", "FILEINFO", { FilePath: "{UploadDirectory}/sign.png" });
+    const htmlContent = `<html><h1>Visit</h1><img src="${JSON.parse(info).FilePath}"></html>`;
+    const { Result } = await stage.execute("MISC", "GENERATEPDF", { processId: "p", recordId: "r", htmlContent });
+    await stage.execute("FILEIO", "COPYFILE", { FilePath: JSON.parse(Result)[0], TargetFileName: "visit.pdf" });
+    const pdf = await stage.execute("FILEIO", "READTEXTFILE", { FileName: "{UploadDirectory}/visit.pdf" });
+    expect(pdf.Result).toMatch(/^%PDF-[\s\S]*\/Subtype \/Image/);
+  }, 20_000);
+
+  it.each<[method: string, parameters: object, target: string]>([
+    ["BROWSER", { link: "maps.example/x y" }, "http://maps.example/x y"],
+    ["TEL", { phone: "+49 (30) 123" }, "tel:+4930123"],
+    ["SMS", { phone: "030", message: "On my way & soon there" }, "sms:030?body=On%20my%20way%20%26%20soon%20there"],
+    [
+      "GEO",
+      { street: "Main St 1", city: "Salem", latitude: "0", longitude: "0" },
+      "geo:0,0?q=Main%20St%201%2C%20Salem",
+    ],
+  ])("leaves %s to the machine", async (method, parameters, target) => {
+    expect(await stage.execute("MISC", method, parameters)).toMatchObject({ Status: true });
+    expect(stage.opened).toEqual([target]);
+  });
+
+  it("opens documents and never runs a program", async () => {
+    for (const name of ["manual.pdf", "invoice.exe"]) {
+      await stage.execute("FILEIO", "WRITE", { FileName: `{DownloadDirectory}/${name}`, WriteContent: "x" });
+    }
+    const open = (FilePath: string) => stage.execute("FILEIO", "OPENFILE", { FilePath });
+    expect(await open("{DownloadDirectory}\\manual.pdf")).toMatchObject({ Status: true });
+    expect(await open("{DownloadDirectory}\\invoice.exe")).toMatchObject({ Status: false });
+    expect(await stage.execute("MISC", "BROWSER", { link: "file:///etc/passwd" })).toMatchObject({ Status: true });
+    expect(stage.opened).toEqual([expect.stringMatching(/Download.manual\.pdf$/)]);
+  });
+
+  it("says why it knows no position", async () => {
+    stage.container.switches.locationOff = true;
+    expect(await stage.execute("LOCATION_TRACKING", "default")).toMatchObject({
+      Status: false,
+      Permission: "Application Location Service Setting is disabled by the User",
+    });
+  });
+});
+
+it("joins the pages of a long command and refuses what it doesn't know", async () => {
+  const WriteContent = "ä".repeat(250_000);
+  await stage.execute("FILEIO", "WRITE", { FileName: "{UploadDirectory}/long.txt", WriteContent, isQuillsheet: true });
+  const { Result } = await stage.execute("FILEIO", "READTEXTFILE", { FileName: "{UploadDirectory}/long.txt" });
+  expect(Result).toBe(WriteContent);
+  expect(await stage.execute("MISC", "FLY")).toMatchObject({
+    Status: false,
+    Result: "MISC/FLY is not available on this device",
+  });
+});
+
+it("carries messages and data between the two applications", async () => {
+  stage.container.switches.hasExplorer = true;
+  await stage.execute("SQL", "default", {
+    SQLArray: [
+      "CREATE TABLE Site (Id VARCHAR, Name VARCHAR)",
+      "CREATE TABLE InstallBaseLock (Id VARCHAR UNIQUE, Object_Name VARCHAR)",
+      "INSERT INTO Site VALUES ('a1', 'Hall 1')",
+    ],
+  });
+  const window = stage.page.waitForEvent("popup");
+  await stage.page.mouse.click(5, 5);
+  await stage.execute("EXTERNALAPP", "SENDMESSAGE", { AppName: "Asterwell", externalRequest: '{"action":"VIEW"}' });
+  const explorer = await window;
+  const ask = (method: string, parameters: object) =>
+    explorer.evaluate(([method, parameters]) => execute("DATAACCESSAPI", method, parameters), [
+      method,
+      { userName: "tech@demo.example", objectName: "Site", ...parameters },
+    ] as const);
+
+  await explorer.waitForFunction(() => "execute" in globalThis);
+  await explorer.evaluate(() => execute("SETMESSAGEHANDLER", "SETMESSAGEHANDLER", { handler: "takeMessage" }));
+  await explorer.waitForFunction(() => messages.length > 0);
+  expect(await explorer.evaluate(() => messages)).toEqual(['{"action":"VIEW"}']);
+
+  const criteria = [{ name: "Id", operator: "=", value: "a1" }];
+  await ask("UPDATE", { fields: [{ name: "Name", value: "Hall 2" }], criteria });
+  const { Result } = await ask("SELECT", {
+    query: "SELECT s.Name, Object_Name FROM Site s JOIN InstallBaseLock USING (Id)",
+  });
+  expect(JSON.parse(Result)).toEqual(["Response Code : 1", 'Output : [["Name:Hall 2","Object_Name:Site"]]']);
+
+  const refused: [string, object][] = [
+    ["SELECT", { query: "DELETE FROM Site" }],
+    ["SELECT", { fields: [{ name: "Id` FROM Site; --" }], criteria }],
+    ["UPDATE", { fields: [{ name: "Name", value: "" }], criteria: [] }],
+    ["SELECT", { query: "SELECT 1", userName: "somebody@else.example" }],
+  ];
+  for (const [method, parameters] of refused) expect(await ask(method, parameters)).toMatchObject({ Status: false });
+});

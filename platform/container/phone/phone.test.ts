@@ -1,0 +1,86 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { Stage } from "#container/testing/stage";
+
+const stage = new Stage("tablet");
+
+beforeAll(() => stage.open(), 30_000);
+afterAll(() => stage.close());
+
+async function call(service: string, action: string, ...args: unknown[]): Promise<unknown> {
+  await stage.page.waitForFunction(() => isReady);
+  return stage.page.evaluate(([service, action, args]) => call(service, action, ...args), [
+    service,
+    action,
+    args,
+  ] as const);
+}
+
+it("runs statements for the page that has its key", async () => {
+  const open = (key: unknown) => call("Database", "open", { name: "klor", key, bgType: 0, location: 2 });
+  await expect(open("")).rejects.toThrow("does not open with this key");
+  await open(await call("Database", "key"));
+  const statements = [
+    { text: "CREATE TABLE kloro_User (User_Name VARCHAR)" },
+    { text: "INSERT INTO kloro_User VALUES (?)", values: ["O'Neil"] },
+    { text: "SELECT User_Name FROM kloro_User" },
+  ];
+  await call("Database", "transaction", { statements, rollBack: true });
+  const name = await stage.page.evaluate(
+    () =>
+      new Promise((resolve) =>
+        nativeBridge.call(
+          "Database",
+          "transaction",
+          [{ statements: [{ text: "SELECT User_Name FROM kloro_User" }], rollBack: false }],
+          ({ rows }) => resolve([rows.length, rows.item(0)]),
+        ),
+      ),
+  );
+  expect(name).toEqual([1, { User_Name: "O'Neil" }]);
+  await expect(call("Database", "transaction", { statements, rollBack: true })).rejects.toThrow("already exists");
+});
+
+it("catches what the login page hands over and gives it out once", async () => {
+  const state = async () => JSON.parse((await call("KLORGeneralPlugin", "getAuthorizationState")) as string);
+  const { callback_url, login_url } = await state();
+  await call("KLORGeneralPlugin", "showMenu");
+  await stage.page.goto(`${login_url}/services/oauth2/authorize?redirect_uri=${encodeURIComponent(callback_url)}`);
+  await stage.page.waitForURL(/unified-index/);
+  expect(await state()).toMatchObject({ access_token: "access-1", refresh_token: "refresh-1", id: stage.org.identity });
+  expect(await state()).not.toHaveProperty("access_token");
+});
+
+it("keeps files for the page, by the paths and addresses that it gets", async () => {
+  await call("FileSystem", "write", "Upload/a 1%.txt", "Łódź", "text");
+  const entry = (await call("FileSystem", "file", "Upload/a 1%.txt", false)) as { address: string };
+  expect(await stage.page.evaluate((address) => fetch(address).then((file) => file.text()), entry.address)).toBe(
+    "Łódź",
+  );
+  await call("FileOpener", "open", decodeURIComponent(entry.address), "text/plain");
+  expect(stage.opened).toEqual([expect.stringMatching(/Upload.a 1%\.txt$/)]);
+  await expect(call("FileSystem", "file", "Upload/none.txt", false)).rejects.toThrow('{"code":1}');
+  await expect(call("FileSystem", "write", "../evil.txt", "x", "text")).rejects.toThrow('{"code":2}');
+});
+
+it("cuts the page off with the device, and tells it of the back key", async () => {
+  const ask = () =>
+    stage.page.evaluate(
+      (address) =>
+        new Promise((resolve) => {
+          const request = new XMLHttpRequest();
+          request.open("GET", address);
+          request.onloadend = () => resolve([nativeBridge.connection, request.status]);
+          request.send();
+        }),
+      `${stage.org.address}/open`,
+    );
+  stage.org.answers.set("/open", (response) => response.writeHead(200, { "Access-Control-Allow-Origin": "*" }).end());
+  expect(await ask()).toEqual(["ethernet", 200]);
+  stage.container.switches.noNetwork = true;
+  await stage.page.waitForFunction(() => nativeBridge.connection === "none");
+  expect(await ask()).toEqual(["none", 0]);
+
+  await stage.page.evaluate(() => document.addEventListener("backbutton", () => messages.push("back")));
+  stage.container.pressBack();
+  await stage.page.waitForFunction(() => messages.includes("back"));
+});

@@ -1,0 +1,78 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+
+export interface SeenRequest {
+  method: string;
+  url: URL;
+  headers: IncomingMessage["headers"];
+  body: string;
+}
+
+type Answer = (response: ServerResponse, request: SeenRequest) => void;
+
+/** An org that does what a test says, faults included. Without word it signs one technician in and echoes requests. */
+export class ScriptedOrg {
+  readonly seen: SeenRequest[] = [];
+  /** Tokens that the org takes. */
+  accessTokens = new Set(["access-1"]);
+  /** Answers of the test's own, by path. */
+  readonly answers = new Map<string, Answer>();
+  #server = createServer((request, response) => void this.#serve(request, response));
+
+  static async start(): Promise<ScriptedOrg> {
+    const org = new ScriptedOrg();
+    await new Promise<void>((resolve) => org.#server.listen(0, "127.0.0.1", resolve));
+    return org;
+  }
+
+  get address(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  get identity(): string {
+    return `${this.address}/id/00D1/0051`;
+  }
+
+  stop(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+
+  async #serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { method = "", headers } = incoming;
+    const request = { method, headers, url: new URL(incoming.url!, this.address), body: await text(incoming) };
+    this.seen.push(request);
+    const answer = this.answers.get(request.url.pathname) ?? this.#usual(request);
+    answer(response, request);
+  }
+
+  #usual({ url, headers, method, body }: SeenRequest): Answer {
+    if (url.pathname === "/services/oauth2/authorize") {
+      const tokens = {
+        access_token: "access-1",
+        refresh_token: "refresh-1",
+        instance_url: this.address,
+        id: this.identity,
+      };
+      const callback = `${url.searchParams.get("redirect_uri")}#${new URLSearchParams(tokens)}`;
+      return (response) => response.writeHead(302, { Location: callback }).end();
+    }
+    if (url.pathname === "/services/oauth2/token") {
+      this.accessTokens.add("access-2");
+      return json(200, { access_token: "access-2" });
+    }
+    if (url.pathname === "/services/oauth2/revoke") return json(200, {});
+    if (!this.accessTokens.has(headers.authorization?.replace("OAuth ", "") ?? "")) {
+      return json(401, [{ errorCode: "SESSION_EXPIRED", message: "Session expired" }]);
+    }
+    if (url.href === this.identity) {
+      return json(200, { user_id: "0051", username: "tech@demo.example", timezone: "Europe/Berlin", locale: "en_US" });
+    }
+    return json(200, { method, body });
+  }
+}
+
+export function json(status: number, value: unknown): Answer {
+  return (response) => response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(value));
+}
