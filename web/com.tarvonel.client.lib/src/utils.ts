@@ -3,3 +3,6 @@ export * from "#lib/utils/classes";
 export * from "#lib/utils/deferred";
 export * from "#lib/utils/klor";
 export * from "#lib/utils/loading";
+export * from "#lib/utils/when";
+
+import "#lib/utils/timer";

@@ -1,0 +1,44 @@
+import { KLOR } from "#lib/utils/klor";
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    timer: typeof timer;
+    doLater: typeof doLater;
+  }
+}
+
+const pending = new Map<string, ReturnType<typeof setTimeout>>();
+
+/** One-shot jobs with names: a new job takes the place of a waiting one of its name, so that a burst ends in one run. */
+const timer = { job, cancelJob, hasJob: (name: string) => pending.has(name), doLater };
+
+type Method<Context> = ((this: Context) => void) | keyof Context;
+
+function job(name: string, delay: number, work: () => void): void;
+function job<Context>(name: string, delay: number, context: Context, work: Method<Context>): void;
+function job(name: string, delay: number, first: unknown, second?: unknown): void {
+  const run = second ? bound(first, second) : (first as () => void);
+  cancelJob(name);
+  const handle = setTimeout(() => {
+    pending.delete(name);
+    run();
+  }, delay);
+  pending.set(name, handle);
+}
+
+function bound(context: unknown, work: unknown): () => void {
+  const method = typeof work === "function" ? work : (context as Record<string, unknown>)[work as string];
+  return (method as () => void).bind(context);
+}
+
+function cancelJob(name: string): void {
+  clearTimeout(pending.get(name));
+  pending.delete(name);
+}
+
+/** Runs the function as soon as the current work is done. */
+function doLater(work: () => void, context?: unknown): void {
+  setTimeout(work.bind(context), 1);
+}
+
+Object.assign(KLOR, { timer, doLater });

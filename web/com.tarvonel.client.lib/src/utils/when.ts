@@ -1,0 +1,46 @@
+import { Deferred, isOutcome, type Outcome } from "#lib/utils/deferred";
+import { KLOR } from "#lib/utils/klor";
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    when: typeof when;
+  }
+}
+
+/**
+ * Joins work into one outcome: resolved with one value for each item, in their order, when all are done; rejected with the
+ * first failure. An item that is no work counts as done. A single item passes on all its values.
+ */
+export function when(items: readonly unknown[]): Outcome<unknown> {
+  const joined = new Deferred<unknown>();
+  if (items.length <= 1) {
+    const [item] = items;
+    if (!isOutcome(item)) return joined.resolveWith(joined, [...items]).promise();
+    item.then(
+      (...values: unknown[]) => void joined.resolveWith(joined, values),
+      (...reasons: unknown[]) => void joined.reject(...reasons),
+    );
+    return joined.promise();
+  }
+
+  const results = [...items];
+  let waiting = 1;
+  const finish = () => {
+    if (--waiting === 0) joined.resolveWith(joined, results);
+  };
+  items.forEach((item, index) => {
+    if (!isOutcome(item)) return;
+    waiting++;
+    item.then(
+      (...values: unknown[]) => {
+        results[index] = values.length > 1 ? values : values[0];
+        finish();
+      },
+      (...reasons: unknown[]) => void joined.reject(...reasons),
+    );
+  });
+  finish();
+  return joined.promise();
+}
+
+KLOR.when = when;
