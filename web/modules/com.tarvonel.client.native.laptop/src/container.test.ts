@@ -1,0 +1,76 @@
+import { resolve } from "node:path";
+import { build, type Rolldown } from "vite";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { Stage } from "#container/testing/stage";
+
+declare global {
+  /** The command client, as the page under test has loaded it. */
+  var road: typeof import("#modules/com.tarvonel.client.native.laptop/src/testing/page");
+}
+
+const stage = new Stage("laptop");
+
+beforeAll(async () => {
+  const script = buildRoad();
+  await stage.open();
+  await stage.page.waitForURL(/offline-index/);
+  await stage.page.addScriptTag({ content: await script });
+}, 30_000);
+
+afterAll(() => stage.close());
+
+async function buildRoad(): Promise<string> {
+  const entry = resolve("web/modules/com.tarvonel.client.native.laptop/src/testing/page.ts");
+  const [result] = (await build({
+    configFile: false,
+    publicDir: false,
+    logLevel: "error",
+    build: { write: false, lib: { entry, formats: ["iife"], name: "road" } },
+  })) as Rolldown.RolldownOutput[];
+  return result!.output[0].code;
+}
+
+it("carries long texts there and back, whatever stands where they are cut", async () => {
+  const answers = await stage.page.evaluate(async () => {
+    const sql = (query: string, ...queryBinds: string[]) =>
+      road.Facade.createSQLRequest().execute({ query, queryBinds });
+    await sql("CREATE TABLE Note (Id, Text)");
+    return Promise.all(
+      [0, 1, 2].map(async (shift) => {
+        const text = `${"x".repeat(shift)}${"🔧'\n\\".repeat(50_000)}`;
+        await sql("INSERT INTO Note VALUES (?, ?)", `${shift}`, text);
+        const { data } = await sql("SELECT Text FROM Note WHERE Id = ?", `${shift}`);
+        return data.length === 1 && data[0]?.["Text"] === text;
+      }),
+    );
+  });
+  expect(answers).toEqual([true, true, true]);
+});
+
+it("gives each answer to its own question, and a failure to who awaits it", async () => {
+  const heard = await stage.page.evaluate(async () => {
+    const { createConnectivityRequest, createFileRequest, createSQLRequest } = road.Facade;
+    const heard: unknown[] = [];
+    const hear = async (request: PromiseLike<{ data: unknown }>) => {
+      try {
+        heard.push((await request).data);
+      } catch (error) {
+        heard.push(String(error));
+      }
+    };
+    await Promise.all([
+      hear(createConnectivityRequest().execute({ delay: 500 })),
+      hear(createSQLRequest().execute({ query: "SELECT 1 AS n" })),
+      hear(createFileRequest().execute({ operation: "READ", file: "{DownloadDirectory}/missing" })),
+    ]);
+    return heard;
+  });
+  expect(heard.pop()).toBe("true");
+  expect(heard).toEqual(expect.arrayContaining([[{ n: 1 }], "Error: File Not Found"]));
+});
+
+it("tells the technician when the container dies in the middle", async () => {
+  await stage.page.evaluate(() => void road.Facade.createConnectivityRequest().execute({ delay: 60_000 }));
+  await stage.container.stop();
+  await stage.page.getByText("The application has stopped. Please start it again.").waitFor();
+});

@@ -1,0 +1,5 @@
+/** What a page needs to talk to its container, in one script. */
+import "#lib/framework";
+import "#modules/com.tarvonel.client.native.laptop/src/module";
+
+export { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
