@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import "#lib/framework";
-import { Client } from "#modules/com.tarvonel.client.native.laptop/src/client";
+import { KLOR } from "#lib/utils";
+import { Client, Module } from "#modules/com.tarvonel.client.native.laptop/src/module";
 import type { Reply } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { Facade, type ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
@@ -94,6 +95,18 @@ describe("a command", () => {
     expect(container.commands).toMatchObject([{ Type, MethodName }]);
     expect(container.commands[0]?.parameters).toEqual(parameters);
   });
+});
+
+it("sends the log lines that were written before there was a client", () => {
+  const block = { innerHTML: "one &lt;b&gt;<br/>two<BR>", remove: vi.fn() };
+  KLOR._debugDiv = block as unknown as HTMLElement;
+  new Module().initialize();
+  expect(container.commands.map(({ parameters }) => parameters)).toEqual([
+    { Message: "one &lt;b&gt;" },
+    { Message: "two" },
+    { Message: "" },
+  ]);
+  expect([block.remove.mock.calls.length, KLOR._debugDiv]).toEqual([1, undefined]);
 });
 
 describe("a reply", () => {

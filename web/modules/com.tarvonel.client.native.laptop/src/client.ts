@@ -56,7 +56,7 @@ export class Client extends AbstractClient {
 
   static nativeCallback(page: Reply | string): void {
     const reply = readJsonText(page) as Reply;
-    confirm(reply);
+    acknowledge(reply);
     const whole = joinPages(reply);
     if (!whole) return;
 
@@ -73,7 +73,7 @@ export class Client extends AbstractClient {
 }
 
 /** Tells the container's log that a page has arrived. */
-function confirm({ RequestId, Status, CurrentPage, TotalPages }: Reply): void {
+function acknowledge({ RequestId, Status, CurrentPage, TotalPages }: Reply): void {
   const Message = `Response received in JS callback with response status: ${Status} for Page: ${CurrentPage} of Total Pages: ${TotalPages}`;
   const receipt = {
     RequestId,
@@ -93,7 +93,7 @@ function confirm({ RequestId, Status, CurrentPage, TotalPages }: Reply): void {
 /** The whole reply, once its last page is there. */
 function joinPages(reply: Reply): Reply | undefined {
   const { RequestId, Result = "", CurrentPage, TotalPages } = reply;
-  if (TotalPages === 1) return reply;
+  if (!(TotalPages > 1)) return reply;
 
   const pages = pagedResponseRegistry.get(RequestId) ?? [];
   pages[CurrentPage] = Result;

@@ -66,6 +66,13 @@ describe("a request", () => {
     expect(heard).toEqual([["REQUEST_ERROR", "The container is gone"]]);
   });
 
+  it("fails at once where the application is tried without a container", () => {
+    KLOR.getClient().addApplicationParameter("sal-native-testing", true);
+    const outcome = Facade.createLoginInfoRequest().execute();
+    KLOR.getClient().addApplicationParameter("sal-native-testing", undefined);
+    expect([outcome.state(), Client.sent]).toEqual(["rejected", []]);
+  });
+
   it("fills in what the caller leaves out or empty", () => {
     Facade.createConnectivityRequest().execute();
     Facade.createEmailRequest().execute({ address: "ann@acme.example", subject: "" });

@@ -20,8 +20,14 @@ import type { SessionRequests } from "#modules/com.tarvonel.client.offline.sal.m
 import type { SQLRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/sql-request";
 
 /**
- * Every request by the name of its class. A module that brings its own declares its class on the same package and adds it
- * here.
+ * Every request by the name of its class. A module that brings its own puts the class on the same package and adds it
+ * here, so that `createRequest` knows it:
+ *
+ *     declare module "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade" {
+ *       interface ServiceRequests {
+ *         PrintRequest: PrintRequest;
+ *       }
+ *     }
  */
 export interface ServiceRequests extends SessionRequests, DeviceRequests, DocumentRequests, LaptopRequests {
   SQLRequest: SQLRequest;
