@@ -6,6 +6,9 @@ export interface Socket {
   close(): void;
 }
 
+/** A web view takes a long text in pieces of this size in two thirds of the time of a whole one. */
+const PIECE = 128 * 1024;
+
 /** One page of the application that is open in the web view. */
 export class Page implements Region {
   readonly #questions = new Map<number, (answer: string) => void>();
@@ -29,8 +32,15 @@ export class Page implements Region {
     return this.hello.timeZone;
   }
 
-  send(header: FromContainer, text?: string): void {
-    this.socket.send(frame(header, text));
+  send(header: FromContainer, text = ""): void {
+    let start = 0;
+    while (text.length - start > PIECE) {
+      // half a character would arrive as none
+      const end = start + PIECE - (isHalf(text.charCodeAt(start + PIECE - 1)) ? 1 : 0);
+      this.socket.send(frame({ kind: "piece" }, text.slice(start, end)));
+      start = end;
+    }
+    this.socket.send(frame(header, text.slice(start)));
   }
 
   /** Asks the window for what only it can do. Never answered when the page goes away first. */
@@ -48,4 +58,9 @@ export class Page implements Region {
   close(): void {
     this.socket.close();
   }
+}
+
+/** Whether a character's second half must follow. */
+function isHalf(code: number): boolean {
+  return code >= 0xd800 && code < 0xdc00;
 }

@@ -14,7 +14,13 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     socket.send(frame({ kind: "hello", secret, page: location.pathname, locale, timeZone }));
     for (const message of waiting.splice(0)) socket.send(message);
   });
-  socket.addEventListener("message", ({ data }) => take(...unframe<FromContainer>(data)));
+  let begun = "";
+  socket.addEventListener("message", ({ data }) => {
+    const [header, text] = unframe<FromContainer>(data);
+    const whole = begun + text;
+    begun = header.kind === "piece" ? whole : "";
+    if (header.kind !== "piece") take(header, whole);
+  });
 
   const notice = () => showNotice("The application has stopped. Please start it again.");
   socket.addEventListener("close", notice);

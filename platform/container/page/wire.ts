@@ -2,6 +2,8 @@ import type { Connection, Device } from "#container/page/bridge-types";
 
 /** What the container sends. The text beside it, if any, is told in brackets. */
 export type FromContainer =
+  /** The beginning of a long text, whose rest comes with the next message [it]. */
+  | { kind: "piece" }
   /** The secret was right; from now on the container answers. */
   | ({ kind: "ready"; device: Device } & Reception)
   /** An outcome for the function that a command names [its result]. */
