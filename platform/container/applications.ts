@@ -7,6 +7,7 @@ const PAGES: Record<string, string> = { Ferrodesk: "/offline-index.html", Asterw
 export class Applications {
   readonly #listeners = new Map<string, { page: Page; handler: string }>();
   readonly #waiting = new Map<string, string[]>();
+  readonly #starting = new Set<string>();
 
   static readonly names = Object.keys(PAGES);
 
@@ -17,6 +18,7 @@ export class Applications {
 
   /** From now on the page's global function `handler` gets what is sent to its application. */
   listen(application: string, page: Page, handler: string): void {
+    this.#starting.delete(application);
     this.#listeners.set(application, { page, handler });
     for (const message of this.#waiting.get(application) ?? []) this.#deliver(application, message);
     this.#waiting.delete(application);
@@ -27,13 +29,16 @@ export class Applications {
     const page = PAGES[application];
     if (!page) throw new Error(`${application} is no application of this device`);
     if (this.#listeners.has(application)) return this.#deliver(application, message);
-    const waiting = this.#waiting.get(application);
-    this.#waiting.set(application, [...(waiting ?? []), message]);
-    if (!waiting) await from.ask("openWindow", { page, name: application });
+
+    this.#waiting.set(application, [...(this.#waiting.get(application) ?? []), message]);
+    if (this.#starting.has(application)) return;
+    this.#starting.add(application);
+    if (!(await from.ask("openWindow", { page, name: application }))) this.#starting.delete(application);
   }
 
   /** Forgets a page that has gone. */
   leave(page: Page): void {
+    this.#starting.delete(Applications.of(page.path));
     for (const [application, listener] of this.#listeners) {
       if (listener.page === page) this.#listeners.delete(application);
     }

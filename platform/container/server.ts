@@ -53,7 +53,7 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
   await server.register(fastifyWebsocket, { options: { maxPayload: LONGEST_MESSAGE } });
   await server.register(fastifyStatic, { root: serving.webFolder, cacheControl: false });
   serveEntrance(server, serving);
-  serveSignIn(server, host);
+  serveSignIn(server, host, serving);
   serveFiles(server, host, serving);
   serveBridge(server, host, serving);
   return server;
@@ -90,7 +90,7 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
 }
 
 /** The way from the first page over the org's login page into the application. */
-function serveSignIn(server: FastifyInstance, host: Host): void {
+function serveSignIn(server: FastifyInstance, host: Host, { log }: Serving): void {
   const { startPage } = host;
   for (const path of ["/", startPage]) {
     server.get(path, async (_, reply) => {
@@ -99,7 +99,18 @@ function serveSignIn(server: FastifyInstance, host: Host): void {
       return login.at ? reply.redirect(login.at) : reply.type(HTML).send(noConnectionPage());
     });
   }
-  server.get("/signed-in", (_, reply) => reply.type(HTML).send(signedInPage()));
+  server.get<{ Querystring: Record<string, string> }>("/signed-in", async ({ query }, reply) => {
+    const answer = new URLSearchParams(query);
+    // the answer stands in the address, or behind its "#", where only the page can read it
+    if (answer.size === 0) return reply.type(HTML).send(signedInPage());
+    try {
+      await host.finishSignIn(answer);
+      return reply.redirect("/");
+    } catch (error) {
+      log.write((error as Error).message);
+      return reply.redirect("/sign-in-failed");
+    }
+  });
   server.get("/sign-in-failed", (_, reply) => reply.type(HTML).send(signInFailedPage()));
   server.post<{ Body: string }>("/signed-in", async ({ body }) => {
     await host.finishSignIn(new URLSearchParams(body));

@@ -1,3 +1,4 @@
+import { createHash, randomBytes } from "node:crypto";
 import { type HttpRequest, type Network, NoAnswer, textOf } from "#container/network";
 import type { SealedFile } from "#container/sealed-file";
 
@@ -32,6 +33,8 @@ const PATIENCE = 30_000;
 /** A laptop's session: kept sealed on disk, renewed when the org asks for it, and lost only by signing out. */
 export class Session {
   #current?: SignedIn;
+  /** The login page that is open now. */
+  #login?: { state: string; verifier: string; callback: string };
   #renewal?: Promise<"renewed" | "revoked" | "unknown">;
 
   constructor(
@@ -47,21 +50,58 @@ export class Session {
     return this.#current;
   }
 
-  /** The address of the login page, which ends at `callback`; nothing when the org is out of reach. */
+  /** Opens the org's login page, which ends at `callback`: the answer is its address, or nothing when it is out of reach. */
   async findLogin(callback: string): Promise<string | undefined> {
-    const query = { response_type: "token", client_id: this.org.clientId, redirect_uri: callback, prompt: "login" };
-    return this.#ask({ url: this.org.address, method: "HEAD" }).then(
-      () => `${this.org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`,
-      () => undefined,
+    const [state, verifier] = [randomBytes(32).toString("base64url"), randomBytes(32).toString("base64url")];
+    const query = {
+      response_type: "code",
+      client_id: this.org.clientId,
+      redirect_uri: callback,
+      state,
+      code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+      code_challenge_method: "S256",
+      prompt: "login",
+    };
+    const isReached = await this.#ask({ url: this.org.address, method: "HEAD" }).then(
+      () => true,
+      () => false,
     );
+    if (!isReached) return undefined;
+    this.#login = { state, verifier, callback };
+    return `${this.org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
   }
 
-  /** Begins a session with fresh tokens. Fails when the org does not say whose they are. */
-  async begin(tokens: Tokens): Promise<void> {
-    const { status, text } = await this.#ask({ url: tokens.id, method: "GET", headers: authorization(tokens) });
-    const technician = parse<Technician>(text);
-    if (status !== 200 || !technician?.user_id) throw new NoAnswer("The org does not say who has signed in");
+  /**
+   * Begins a session with what the login page hands over: a code, which only this container can turn into tokens. So no
+   * token ever stands in an address, and with it in the history of the web view.
+   */
+  async begin(answer: URLSearchParams): Promise<void> {
+    const login = this.#login;
+    this.#login = undefined;
+    if (!login || answer.get("state") !== login.state) throw new Error("Nobody has asked to sign in");
+
+    const grant = {
+      grant_type: "authorization_code",
+      code: answer.get("code") ?? "",
+      client_id: this.org.clientId,
+      redirect_uri: login.callback,
+      code_verifier: login.verifier,
+    };
+    const tokens = await this.#read<Tokens>({
+      url: `${this.org.address}/services/oauth2/token`,
+      method: "POST",
+      headers: { "Content-Type": "application/x-www-form-urlencoded" },
+      body: `${new URLSearchParams(grant)}`,
+    });
+    const technician = await this.#read<Technician>({ url: tokens.id, method: "GET", headers: authorization(tokens) });
     this.#keep({ ...tokens, technician, login_url: this.org.address });
+  }
+
+  async #read<T>(request: Omit<HttpRequest, "timeout">): Promise<T> {
+    const { status, text } = await this.#ask(request);
+    const answer = parse<T>(text);
+    if (status !== 200 || !answer) throw new Error(`The org refuses the sign-in with status ${status}`);
+    return answer;
   }
 
   /**
@@ -85,7 +125,7 @@ export class Session {
       const answer = parse<Partial<Tokens> & { error?: string }>(text);
       if (answer?.error === "invalid_grant") return "revoked";
       // a foreign network answers with its own log-in page, which says nothing about the session
-      if (status !== 200 || !answer?.access_token) return "unknown";
+      if (status !== 200 || !answer?.access_token || this.#current !== session) return "unknown";
       this.#keep({ ...session, access_token: answer.access_token });
       return "renewed";
     } catch (error) {

@@ -68,10 +68,11 @@ describe("the session", () => {
     stage.org.accessTokens.clear();
     stage.org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
     const alert = stage.page.waitForEvent("dialog");
-    const signIn = stage.page.waitForURL(/signed-in/);
+    const signIn = stage.page.waitForEvent("load");
     stage.page.evaluate((query) => void execute("HTTP", "default", query), query);
     const dialog = await alert;
     expect(dialog.message()).toContain("Your remote access has been revoked");
+    stage.org.answers.clear();
     stage.org.accessTokens.add("access-1");
     await dialog.accept();
     await signIn;

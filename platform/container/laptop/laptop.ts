@@ -8,7 +8,7 @@ import { OrgRequests } from "#container/laptop/org-requests";
 import type { Page } from "#container/page";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, Visitor } from "#container/server";
-import { Session, type SignedIn, type Tokens } from "#container/session";
+import { Session, type SignedIn } from "#container/session";
 import { type Workspace, Workspaces } from "#container/workspace";
 
 const REVOKED =
@@ -22,7 +22,6 @@ export class Laptop implements Host {
   readonly #requests: OrgRequests;
   readonly #workspaces: Workspaces;
   readonly #applications = new Applications();
-  #isLoginExpected = false;
 
   constructor(private readonly base: Base) {
     const { org, network, log, dataFolder, key, timeout } = base;
@@ -38,14 +37,11 @@ export class Laptop implements Host {
 
   async findLogin(): Promise<{ at: string | undefined } | undefined> {
     if (this.#session.current) return undefined;
-    this.#isLoginExpected = true;
     return { at: await this.#session.findLogin(`${this.base.origin}/signed-in`) };
   }
 
-  async finishSignIn(answer: URLSearchParams): Promise<void> {
-    if (!this.#isLoginExpected) throw new Error("Nobody has asked to sign in");
-    await this.#session.begin(Object.fromEntries(answer) as unknown as Tokens);
-    this.#isLoginExpected = false;
+  finishSignIn(answer: URLSearchParams): Promise<void> {
+    return this.#session.begin(answer);
   }
 
   filesOf(application: string): Files | undefined {

@@ -15,10 +15,7 @@ const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Pro
   chooseFile,
   locate,
   keepAwake,
-  openWindow: async ({ page, name }) => {
-    window.open(page, name);
-    return null;
-  },
+  openWindow: async ({ page, name }) => window.open(page, name) !== null,
   focus: async () => {
     window.focus();
     return null;
@@ -66,8 +63,9 @@ function locate(): Promise<Position | "off" | "unknown"> {
     navigator.geolocation.getCurrentPosition(
       ({ coords: { latitude, longitude, accuracy } }) => resolve({ latitude, longitude, accuracy }),
       ({ code, PERMISSION_DENIED }) => resolve(code === PERMISSION_DENIED ? "off" : "unknown"),
-      { enableHighAccuracy: true, timeout: LOCATION_PATIENCE },
+      { enableHighAccuracy: true },
     );
+    setTimeout(() => resolve("unknown"), LOCATION_PATIENCE); // also when nobody answers the browser's own question
   });
 }
 

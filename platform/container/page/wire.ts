@@ -45,8 +45,8 @@ export interface Questions {
   chooseFile: { detail: { ticket: string; mimeType: string }; answer: string | null };
   locate: { detail: null; answer: Position | "off" | "unknown" };
   keepAwake: { detail: boolean; answer: null };
-  /** Opens a page of the application in a window of its own. */
-  openWindow: { detail: { page: string; name: string }; answer: null };
+  /** Opens a page in a window of its own; false when the browser wants a click of the technician first. */
+  openWindow: { detail: { page: string; name: string }; answer: boolean };
   focus: { detail: null; answer: null };
   reload: { detail: null; answer: null };
   close: { detail: null; answer: null };

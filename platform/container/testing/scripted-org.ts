@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
@@ -18,6 +19,7 @@ export class ScriptedOrg {
   accessTokens = new Set(["access-1"]);
   /** Answers of the test's own, by path. */
   readonly answers = new Map<string, Answer>();
+  #challenge?: string;
   #server = createServer((request, response) => void this.#serve(request, response));
 
   static async start(): Promise<ScriptedOrg> {
@@ -48,15 +50,25 @@ export class ScriptedOrg {
   }
 
   #usual({ url, headers, method, body }: SeenRequest): Answer {
+    const tokens = {
+      access_token: "access-1",
+      refresh_token: "refresh-1",
+      instance_url: this.address,
+      id: this.identity,
+    };
     if (url.pathname === "/services/oauth2/authorize") {
-      const tokens = {
-        access_token: "access-1",
-        refresh_token: "refresh-1",
-        instance_url: this.address,
-        id: this.identity,
-      };
-      const callback = `${url.searchParams.get("redirect_uri")}#${new URLSearchParams(tokens)}`;
-      return (response) => response.writeHead(302, { Location: callback }).end();
+      const { redirect_uri, response_type, state = "", code_challenge } = Object.fromEntries(url.searchParams);
+      this.#challenge = code_challenge;
+      const answer =
+        response_type === "code"
+          ? `?${new URLSearchParams({ code: "code-1", state })}`
+          : `#${new URLSearchParams(tokens)}`;
+      return (response) => response.writeHead(302, { Location: redirect_uri + answer }).end();
+    }
+    if (url.pathname === "/services/oauth2/token" && body) {
+      const { code, code_verifier = "" } = Object.fromEntries(new URLSearchParams(body));
+      const isRight = createHash("sha256").update(code_verifier).digest("base64url") === this.#challenge;
+      return code === "code-1" && isRight ? json(200, tokens) : json(400, { error: "invalid_grant" });
     }
     if (url.pathname === "/services/oauth2/token") {
       this.accessTokens.add("access-2");
