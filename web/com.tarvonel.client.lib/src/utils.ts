@@ -1,8 +1,17 @@
 /** The namespace `KLOR` with all its operations. Import it from here: only then are they all in place. */
+export * from "#lib/utils/ajax";
 export * from "#lib/utils/classes";
 export * from "#lib/utils/deferred";
 export * from "#lib/utils/klor";
 export * from "#lib/utils/loading";
+export * from "#lib/utils/proxy";
+export * from "#lib/utils/queues";
 export * from "#lib/utils/when";
+export * from "#lib/utils/xml";
 
+import "#lib/utils/array";
+import "#lib/utils/json";
+import "#lib/utils/objects";
+import "#lib/utils/page";
+import "#lib/utils/texts";
 import "#lib/utils/timer";

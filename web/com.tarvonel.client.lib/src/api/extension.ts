@@ -12,7 +12,9 @@ export interface ExtensionParameters {
 /** Work that a module contributes to a named extension point. */
 export class AbstractExtension extends BaseObject {
   /** Answers a deferred that resolves when the work is done. */
-  perform(_caller: unknown, _params?: ExtensionParameters): PromiseLike<unknown> | void {}
+  perform(_caller: unknown, _params?: ExtensionParameters): PromiseLike<unknown> | undefined {
+    return undefined;
+  }
 }
 
 /** Runs all extensions of one extension point side by side. */

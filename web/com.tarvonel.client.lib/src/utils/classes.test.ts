@@ -102,7 +102,7 @@ describe("classes of plain members", () => {
 
   it("keep their own copy of static values", () => {
     Object.assign(Base, { unit: "cm" });
-    expect(Top).toMatchObject({ unit: "mm", __className: "Top" });
+    expect({ ...Top }).toMatchObject({ unit: "mm", __className: "Top" });
   });
 
   it("build on native classes, with the arguments that they choose", () => {

@@ -2,13 +2,15 @@ import { KLOR } from "#lib/utils/klor";
 
 export type State = "pending" | "resolved" | "rejected";
 export type Callback<T = unknown> = (value: T, ...more: unknown[]) => unknown;
+/** What a failure brings along is known to the caller only. */
+export type Reaction = (...values: never[]) => unknown;
 
 /** The outcome of asynchronous work, to be read but not decided. */
 export interface Outcome<T = unknown> extends PromiseLike<T> {
   state(): State;
   done(...callbacks: Callback<T>[]): this;
-  fail(...callbacks: Callback<never>[]): this;
-  always(...callbacks: Callback<never>[]): this;
+  fail(...callbacks: Reaction[]): this;
+  always(...callbacks: Reaction[]): this;
   promise(): Outcome<T>;
 }
 
@@ -63,11 +65,11 @@ export class Deferred<T = unknown> implements Outcome<T> {
     return this.#on("resolved", callbacks as Callback[]);
   }
 
-  fail(...callbacks: Callback<never>[]): this {
+  fail(...callbacks: Reaction[]): this {
     return this.#on("rejected", callbacks as Callback[]);
   }
 
-  always(...callbacks: Callback<never>[]): this {
+  always(...callbacks: Reaction[]): this {
     return this.#on("either", callbacks as Callback[]);
   }
 
@@ -146,12 +148,12 @@ class ReadOnlyOutcome<T> implements Outcome<T> {
     return this;
   }
 
-  fail(...callbacks: Callback<never>[]): this {
+  fail(...callbacks: Reaction[]): this {
     this.#deferred.fail(...callbacks);
     return this;
   }
 
-  always(...callbacks: Callback<never>[]): this {
+  always(...callbacks: Reaction[]): this {
     this.#deferred.always(...callbacks);
     return this;
   }

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils/klor";
+import { proxy } from "#lib/utils/proxy";
 
 declare module "#lib/utils/klor" {
   interface Klor {
@@ -17,18 +18,13 @@ type Method<Context> = ((this: Context) => void) | keyof Context;
 function job(name: string, delay: number, work: () => void): void;
 function job<Context>(name: string, delay: number, context: Context, work: Method<Context>): void;
 function job(name: string, delay: number, first: unknown, second?: unknown): void {
-  const run = second ? bound(first, second) : (first as () => void);
+  const work = first && second ? proxy(first, second) : ((second ?? first) as () => void);
   cancelJob(name);
   const handle = setTimeout(() => {
     pending.delete(name);
-    run();
+    work();
   }, delay);
   pending.set(name, handle);
-}
-
-function bound(context: unknown, work: unknown): () => void {
-  const method = typeof work === "function" ? work : (context as Record<string, unknown>)[work as string];
-  return (method as () => void).bind(context);
 }
 
 function cancelJob(name: string): void {
@@ -38,7 +34,7 @@ function cancelJob(name: string): void {
 
 /** Runs the function as soon as the current work is done. */
 function doLater(work: () => void, context?: unknown): void {
-  setTimeout(work.bind(context), 1);
+  setTimeout(() => work.call(context), 1);
 }
 
 Object.assign(KLOR, { timer, doLater });

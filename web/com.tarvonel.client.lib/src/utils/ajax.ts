@@ -1,0 +1,82 @@
+import { Deferred, type Outcome } from "#lib/utils/deferred";
+import { readJson } from "#lib/utils/json-reader";
+import { KLOR } from "#lib/utils/klor";
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    ajax: typeof ajax;
+  }
+}
+
+export interface AjaxOptions {
+  url: string;
+  type?: string;
+  /** Text is sent as it is; members become query parameters of a GET, and form data of anything else. */
+  data?: string | Record<string, unknown>;
+  /** How the answer is read. */
+  dataType?: "json" | "text" | "xml";
+  contentType?: string;
+  headers?: Record<string, string>;
+  /** False holds up the page until the answer is there. */
+  async?: boolean;
+  /** False asks the server in every case. */
+  cache?: boolean;
+  /** Milliseconds. */
+  timeout?: number;
+}
+
+/**
+ * Sends a request from the web view itself. `done` hears (data, status, request) and `fail` hears (request, status, error);
+ * the status of a failure is "error", "timeout" or "parsererror".
+ */
+function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
+  const { dataType, contentType, headers = {}, async = true, timeout = 0 } = options;
+  const type = (options.type ?? "GET").toUpperCase();
+  const { url, body } = placeData(type, options);
+  const answer = new Deferred<T>();
+  const request = new XMLHttpRequest();
+
+  request.onload = () => {
+    const { status, statusText } = request;
+    // a page that was opened as a file gets its neighbours without a status
+    const isAnswer = (status >= 200 && status < 300) || status === 304 || (status === 0 && request.responseText !== "");
+    if (!isAnswer) return void answer.reject(request, "error", statusText);
+    let data: unknown;
+    try {
+      data = read(request, dataType);
+    } catch (error) {
+      return void answer.reject(request, "parsererror", error);
+    }
+    answer.resolve(data as T, "success", request);
+  };
+  request.onerror = () => void answer.reject(request, "error", "");
+  request.ontimeout = () => void answer.reject(request, "timeout", "timeout");
+
+  request.open(type, url, async);
+  if (async) request.timeout = timeout;
+  if (body !== undefined) {
+    request.setRequestHeader("Content-Type", contentType ?? "application/x-www-form-urlencoded; charset=UTF-8");
+  }
+  if (options.cache === false) request.setRequestHeader("Cache-Control", "no-cache");
+  for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
+  try {
+    request.send(body);
+  } catch (error) {
+    answer.reject(request, "error", error); // only a request that holds up the page fails here
+  }
+  return answer.promise();
+}
+
+function placeData(type: string, { url, data }: AjaxOptions): { url: string; body?: string } {
+  const text = typeof data === "object" ? new URLSearchParams(data as Record<string, string>).toString() : data;
+  if (type !== "GET" && type !== "HEAD") return { url, body: text ?? "" };
+  return { url: text ? `${url}${url.includes("?") ? "&" : "?"}${text}` : url };
+}
+
+function read({ responseText }: XMLHttpRequest, dataType: AjaxOptions["dataType"]): unknown {
+  if (dataType === "json") return readJson(responseText);
+  if (dataType === "xml") return KLOR.stringToXML(responseText);
+  return responseText;
+}
+
+KLOR.ajax = ajax;

@@ -1,0 +1,81 @@
+/** The page around the application: its address, its window, and ways to leave it. */
+import { KLOR } from "#lib/utils/klor";
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    getUrlParameter: typeof getUrlParameter;
+    getDisplayRootId(): string;
+    getInnerWidth: typeof getInnerWidth;
+    getWindowInnerHeight(): number;
+    onWindowResize: typeof onWindowResize;
+    setWindowTitle(title?: string): void;
+    reloadPage(): void;
+    openInBrowserWindow(address: string): void;
+    openInBrowserWindowLightning(address: string): void;
+    navigateTo(address: string): void;
+    navigateTopTo(address: string): void;
+    toggleClass: typeof toggleClass;
+    isPlatform: typeof isPlatform;
+  }
+}
+
+let parameters: URLSearchParams | undefined;
+
+/** A parameter of the address that the page was opened with; the last one of its name. */
+function getUrlParameter(name: string): string | undefined {
+  parameters ??= new URLSearchParams(globalThis.location?.search ?? "");
+  return parameters.getAll(name).at(-1);
+}
+
+function getInnerWidth(): number {
+  return window.innerWidth || document.documentElement.clientWidth || document.body.clientWidth;
+}
+
+/** Calls back once the window has come to rest. The latest caller is the one that is told. */
+function onWindowResize(callback: (size: { height: number; width: number }) => void, context?: unknown): void {
+  const width = getInnerWidth();
+  window.addEventListener("resize", () => {
+    const size = { height: window.innerHeight, width };
+    KLOR.timer.job("windowResize", 50, () => callback.call(context, size));
+  });
+}
+
+/** Goes to an address by the CRM's own web interface when the page runs inside it, else in the given way. */
+function navigate(address: string, otherwise: (address: string) => void): void {
+  const { sforce } = globalThis as { sforce?: { one?: { navigateToURL(address: string): void } } };
+  if (sforce?.one) sforce.one.navigateToURL(address);
+  else otherwise(address);
+}
+
+function toggleClass(selector: string, styleClass: string): void {
+  for (const element of document.querySelectorAll(selector)) element.classList.toggle(styleClass);
+}
+
+function isPlatform(name: string): boolean {
+  try {
+    return navigator.platform.startsWith(name.valueOf());
+  } catch (error) {
+    KLOR.getLoggingService().getLogger().error(`Cannot detect the platform! ${error}`);
+    return true;
+  }
+}
+
+const openWindow = (address: string) => void window.open(address, "_blank");
+
+Object.assign(KLOR, {
+  getUrlParameter,
+  getDisplayRootId: () => "client_display_root",
+  getInnerWidth,
+  getWindowInnerHeight: () => window.innerHeight,
+  onWindowResize,
+  setWindowTitle: (title = "") => {
+    document.title = title;
+  },
+  reloadPage: () => location.reload(),
+  openInBrowserWindow: openWindow,
+  openInBrowserWindowLightning: (address: string) => navigate(address, openWindow),
+  navigateTo: (address: string) => navigate(address, (here) => location.assign(here)),
+  navigateTopTo: (address: string) => window.top?.location.assign(address),
+  toggleClass,
+  isPlatform,
+});

@@ -1,0 +1,69 @@
+import { KLOR } from "#lib/utils/klor";
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    stringToXML: typeof stringToXML;
+    xmlToJson: typeof xmlToJson;
+    toXML: typeof toXML;
+  }
+}
+
+function stringToXML(text: unknown): Document | null {
+  if (typeof text !== "string" || !text) return null;
+  const document = new DOMParser().parseFromString(text, "text/xml");
+  const fault = document.querySelector("parsererror");
+  if (fault) throw new Error(`Invalid XML: ${fault.textContent}`);
+  return document;
+}
+
+/**
+ * Plain data from XML: a member for each child, without prefixes; a list where a name occurs more than once. An element
+ * that holds text becomes the text, "true" and "false" become truth values. Attributes are left out.
+ */
+function xmlToJson(node: Node): unknown {
+  if (node.nodeType === Node.TEXT_NODE) return node.nodeValue;
+  const members: Record<string, unknown> = {};
+  for (const child of node.childNodes) {
+    const name = child.nodeName.replace(/^.*:/, "");
+    const value = xmlToJson(child);
+    const earlier = members[name];
+    if (earlier === undefined) members[name] = value;
+    else if (Array.isArray(earlier)) earlier.push(value);
+    else members[name] = [earlier, value];
+  }
+  for (const [name, value] of Object.entries(members)) members[name] = textOf(value);
+  return members;
+}
+
+/** Only single elements turn into their text: a list of texts stays a list of objects that hold them. */
+function textOf(value: unknown): unknown {
+  if (typeof value !== "object" || !value || !("#text" in value)) return value;
+  const text = value["#text"];
+  return text === "true" || text === "false" ? text === "true" : text;
+}
+
+/** Writes each member as an element; a list repeats its element, an empty value writes nothing. */
+function toXML(value: unknown, rootName?: string): string {
+  if (typeof value === "string") return value;
+  let xml = "";
+  for (const name in value as object) xml += elements(name, (value as Record<string, unknown>)[name]);
+  return rootName ? element(rootName, xml) : xml;
+}
+
+function elements(name: string, value: unknown): string {
+  if (value === null || value === undefined) return "";
+  if (Array.isArray(value)) return value.map((item) => elements(name, item)).join("");
+  return element(name, typeof value === "object" ? toXML(value) : escapeMarkup(String(value)));
+}
+
+function element(name: string, content: string): string {
+  return `<${name}>${content}</${name}>`;
+}
+
+const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
+
+export function escapeMarkup(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
+}
+
+Object.assign(KLOR, { stringToXML, xmlToJson, toXML });
