@@ -2,11 +2,7 @@ import { KLOR } from "#lib/utils";
 import { noteCommand, noteResponse } from "#modules/com.tarvonel.client.native.laptop/src/traffic";
 import { wireCommandOf } from "#modules/com.tarvonel.client.native.laptop/src/wire-commands";
 import { type Reply, responseOf } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
-import {
-  AbstractClient,
-  type Command,
-  readJsonText,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 /** The container takes no longer text in one call. */
 const PAGE_LENGTH = 100_000;
@@ -55,7 +51,7 @@ export class Client extends AbstractClient {
   }
 
   static nativeCallback(page: Reply | string): void {
-    const reply = readJsonText(page) as Reply;
+    const reply = KLOR.toObject<Reply>(page);
     acknowledge(reply);
     const whole = joinPages(reply);
     if (!whole) return;

@@ -1,8 +1,5 @@
-import {
-  type Command,
-  readJsonText,
-  type ServiceResponse,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { KLOR } from "#lib/utils";
+import type { Command, ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 declare global {
   /** Switches for the developer console: collect the HTTP traffic in `httpRegistry`, write down each SQL text. */
@@ -34,7 +31,7 @@ export function noteResponse(id: string, { success, data }: ServiceResponse): vo
   if (exchange.uri.includes("/Soap/")) {
     exchange.req = exchange.res = "SOAP";
   } else {
-    exchange.req = readJsonText(exchange.req);
-    if (!exchange.uri.endsWith("/describe")) exchange.res = readJsonText(data);
+    exchange.req = KLOR.toObject(exchange.req);
+    if (!exchange.uri.endsWith("/describe")) exchange.res = KLOR.toObject(data);
   }
 }

@@ -1,4 +1,5 @@
-import { readJsonText, type ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { KLOR } from "#lib/utils";
+import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 /** An answer of the container, or one page of it. */
 export interface Reply {
@@ -50,13 +51,13 @@ interface HttpResult {
 
 function http({ MethodName, Status, Result }: Reply): ServiceResponse {
   if (MethodName === "DOWNLOAD" || Status === false) {
-    return { headers: {}, data: MethodName === "UPLOAD" ? readJsonText(Result) : Result };
+    return { headers: {}, data: MethodName === "UPLOAD" ? KLOR.toObject(Result) : Result };
   }
-  const { ResponseHeaders, ResponseBody, StatusCode } = (readJsonText(Result) ?? {}) as HttpResult;
-  const headers = readJsonText(ResponseHeaders);
+  const { ResponseHeaders, ResponseBody, StatusCode } = KLOR.toObject<HttpResult | undefined>(Result) ?? {};
+  const headers = KLOR.toObject(ResponseHeaders);
   return {
     headers: Array.isArray(headers) ? Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])) : {},
-    data: MethodName === "UPLOAD" ? readJsonText(ResponseBody) : ResponseBody,
+    data: MethodName === "UPLOAD" ? KLOR.toObject(ResponseBody) : ResponseBody,
     status: StatusCode,
   };
 }
@@ -66,7 +67,7 @@ const PLAIN_TEXTS = ["GENERATEAPIKEY", "SIGNATUREDEVICECHECK", "BROWSER"];
 /** Most of these results are lists of one element. A reason for a failure may be plain text. */
 function miscellaneous({ MethodName, Result }: Reply): ServiceResponse {
   if (PLAIN_TEXTS.includes(MethodName)) return { data: Result };
-  const result = readJsonText(Result);
+  const result = KLOR.toObject(Result);
   const data = Array.isArray(result) ? result[0] : result;
   return { data: MethodName === "DEVICEINFO" ? withTruthValue(data, "barcode-enabled") : data };
 }
@@ -80,8 +81,8 @@ function withTruthValue(device: unknown, name: string): unknown {
 }
 
 function file({ MethodName, Result }: Reply): ServiceResponse {
-  if (MethodName === "BROWSEANDCOPYFILE") return { data: readJsonText(Result) };
-  if (MethodName === "FILEINFO") return { data: readJsonText(withSlashes(Result)) };
+  if (MethodName === "BROWSEANDCOPYFILE") return { data: KLOR.toObject(Result) };
+  if (MethodName === "FILEINFO") return { data: KLOR.toObject(withSlashes(Result)) };
   return { data: Result };
 }
 

@@ -43,7 +43,7 @@ export class HTTPRequest extends ServiceRequest<HttpCall, HttpAnswer> {
         url: uri || url,
         method: method || "GET",
         headers: allHeaders,
-        data: isJson ? jsonBody(data) : data,
+        data: isJson ? KLOR.toJSON(data) : data,
         isNonSalesforceUrl,
       },
     };
@@ -56,10 +56,6 @@ export class HTTPRequest extends ServiceRequest<HttpCall, HttpAnswer> {
     if (data.endsWith(BROKEN_OFF)) return { ...response, success: false, data: BROKEN_OFF };
     return { ...response, data: readJsonWithLineBreaks(data) };
   }
-}
-
-function jsonBody(data: unknown): string | null {
-  return data ? JSON.stringify(data) : null;
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("HTTPRequest", HTTPRequest);

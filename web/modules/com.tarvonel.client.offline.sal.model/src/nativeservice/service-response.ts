@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import type { CommandParameters } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 
 /** What the container answered, in the form that fits the request. */
@@ -29,16 +30,6 @@ export class ServiceRequestError extends Error {
   }
 }
 
-/** Reads an answer that may hold an object, a list or a quoted text as JSON. Everything else stays the text it is. */
-export function readJsonText(text: unknown): unknown {
-  if (typeof text !== "string" || !/^\s*["[{]/.test(text)) return text;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
-}
-
 /**
  * Reads an answer whose texts may hold bare line breaks, which JSON does not know. Each run of them becomes "&#10;", as
  * stored scripts carry it.
@@ -46,6 +37,6 @@ export function readJsonText(text: unknown): unknown {
 export function readJsonWithLineBreaks(text: string): unknown {
   const hasLineBreaks = text.includes("\n") || text.includes("\r"); // one search for both takes forty times as long
   const escaped = hasLineBreaks ? text.replace(/[\r\n]+/g, "&#10;") : text;
-  const read = readJsonText(escaped);
+  const read = KLOR.toObject(escaped);
   return read === escaped ? text : read;
 }

@@ -32,7 +32,7 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
 
   override _commandFor({ query, queryBinds, queryParams, queryArray, doRollBack, async }: Statement): Command {
     let text = query;
-    if (text && queryParams) text = text.replace(/{{(.*?)}}/g, (_, name) => String(queryParams[name] ?? ""));
+    if (text && queryParams) text = KLOR.string.substitute(text, queryParams);
     if (text && queryBinds) text = bindSqlValues(text, queryBinds);
     return {
       type: "SQL",
