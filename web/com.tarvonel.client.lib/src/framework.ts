@@ -1,5 +1,6 @@
 /** The framework core as one unit: importing it puts `KLOR` and every framework class in place. */
 export * from "#lib/api";
 export * from "#lib/core";
+export * from "#lib/datetimeutils";
 export * from "#lib/services";
 export * from "#lib/utils";

@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date("2026-12-22T23:30:00Z") });
+  DatetimeUtil.setTimezoneOffset(0);
+  DatetimeUtil.setLocale("en-US");
+  DatetimeUtil.setDateFormat("MM/DD/YYYY");
+  DatetimeUtil.setTimeFormat("h:mm A");
+});
+
+afterEach(() => void vi.useRealTimers());
+
+describe("the user's time", () => {
+  it.each([
+    ["before the autumn change", "2015-11-01 07:00:00", "2015-11-01 00:00:00"],
+    ["after the autumn change", "2015-11-01 10:00:00", "2015-11-01 02:00:00"],
+    ["before the spring change", "2015-03-08 08:00:00", "2015-03-08 00:00:00"],
+    ["after the spring change", "2015-03-08 10:00:00", "2015-03-08 03:00:00"],
+  ])("follows the zone's clock %s, there and back", (_when, server, user) => {
+    DatetimeUtil.setTimezone("America/Los_Angeles");
+    expect(DatetimeUtil.convertToTimezone(server)).toBe(user);
+    expect(DatetimeUtil.convertToTimezone(user, null, true)).toBe(server);
+  });
+
+  it("keeps to a fixed offset where no zone is named", () => {
+    DatetimeUtil.setTimezoneOffset("+05:30");
+    expect(DatetimeUtil.convertToTimezone("2015-03-08 20:00:00")).toBe("2015-03-09 01:30:00");
+    expect(DatetimeUtil.convertToTimezone("2015-03-08 08:00:00", "-07:30")).toBe("2015-03-08 00:30:00");
+    expect(DatetimeUtil.convertToTimezone("2015-03-08 00:30:00", "-07:30", true)).toBe("2015-03-08 08:00:00");
+    expect(DatetimeUtil.convertToTimezone("2015-03-08 08:00:00", 0)).toBe("2015-03-08 08:00:00");
+  });
+
+  it("decides which day is today", () => {
+    DatetimeUtil.setTimezone("Europe/Berlin");
+    expect(DatetimeUtil.macroDrivenDatetime("TODAY", "YYYY-MM-DD", "HH:mm:ss")).toBe("2026-12-23 00:00:00");
+    expect(DatetimeUtil.macroDrivenDatetime("yesterday", "YYYY-MM-DD", "HH:mm:ss", "date")).toBe("2026-12-22");
+    expect(DatetimeUtil.macroDrivenDatetime("Tomorrow", "YYYY-MM-DD", null, null, "2014-01-01")).toBe("2026-12-24");
+    expect(DatetimeUtil.macroDrivenDatetime("Now", "YYYY-MM-DD", "HH:mm", null, "2014-01-01 00:00:00")).toBe(
+      "2026-12-22 23:30",
+    );
+  });
+});
+
+it.each([
+  ["-07:30", -450],
+  ["07:30", 450],
+  ["+00:00", 0],
+  ["nowhere", 0],
+])("reads the offset %s as %i minutes", (text, minutes) => {
+  expect(DatetimeUtil.parseOffsetString(text)).toBe(minutes);
+});
+
+it.each([
+  [2, "years", "2016-03-14 01:01:01"],
+  [13, "months", "2015-04-14 01:01:01"],
+  [366, "days", "2015-03-15 01:01:01"],
+  [-2, "hours", "2014-03-13 23:01:01"],
+  [-2, "seconds", "2014-03-14 01:00:59"],
+  [2, "xxxx", "2014-03-14 01:01:01"],
+])("moves a time by %i %s", (amount, unit, moved) => {
+  expect(DatetimeUtil.manipulateDatetime("2014-03-14 01:01:01", unit, amount)).toBe(moved);
+});
+
+it.each(["NaN-NaN-NaN 00:00:00", "NaN-Foo 00:00", "Hello World"])('leaves "%s" alone, which is no time', (text) => {
+  expect(DatetimeUtil.manipulateDatetime(text, "days", 1)).toBe(text);
+  expect(DatetimeUtil.getDurationBetween(text, "2014-03-14 01:01:01").isValid()).toBe(false);
+});
+
+it.each([
+  ["2014-03-14 15:30:01", 149, "PT2H29M"],
+  ["2014-03-20 15:30:01", 8789, "P6DT2H29M"],
+  ["2014-04-13 15:30:01", 43349, "P1MT2H29M"],
+  ["2014-05-24 15:30:01", 102389, "P2M11DT2H29M"],
+])("measures the time until %s", (end, minutes, text) => {
+  const duration = DatetimeUtil.getDurationBetween("2014-03-14 13:01:01", end);
+  expect([duration.asMinutes(), String(duration)]).toEqual([minutes, text]);
+});
+
+describe("texts for people", () => {
+  it("call near days by their names", () => {
+    expect(DatetimeUtil.humanizeRelativeDate("2026-12-22 14:30:00", 1)).toBe("Today, 2:30 PM");
+    expect(DatetimeUtil.humanizeRelativeDate("2026-12-21 00:00:01", 1)).toBe("Yesterday, 12:00 AM");
+    expect(DatetimeUtil.humanizeRelativeDate("2026-12-21 00:00:00", 1)).toBe("12/21/2026 12:00 AM");
+    expect(DatetimeUtil.humanizeRelativeDate("2026-12-18 08:00:00")).toBe("Friday, 8:00 AM");
+    expect(() => DatetimeUtil.humanizeRelativeDate("2026-12-18 08:00:00", 8)).toThrow("timespan");
+  });
+
+  it("are written and read in the user's own words", () => {
+    DatetimeUtil.setLocale("de-AT");
+    DatetimeUtil.setAmPmText("vorm.", "nachm.");
+    expect(DatetimeUtil.getFormattedDatetime("2026-12-22 14:30:00", "dddd, D. MMMM, h:mm a")).toBe(
+      "Dienstag, 22. Dezember, 2:30 nachm.",
+    );
+    expect(DatetimeUtil.getFormattedDatetime(DatetimeUtil.parseDate("12/22/2026 2:30 NACHM."), "HH:mm")).toBe("14:30");
+  });
+
+  it("follow the patterns of the device", () => {
+    expect(DatetimeUtil.convertFormatToJSFormat("/EEEE, d 'de' MMMM yyyy h:mm a")).toBe(
+      "/dddd, D [de] MMMM YYYY h:mm A",
+    );
+    expect(DatetimeUtil.convertFormatToJSFormat("M/d/yy")).toBe("M/D/YY");
+  });
+});
+
+it("gives a date-only value back as it was, on every device", () => {
+  const date = DatetimeUtil.parseDateOnly("2026-3-9");
+  expect([date.getDate(), date.getHours()]).toEqual([9, 0]);
+  expect(DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("dateOnly"))).toBe("2026-03-09");
+});
+
+it("takes texts without a zone as server time where a point in time is asked for", () => {
+  expect(DatetimeUtil.parseGMTDate("2010-02-01 22:12:00").getTime()).toBe(1265062320000);
+  expect(DatetimeUtil.getFormattedUTCDatetime("2012-02-20T10:10:00.000+01:00", "YYYY-MM-DD HH:mm:ss")).toBe(
+    "2012-02-20 09:10:00",
+  );
+});

@@ -1,0 +1,340 @@
+import type { Dayjs } from "dayjs";
+import { BaseObject } from "#lib/api/object";
+import { Duration } from "#lib/datetimeutils/duration";
+import {
+  convertDevicePattern,
+  convertFormat,
+  readStatedTime,
+  SAVED_DATE,
+  SAVED_DATETIME,
+} from "#lib/datetimeutils/formats";
+import { changeTexts, dayjs, findLocale, type LocaleTexts } from "#lib/datetimeutils/locales";
+import {
+  fixedOffset,
+  formatOffset,
+  fromClock,
+  NamedZone,
+  parseOffset,
+  type TimeZone,
+} from "#lib/datetimeutils/time-zone";
+import { KLOR } from "#lib/utils";
+
+/** A text in storage form or by ISO 8601, or a date. */
+export type DateValue = string | number | Date | Dayjs | null | undefined;
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+const MACRO_DAYS: Record<string, number> = { yesterday: -1, today: 0, tomorrow: 1 };
+const UNITS = ["years", "months", "days", "hours", "minutes", "seconds"] as const;
+
+/**
+ * The one place that knows how the technician writes dates and which clock they live by. Records keep their times in UTC;
+ * here they become the user's time and back.
+ *
+ * Within this class a time on a clock is the number of milliseconds that UTC would need to show the same. So no summer time
+ * gets in the way of counting days.
+ */
+export class DatetimeUtil extends BaseObject {
+  /** Minutes east of UTC, as last set. */
+  static _timeZone = -new Date().getTimezoneOffset();
+  /** The name of the user's zone, or empty when only its offset is known. */
+  static _timeZoneStr = "";
+
+  static #zone: TimeZone = fixedOffset(DatetimeUtil._timeZone);
+  static #locale = "en";
+  static #dateFormat = SAVED_DATE;
+  static #timeFormat = "HH:mm";
+  static #longDateFormat = "LL";
+  static #amPm = ["AM", "PM"];
+  static #invalidDate = "Invalid date";
+
+  /** Chooses the locale, unless there is none of that name, and changes some of its texts. */
+  static setLocale(locale?: string | LocaleTexts, texts?: LocaleTexts): void {
+    const changes = typeof locale === "string" ? texts : (texts ?? locale);
+    if (typeof locale === "string") DatetimeUtil.#locale = findLocale(locale) ?? DatetimeUtil.#locale;
+    if (!changes) return;
+    changeTexts(DatetimeUtil.#locale, changes);
+    DatetimeUtil.#invalidDate = "";
+  }
+
+  static getLocale(): string {
+    return DatetimeUtil.#locale;
+  }
+
+  static setAmPmText(am: string, pm: string): void {
+    DatetimeUtil.#amPm = [am, pm];
+    changeTexts(DatetimeUtil.#locale, { meridiem: (hour: number) => (hour < 12 ? am : pm) });
+  }
+
+  static setDateFormat(format: string): void {
+    DatetimeUtil.#dateFormat = format;
+  }
+
+  static setTimeFormat(format: string): void {
+    DatetimeUtil.#timeFormat = format;
+  }
+
+  static setLongDateFormat(format: string): void {
+    DatetimeUtil.#longDateFormat = format;
+  }
+
+  static getDefaultDateFormat(): string {
+    return DatetimeUtil.#dateFormat;
+  }
+
+  static getDefaultTimeFormat(): string {
+    return DatetimeUtil.#timeFormat;
+  }
+
+  static getDefaultLongDateFormat(): string {
+    return DatetimeUtil.#longDateFormat;
+  }
+
+  static getDefaultDatetimeFormat(): string {
+    return `${DatetimeUtil.#dateFormat} ${DatetimeUtil.#timeFormat}`;
+  }
+
+  /** The user's format for a field of this kind. */
+  static getDisplayDatetimeFormat(kind = ""): string {
+    return isDateOnly(kind) ? DatetimeUtil.#dateFormat : DatetimeUtil.getDefaultDatetimeFormat();
+  }
+
+  /** How a field of this kind is stored. */
+  static getSaveFormat(kind = ""): string {
+    return isDateOnly(kind) ? SAVED_DATE : SAVED_DATETIME;
+  }
+
+  static isFormat24HourTime(format: string): 12 | 24 {
+    return /h/.test(format) ? 12 : 24;
+  }
+
+  static setTimezoneOffset(offset: number | string): void {
+    DatetimeUtil._timeZone = minutesOf(offset);
+    DatetimeUtil._timeZoneStr = "";
+    DatetimeUtil.#zone = fixedOffset(DatetimeUtil._timeZone);
+  }
+
+  static setTimezone(name: string): void {
+    try {
+      DatetimeUtil.#zone = new NamedZone(name);
+      DatetimeUtil._timeZoneStr = name;
+    } catch {
+      KLOR.getLoggingService().getLogger().warning(`There is no time zone ${name}; its offset is used instead`);
+    }
+  }
+
+  static getTimezoneOffset(): number {
+    return DatetimeUtil._timeZone;
+  }
+
+  static getTimezone(): string {
+    return DatetimeUtil._timeZoneStr;
+  }
+
+  static getLocalUTCOffsetString(): string {
+    return formatOffset(-new Date().getTimezoneOffset());
+  }
+
+  static parseOffsetString(text: string): number {
+    return parseOffset(text);
+  }
+
+  /** Turns a text in server time into one in the user's time, or back. An offset holds only where no zone is named. */
+  static convertToTimezone(date: string, offset?: number | string | null, toServer = false): string {
+    const stated = readStatedTime(date);
+    if (!stated) return DatetimeUtil.#invalidDate;
+    const isGiven = offset !== undefined && offset !== null && !DatetimeUtil._timeZoneStr;
+    const zone = isGiven ? fixedOffset(minutesOf(offset)) : DatetimeUtil.#zone;
+    const time = stated.clock - (stated.offset ?? 0);
+    return saved(toServer ? fromClock(time, zone) : time + zone.offsetAt(time));
+  }
+
+  /** Writes the time that a value states, whatever its zone; a date by the device's clock. */
+  static getFormattedDatetime(value: DateValue, format = DatetimeUtil.getDefaultDatetimeFormat()): string {
+    return DatetimeUtil.#write(DatetimeUtil.#clockOf(value), format);
+  }
+
+  /** Writes a value's time in UTC. A text without a zone is server time already. */
+  static getFormattedUTCDatetime(value: DateValue, format = DatetimeUtil.getDefaultDatetimeFormat()): string {
+    return DatetimeUtil.#write(DatetimeUtil.#timeOf(value), format);
+  }
+
+  static dateObjFormatter(date: DateValue, dateOnly = false): string {
+    console.warn(
+      "DatetimeUtils.dateObjFormatter is deprecated! Please use getFormattedDatetime in combination with getSaveFormat instead",
+    );
+    return DatetimeUtil.getFormattedDatetime(date, dateOnly ? SAVED_DATE : SAVED_DATETIME);
+  }
+
+  /** Server time for a date that carries the user's clock. A text is in server time already. */
+  static convertDatetimeForSave(value: DateValue): string {
+    const clock = DatetimeUtil.#clockOf(value);
+    return DatetimeUtil.#write(
+      typeof value === "string" ? clock : fromClock(clock, DatetimeUtil.#zone),
+      SAVED_DATETIME,
+    );
+  }
+
+  static getCurrentDatetime(format = DatetimeUtil.getDefaultDatetimeFormat()): string {
+    return DatetimeUtil.#write(DatetimeUtil.#userClock(), format);
+  }
+
+  static getCurrentDatetimeGMT(format = SAVED_DATETIME): string {
+    return DatetimeUtil.#write(Date.now(), format);
+  }
+
+  /** Now in UTC; nobody has to convert it. */
+  static getTimestampWithSaveFormat(): string {
+    return DatetimeUtil.getCurrentDatetimeGMT();
+  }
+
+  /** What "Now", "Today", "Yesterday" or "Tomorrow" means. The days are the user's and begin at 00:00; "Now" is UTC. */
+  static macroDrivenDatetime(
+    macro: string,
+    dateFormat?: string | null,
+    timeFormat?: string | null,
+    displayMode?: string | null,
+    sample?: string | null,
+  ): string {
+    const name = macro.toLowerCase();
+    const days = MACRO_DAYS[name];
+    let clock = name === "now" ? Date.now() : DatetimeUtil.#userClock();
+    if (days !== undefined) clock = (Math.floor(clock / DAY) + days) * DAY;
+
+    const date = dateFormat || DatetimeUtil.#dateFormat;
+    const isDate = displayMode ? displayMode === "date" : Boolean(sample) && sample!.length <= 12;
+    return DatetimeUtil.#write(clock, isDate ? date : `${date} ${timeFormat || DatetimeUtil.#timeFormat}`);
+  }
+
+  /** A date that shows the text's time on the device's clock. */
+  static parseDate(text: DateValue): Date {
+    return deviceDate(DatetimeUtil.#clockOf(text));
+  }
+
+  /** The point in time of a text in UTC. */
+  static parseGMTDate(value: DateValue): Date {
+    return new Date(DatetimeUtil.#timeOf(value));
+  }
+
+  /** The start of the named day on the device's clock, so that the date reads the same wherever the technician is. */
+  static parseDateOnly(value: DateValue, format = SAVED_DATE): Date {
+    const isForeign = typeof value === "string" && format !== SAVED_DATE;
+    const clock = isForeign ? dayjs.utc(value, format).valueOf() : DatetimeUtil.#clockOf(value);
+    return deviceDate(Math.floor(clock / DAY) * DAY);
+  }
+
+  static isValidDate(value: unknown): value is Date {
+    return value instanceof Date && !Number.isNaN(value.getTime());
+  }
+
+  /** Whether two values name the same day. */
+  static isSame(first: DateValue, second: DateValue): boolean {
+    return Math.floor(DatetimeUtil.#clockOf(first) / DAY) === Math.floor(DatetimeUtil.#clockOf(second) / DAY);
+  }
+
+  /** Moves a time; a text that holds none comes back as it is. */
+  static manipulateDatetime(datetime: string, unit: string, amount: number): string {
+    const clock = DatetimeUtil.#clockOf(datetime);
+    if (Number.isNaN(clock)) return datetime;
+    const known = UNITS.find((each) => each === unit);
+    return known ? dayjs.utc(clock).add(amount, known).format(SAVED_DATETIME) : saved(clock);
+  }
+
+  static getDurationBetween(start: DateValue, end: DateValue): Duration {
+    return new Duration(DatetimeUtil.#clockOf(end) - DatetimeUtil.#clockOf(start));
+  }
+
+  /** "Today, 14:30" for a time less than `timespan` days away, the plain date and time for others. */
+  static humanizeRelativeDate(datetime: DateValue, timespan?: number | null): string {
+    const span = timespan ?? 7;
+    if (span > 7) throw new Error("DatetimeUtils.humanizeRelativeDate: timespan for humanized dates too long");
+    const clock = DatetimeUtil.#clockOf(datetime);
+    const today = Math.floor(DatetimeUtil.#userClock() / DAY);
+    const daysAgo = Math.trunc((today * DAY - clock) / DAY);
+    if (Number.isNaN(clock) || daysAgo >= span || daysAgo < -span) return DatetimeUtil.getFormattedDatetime(datetime);
+    const time = DatetimeUtil.#write(clock, DatetimeUtil.#timeFormat);
+    return `${DatetimeUtil.#nameOfDay(clock, Math.floor(clock / DAY) - today)}, ${time}`;
+  }
+
+  static convertFormatToFormat(format: string, tokens: Record<string, string>): string {
+    return convertFormat(format, tokens);
+  }
+
+  static convertFormatToJSFormat(pattern: string): string {
+    return convertDevicePattern(pattern);
+  }
+
+  static #nameOfDay(clock: number, daysAhead: number): string {
+    if (Math.abs(daysAhead) > 1) return DatetimeUtil.#write(clock, "dddd");
+    const words = new Intl.RelativeTimeFormat(DatetimeUtil.#locale, { numeric: "auto" }).format(daysAhead, "day");
+    return KLOR.string.capitalize(words);
+  }
+
+  static #userClock(): number {
+    const now = Date.now();
+    return now + DatetimeUtil.#zone.offsetAt(now);
+  }
+
+  static #write(clock: number, format: string): string {
+    if (Number.isNaN(clock)) return DatetimeUtil.#invalidDate;
+    return format === SAVED_DATETIME ? saved(clock) : dayjs.utc(clock).locale(DatetimeUtil.#locale).format(format);
+  }
+
+  /** What the clock shows that a value comes from. */
+  static #clockOf(value: DateValue): number {
+    if (typeof value === "string") return readStatedTime(value)?.clock ?? DatetimeUtil.#readDisplayed(value);
+    if (dayjs.isDayjs(value)) return value.valueOf() + value.utcOffset() * MINUTE;
+    if (value === null || value === undefined) return Number.NaN;
+    const date = new Date(value);
+    return date.getTime() - date.getTimezoneOffset() * MINUTE;
+  }
+
+  static #timeOf(value: DateValue): number {
+    if (typeof value !== "string") return value === null || value === undefined ? Number.NaN : value.valueOf();
+    const stated = readStatedTime(value);
+    return stated ? stated.clock - (stated.offset ?? 0) : DatetimeUtil.#readDisplayed(value);
+  }
+
+  /** Reads a time as the user writes it, with their own words for morning and afternoon in any letter case. */
+  static #readDisplayed(text: string): number {
+    const [am, pm] = DatetimeUtil.#amPm.map((word) => new RegExp(`\\s*${escaped(word)}`, "i")) as [RegExp, RegExp];
+    const formats = [DatetimeUtil.getDefaultDatetimeFormat(), DatetimeUtil.#dateFormat];
+    const numbers = text.trim().replace(pm, "").replace(am, "");
+    const wholeDay = formats.map((format) => format.replace(/\s*a/i, "").replaceAll("h", "H"));
+    const read = dayjs(numbers, wholeDay, DatetimeUtil.#locale, true);
+    const half = pm.test(text) ? (read.hour() < 12 ? 12 : 0) : am.test(text) && read.hour() === 12 ? -12 : 0;
+    return DatetimeUtil.#clockOf(read.add(half, "hours"));
+  }
+}
+
+function isDateOnly(kind: string): boolean {
+  return ["date", "dateonly"].includes(kind.toLowerCase());
+}
+
+function minutesOf(offset: number | string): number {
+  return typeof offset === "number" ? offset : parseOffset(offset);
+}
+
+/** By far the most frequent form, and the only one that needs no library. */
+function saved(clock: number): string {
+  return new Date(clock).toISOString().slice(0, 19).replace("T", " ");
+}
+
+function deviceDate(clock: number): Date {
+  const shown = new Date(clock);
+  return new Date(
+    shown.getUTCFullYear(),
+    shown.getUTCMonth(),
+    shown.getUTCDate(),
+    shown.getUTCHours(),
+    shown.getUTCMinutes(),
+    shown.getUTCSeconds(),
+    shown.getUTCMilliseconds(),
+  );
+}
+
+function escaped(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}
+
+KLOR.Package("com.tarvonel.client.lib.datetimeutils").Class("DatetimeUtil", DatetimeUtil);

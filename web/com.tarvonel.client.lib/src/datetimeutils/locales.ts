@@ -1,0 +1,46 @@
+/** Month names, weekday names and formats of the languages that technicians work in, and what the user changes about them. */
+import dayjs from "dayjs";
+import customParseFormat from "dayjs/plugin/customParseFormat.js";
+import localizedFormat from "dayjs/plugin/localizedFormat.js";
+import updateLocale from "dayjs/plugin/updateLocale.js";
+import utc from "dayjs/plugin/utc.js";
+import "dayjs/locale/da.js";
+import "dayjs/locale/de.js";
+import "dayjs/locale/en-gb.js";
+import "dayjs/locale/es.js";
+import "dayjs/locale/fi.js";
+import "dayjs/locale/fr.js";
+import "dayjs/locale/it.js";
+import "dayjs/locale/ja.js";
+import "dayjs/locale/ko.js";
+import "dayjs/locale/nl.js";
+import "dayjs/locale/pt-br.js";
+import "dayjs/locale/pt.js";
+import "dayjs/locale/ru.js";
+import "dayjs/locale/sv.js";
+import "dayjs/locale/zh-cn.js";
+import "dayjs/locale/zh-tw.js";
+
+dayjs.extend(utc);
+dayjs.extend(localizedFormat);
+dayjs.extend(customParseFormat);
+dayjs.extend(updateLocale);
+
+export { dayjs };
+
+/** Texts that take the place of the locale's own. */
+export interface LocaleTexts {
+  /** From Sunday on. */
+  weekdaysShort?: string[];
+  [text: string]: unknown;
+}
+
+/** The locale whose texts serve a name such as "de_AT": its own, else those of its language. */
+export function findLocale(name: string): string | undefined {
+  const wanted = name.toLowerCase().replace("_", "-");
+  return [wanted, wanted.split("-")[0]!].find((candidate) => candidate in dayjs.Ls);
+}
+
+export function changeTexts(locale: string, texts: LocaleTexts): void {
+  dayjs.updateLocale(locale, texts);
+}
