@@ -1,8 +1,6 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingHttpHeaders } from "node:http";
 
-const COOKIE = "pass";
-
 /**
  * Knows the pages of this run from everybody else who can reach the port: pages of other sites, programs of other users.
  *
@@ -22,7 +20,12 @@ export class Gate {
   }
 
   get cookie(): string {
-    return `${COOKIE}=${this.#pass}; Path=/; HttpOnly; SameSite=Lax`;
+    return `${this.#namedPass}; Path=/; HttpOnly; SameSite=Lax`;
+  }
+
+  /** Named after the port, so that containers side by side don't take each other's place. */
+  get #namedPass(): string {
+    return `pass-${new URL(this.#origin).port}=${this.#pass}`;
   }
 
   isSecret(text: unknown): boolean {
@@ -36,12 +39,8 @@ export class Gate {
 
   /** Whether the web view of this run sends the request, and no page of another site has a hand in it. */
   isFromOurPage(headers: IncomingHttpHeaders): boolean {
-    const cookies = (headers.cookie ?? "").split("; ");
-    return (
-      this.isForUs(headers) &&
-      isOwnDoing(headers, this.#origin) &&
-      cookies.some((cookie) => isSame(cookie, `${COOKIE}=${this.#pass}`))
-    );
+    if (!this.isForUs(headers) || !isOwnDoing(headers, this.#origin)) return false;
+    return (headers.cookie ?? "").split("; ").some((cookie) => isSame(cookie, this.#namedPass));
   }
 }
 

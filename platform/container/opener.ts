@@ -36,8 +36,9 @@ export function isProgram(file: string): boolean {
 
 /** A link that the technician follows out of the application; never one into the files of this machine. */
 export function outsideLink(link: string): string {
-  const address = link.includes(":") ? link : `http://${link}`;
-  if (/^\s*(file|javascript|data|vbscript):/i.test(address)) throw new Error("Such a link is not opened");
+  const address = link.includes(":") ? link.trim() : `http://${link}`;
+  const [, scheme] = /^([a-z][a-z\d+.-]*):/i.exec(address) ?? [];
+  if (!scheme || /^(file|javascript|data|vbscript)$/i.test(scheme)) throw new Error("Such a link is not opened");
   return address;
 }
 

@@ -85,7 +85,8 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
   });
   server.post<{ Body?: { secret?: string } }>("/enter", ({ body }, reply) => {
     if (!gate.isSecret(body?.secret)) return reply.code(403).type("text/plain").send(REFUSAL);
-    return reply.header("Set-Cookie", gate.cookie).type(HTML).send(enteredPage(gate.secret));
+    reply.headers({ "Set-Cookie": gate.cookie, "Cache-Control": "no-store" });
+    return reply.type(HTML).send(enteredPage(gate.secret));
   });
 }
 
@@ -122,8 +123,8 @@ function serveFiles(server: FastifyInstance, host: Host, { device }: Serving): v
   server.get<{ Params: { "*": string; application: string } }>("/files/:application/*", ({ params }, reply) => {
     const files = host.filesOf(params.application);
     if (!files) return reply.callNotFound();
-    // a document from the org is shown, but nothing in it may act for the application
-    reply.header("Content-Security-Policy", "sandbox");
+    // a document from the org is shown, but nothing in it may act for the application, and no copy of it stays
+    reply.headers({ "Content-Security-Policy": "sandbox", "Cache-Control": "no-store" });
     return reply.sendFile(relative(files.root, files.locate(params["*"])), files.root);
   });
 

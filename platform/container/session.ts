@@ -29,6 +29,8 @@ export type SignedIn = Tokens & { technician: Technician; login_url: string };
 
 /** How long the login server may be silent. */
 const PATIENCE = 30_000;
+/** How long the technician looks at an empty window before he reads that there is no connection. */
+const FIRST_PATIENCE = 5000;
 
 /** A laptop's session: kept sealed on disk, renewed when the org asks for it, and lost only by signing out. */
 export class Session {
@@ -50,7 +52,7 @@ export class Session {
     return this.#current;
   }
 
-  /** Opens the org's login page, which ends at `callback`: the answer is its address, or nothing when it is out of reach. */
+  /** The address of a fresh login page, which leads to `callback` in the end; nothing when the org is out of reach. */
   async findLogin(callback: string): Promise<string | undefined> {
     const [state, verifier] = [randomBytes(32).toString("base64url"), randomBytes(32).toString("base64url")];
     const query = {
@@ -62,7 +64,7 @@ export class Session {
       code_challenge_method: "S256",
       prompt: "login",
     };
-    const isReached = await this.#ask({ url: this.org.address, method: "HEAD" }).then(
+    const isReached = await this.#ask({ url: this.org.address, method: "HEAD" }, FIRST_PATIENCE).then(
       () => true,
       () => false,
     );
@@ -159,8 +161,8 @@ export class Session {
     this.store.write(session);
   }
 
-  #ask(request: Omit<HttpRequest, "timeout">): Promise<{ status: number; text: string }> {
-    return this.network.request({ ...request, timeout: PATIENCE }, async ({ status }, chunks) => ({
+  #ask(request: Omit<HttpRequest, "timeout">, timeout = PATIENCE): Promise<{ status: number; text: string }> {
+    return this.network.request({ ...request, timeout }, async ({ status }, chunks) => ({
       status,
       text: await textOf(chunks),
     }));

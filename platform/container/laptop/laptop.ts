@@ -86,14 +86,15 @@ export class Laptop implements Host {
     if (!this.#session.current) return;
     const [page] = this.base.pages;
     const told = page?.ask("alert", REVOKED);
-    await this.#session.end();
+    void this.#session.end();
     await told;
     this.#reload();
   }
 
   async #signOut(): Promise<void> {
-    await this.#session.end();
+    const end = this.#session.end(); // the tokens are gone at once; telling the org may take its time
     this.#reload();
+    await end;
   }
 
   #reload(): void {
