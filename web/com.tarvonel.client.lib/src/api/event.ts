@@ -43,6 +43,11 @@ export class EventDispatcher extends BaseObject {
     for (const type of this.eventHandlers.keys()) this.#keep(type, (binding) => binding.context !== context);
   }
 
+  /** Whether anybody would hear of an event of that type. */
+  isBound(type: string): boolean {
+    return Boolean(this.eventHandlers.get(type)?.length);
+  }
+
   triggerEvent(event: Event): void {
     const bindings = this.eventHandlers.get(event.type ?? "");
     if (!bindings) return;

@@ -1,0 +1,45 @@
+import { AbstractOperation, type EventDispatcher, type Responds } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { Answer, Ask } from "./request.ts";
+
+/**
+ * Does the work of a request. Made for one request.
+ *
+ *     class GetTasksList extends Operation<"TASKS.GET_TASKS_LIST"> {
+ *       protected override async perform({ open }) { … return tasks; }
+ *     }
+ */
+export class Operation<Name extends string = string> extends AbstractOperation {
+  #eventBus?: EventDispatcher;
+
+  /** The bus of the engine that asked, for events about the screen. */
+  getEventBus(): EventDispatcher {
+    return this.#eventBus!;
+  }
+
+  setEventBus(eventBus: EventDispatcher): void {
+    this.#eventBus = eventBus;
+  }
+
+  /** The way in. It sees to it that the responder hears exactly once, whatever happens to the work. */
+  override performAsync(request: Ask<Name>, responder?: Responds<Answer<Name>>): void {
+    this.#attempt(request).then(
+      (answer) => responder?.result(answer),
+      (error) => {
+        KLOR.getLoggingService().getLogger("MVC-OPERATION").error(error);
+        responder?.fault(error);
+      },
+    );
+  }
+
+  /** The work itself, and what it answers. */
+  protected perform(_request: Ask<Name>): Answer<Name> | PromiseLike<Answer<Name>> {
+    throw new Error(`${this.getClassName()} does nothing`);
+  }
+
+  async #attempt(request: Ask<Name>): Promise<Answer<Name>> {
+    return this.perform(request);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.mvc.api").Class("Operation", Operation);

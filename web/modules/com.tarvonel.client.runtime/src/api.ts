@@ -1,0 +1,2 @@
+/** What other modules build on: package "com.tarvonel.client.runtime.api". */
+export * from "./api/named-instance.ts";

@@ -1,0 +1,15 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+/** The data that one module contributes to a named instance. */
+export interface InstanceConfiguration<Item> {
+  data: readonly Item[];
+}
+
+/** An object that features ask for by name, and that all modules configure. */
+export class AbstractNamedInstance<Item = unknown, Params = unknown> extends BaseObject {
+  /** Called once, with what every module configures under the name and what the creator passes. */
+  initialize(_name: string, _configurations: readonly InstanceConfiguration<Item>[], _params?: Params): void {}
+}
+
+KLOR.Package("com.tarvonel.client.runtime.api").Class("AbstractNamedInstance", AbstractNamedInstance);

@@ -1,0 +1,84 @@
+import { AbstractApplication, BaseObject } from "#lib/api";
+import { ClientEvent } from "#lib/core";
+import type { Logger } from "#lib/services";
+import { KLOR } from "#lib/utils";
+import { Constants } from "../constants.ts";
+
+interface ApplicationEntry {
+  id: string;
+  "class-name": string;
+}
+
+declare module "#lib/core" {
+  interface Definitions {
+    "com.tarvonel.client.runtime.application": { application: ApplicationEntry | ApplicationEntry[] };
+  }
+}
+
+/** Runs the one application that the page or its configuration names, once its theme is in place. */
+export class Runtime extends BaseObject {
+  readonly #logger: Logger;
+  #application?: AbstractApplication;
+
+  constructor(logger: Logger) {
+    super();
+    this.#logger = logger;
+  }
+
+  start(): void {
+    const theme = this.#chooseTheme();
+    KLOR.getClient()
+      .getServiceInstance("com.tarvonel.client.themeservice")!
+      .loadTheme(theme, () => {
+        this.#logger.info(`Theme <${theme}>loaded successfully`);
+        this.#createApplication();
+      });
+  }
+
+  #chooseTheme(): string {
+    const asked = KLOR.getUrlParameter("theme") || KLOR.getClient().getApplicationParameter<string>("theme");
+    if (asked) return asked;
+    try {
+      const preferences = KLOR.getClient().getServiceInstance("com.tarvonel.client.preferences")!;
+      return preferences.getPreference(Constants.PREF_KEY_THEME) || "CLASSIC";
+    } catch (error) {
+      this.#logger.warning(`Could not load preferences. => ${error}`);
+      return "CLASSIC";
+    }
+  }
+
+  #createApplication(): void {
+    const entry = this.#findApplication();
+    if (!entry) return;
+    const className = entry["class-name"];
+    this.#application = KLOR.create<AbstractApplication>(className);
+    this.#logger.info(`Running application <${entry.id}> with class <${className}>`);
+    AbstractApplication.currentApp = this.#application;
+    this.#application.beforeRun({ handler: this.#run, context: this });
+    KLOR.getClient().triggerEvent(new ClientEvent("APPLICATION_CREATED", this));
+  }
+
+  #findApplication(): ApplicationEntry | undefined {
+    const client = KLOR.getClient();
+    const [definition] = client.getDefinitionsFor("com.tarvonel.client.runtime.application") ?? [];
+    if (!definition) {
+      this.#logger.error("Cannot find an application extension!");
+      return undefined;
+    }
+    const id = KLOR.getUrlParameter("application-id") || client.getApplicationParameter("application-id");
+    if (!id) {
+      this.#logger.error("Your application configuration does not specify an application id. Please rectify");
+      return undefined;
+    }
+    const entry = [definition.config.application].flat().find((each) => each.id === id);
+    if (!entry) this.#logger.error(`Cannot find the application ${id} in any of the definitions. Please rectify`);
+    return entry;
+  }
+
+  #run(): void {
+    KLOR.getClient().getProgressMonitor().finish();
+    this.#application?.run();
+  }
+}
+
+KLOR.Package("com.tarvonel.client.runtime.impl").Class("Runtime", Runtime);

@@ -1,0 +1,100 @@
+import { beforeAll, describe, expect, it, vi } from "vitest";
+import "#lib/framework";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import "./jsee.ts";
+
+beforeAll(() => DatetimeUtil.setTimezoneOffset(0));
+
+describe("comparisons", () => {
+  const record = {
+    Status: "Open",
+    Hours: "7.5",
+    Urgent: "true",
+    Started: "2026-12-22",
+    Due: "2026-12-22 22:15:00",
+    Skills: "Gas;Water",
+    Note: `He said "it's \\ open" $EQ(1,1)`,
+    Closed: null,
+  };
+
+  it.each([
+    ['$EQ(Status,"Open")', true],
+    ['$NE(Status,"Open")', false],
+    ["$GT($NUMBER(Hours),$NUMBER(10))", false],
+    ["$GE($NUMBER(Hours),$NUMBER(-7.5))", true],
+    ["$EQ($BOOLEAN(Urgent),$BOOLEAN('true'))", true],
+    ["$EQ($BOOLEAN(Missing),$BOOLEAN(false))", true],
+    ["$EQ($DATE(Started),$DATE('2026-12-22'))", true],
+    ["$DATEEQ($DATE(Due),$DATE(Started))", true],
+    ["$GT($DATE(Due),$DATE('2026-12-22 22:15:00'))", false],
+    ["$DATELT($TIMEZONEDATE(Due),$DATETODAY())", new Date() > new Date("2026-12-23T00:00:00Z")],
+    ['$IN(Skills,"Water;Power")', true],
+    ['$NOTIN(Skills,"Power")', true],
+    ['$STARTS(Status,"Op")', true],
+    ['$NOTCONTAINS(Status,"pe")', false],
+    ["$ISNULL(Closed)", true],
+    ["$ISNOTNULL(Status)", true],
+    [String.raw`$EQ(Note,"He said \"it\'s \\ open\" $EQ(1,1)")`, true],
+  ])("%s is %s", (expression, result) => {
+    expect(KLOR.executeExpressions([expression], record)).toEqual([result]);
+  });
+
+  it("with a missing value have a result of their own", () => {
+    const results = KLOR.executeExpressions(
+      ['$EQ(Closed,"x")', "$GT($NUMBER(Missing),$NUMBER(1))", "$EQ(Status,null)"],
+      record,
+    );
+    expect(results.map(KLOR.executeExpressionsResultInvalid)).toEqual([true, true, true]);
+  });
+
+  it.each([
+    "alert(1)",
+    "$EQ(Status,alert(1))",
+    "$EQ(Status",
+    "Status",
+    '$EQ(Status,"Open");$EQ(1,1)',
+    "$EQ(this['x'],1)",
+  ])("never run what they read: %s", (expression) => {
+    vi.stubGlobal("alert", () => expect.unreachable());
+    expect(() => KLOR.executeExpressions([expression], record)).toThrow();
+  });
+});
+
+describe("snippets", () => {
+  it("answer with the value of their last statement", () => {
+    const callback = vi.fn();
+    const receiver = {};
+    const value = $EXPR.executeExpression(
+      "var total = 0; for (var line of context.lines) { total = $ADD(total, line.price); } $FORMAT('{0} {1}', '{1}', Math.round(total));",
+      '{"lines": [{"price": 1.5}, {"price": 2}]}',
+      callback,
+      receiver,
+    );
+    expect(value).toBe("4 4");
+    expect(callback.mock.calls).toEqual([["4 4"]]);
+    expect(callback.mock.contexts).toEqual([receiver]);
+  });
+
+  it("answer once, when they are ready, if they are asynchronous", async () => {
+    const callback = vi.fn();
+    $EXPR.executeExpression("Promise.resolve(context).then($RETURN)", 7, callback, undefined, true);
+    expect(callback).not.toHaveBeenCalled();
+    await Promise.resolve();
+    expect(callback).toHaveBeenCalledWith(7);
+    expect(() => $EXPR.executeExpression("$RETURN(1); $RETURN(2)", {}, callback, undefined, true)).toThrow(
+      "Attempted to RETURN twice in the same expression!",
+    );
+  });
+
+  it("see nothing of the page, and leave nothing on it", () => {
+    expect($EXPR.executeExpression("[typeof document, typeof KLOR, typeof globalThis, typeof $EXPR]")).toEqual([
+      "undefined",
+      "undefined",
+      "undefined",
+      "object",
+    ]);
+    $EXPR.executeExpression("leak = 1");
+    expect(globalThis).not.toHaveProperty("leak");
+  });
+});

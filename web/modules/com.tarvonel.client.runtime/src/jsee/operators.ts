@@ -1,0 +1,91 @@
+import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+
+/** A comparison with a value that isn't there is neither true nor false. */
+export type Result = boolean | "missing value";
+
+type Operator = (left: unknown, right: unknown) => Result;
+
+const isEqual = (left: unknown, right: unknown) => order(left, right) === 0;
+const texts = (value: unknown) =>
+  String(value)
+    .split(/[;,]/)
+    .map((text) => text.trim());
+const haveCommon = (left: unknown, right: unknown) => texts(left).some((text) => texts(right).includes(text));
+
+/** What is compared, by name. Those of dates look at whole days. */
+export const operators: Record<string, Operator> = {
+  $ISNULL: (left) => isMissing(left) || left === "",
+  $ISNOTNULL: (left) => !isMissing(left) && left !== "",
+  ...given({
+    $EQ: isEqual,
+    $NE: (left, right) => !isEqual(left, right),
+    $GT: (left, right) => order(left, right) > 0,
+    $GE: (left, right) => order(left, right) >= 0,
+    $LT: (left, right) => order(left, right) < 0,
+    $LE: (left, right) => order(left, right) <= 0,
+    $STARTS: (left, right) => String(left).startsWith(String(right)),
+    $CONTAINS: (left, right) => String(left).includes(String(right)),
+    $NOTCONTAINS: (left, right) => !String(left).includes(String(right)),
+    $IN: haveCommon,
+    $NOTIN: (left, right) => !haveCommon(left, right),
+  }),
+};
+for (const name of ["EQ", "NE", "GT", "GE", "LT", "LE"]) {
+  const compare = operators[`$${name}`]!;
+  operators[`$DATE${name}`] = (left, right) => compare(dayOf(left), dayOf(right));
+}
+
+/** What makes a value comparable, by name. */
+export const values: Record<string, (value?: unknown) => unknown> = {
+  $NUMBER: (value) => (isMissing(value) || value === "" ? null : Number(value)),
+  Number,
+  $BOOLEAN: (value) => value === true || value === "true",
+  $DATE: (value) => toDate(value, (text) => DatetimeUtil.parseGMTDate(text)),
+  $TIMEZONEDATE: (value) => toDate(value, (text) => DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(text))),
+  $DATETODAY: () => startOf("Today"),
+  $DATETOMORROW: () => startOf("Tomorrow"),
+  $DATEYESTERDAY: () => startOf("Yesterday"),
+  $DATENOW: () => new Date(),
+};
+
+function given(comparisons: Record<string, (left: unknown, right: unknown) => boolean>): Record<string, Operator> {
+  return Object.fromEntries(
+    Object.entries(comparisons).map(([name, compare]) => [
+      name,
+      (left, right) => (isMissing(left) || isMissing(right) ? "missing value" : compare(left, right)),
+    ]),
+  );
+}
+
+function isMissing(value: unknown): boolean {
+  return value === null || value === undefined;
+}
+
+/** Below 0 when the first comes first, 0 when both are the same; NaN, and so never true, when they can't be compared. */
+function order(left: unknown, right: unknown): number {
+  if (left instanceof Date || right instanceof Date || typeof left === "number" || typeof right === "number") {
+    return Number(left) - Number(right);
+  }
+  const [first, second] = [String(left), String(right)];
+  return first < second ? -1 : first > second ? 1 : 0;
+}
+
+/** A text without a time is a day, and begins when the user's day does. Macro names such as "Now" count as dates too. */
+function toDate(value: unknown, parse: (text: string) => Date): Date | null {
+  if (isMissing(value) || value === "") return null;
+  if (typeof value !== "string") return new Date(value as number);
+  const name = value.toLowerCase();
+  if (name === "now") return new Date();
+  if (["today", "tomorrow", "yesterday"].includes(name)) return startOf(name);
+  return /:/.test(value) ? parse(value) : DatetimeUtil.parseDateOnly(value);
+}
+
+function startOf(day: string): Date {
+  return DatetimeUtil.parseDate(DatetimeUtil.macroDrivenDatetime(day, "YYYY-MM-DD", "HH:mm:ss"));
+}
+
+function dayOf(value: unknown): string | null {
+  return isMissing(value)
+    ? null
+    : DatetimeUtil.getFormattedDatetime(value as DateValue, DatetimeUtil.getSaveFormat("date"));
+}
