@@ -1,0 +1,67 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, type Outcome } from "#lib/utils";
+import { Field, type FieldDescribe } from "./field.ts";
+
+/** The fields of one table, shared by all its records. */
+export class FieldSet extends BaseObject {
+  /** By table; a newer set takes the place of an older one. */
+  static readonly fieldSets: Record<string, FieldSet> = {};
+
+  readonly fields: Record<string, Field> = {};
+  readonly fieldsByLabel: Record<string, Field> = {};
+  /** The name of the field that stands for a record on screen. */
+  readonly nameField?: string;
+
+  constructor(
+    describes: readonly FieldDescribe[],
+    readonly tableName: string,
+  ) {
+    super();
+    for (const describe of describes) {
+      const field = new Field(describe);
+      this.fields[describe.name] = field;
+      if (field.label) this.fieldsByLabel[field.label] = field;
+      if (describe.nameField) this.nameField = describe.name;
+    }
+    FieldSet.registerFieldSet(tableName, this);
+  }
+
+  /** The field set of a table, which the data layer loads where it isn't known yet. */
+  static getFieldSet(_tableName: string, _success?: (fieldSet: FieldSet) => void): Outcome<FieldSet> | undefined {
+    return undefined;
+  }
+
+  static registerFieldSet(tableName: string, fieldSet: FieldSet): void {
+    FieldSet.fieldSets[tableName] = fieldSet;
+  }
+
+  /** Finds a field by its name, by that name without the org's prefix and ending, or by its label. */
+  getField(field: Field | string): Field | undefined {
+    if (typeof field !== "string") return field;
+    return this.fields[field] ?? this.fields[fullName(field)] ?? this.fieldsByLabel[field];
+  }
+
+  getFieldType(field: Field | string): string {
+    return this.getField(field)?.type ?? "";
+  }
+
+  getNameField(): Field | undefined {
+    return this.nameField ? this.fields[this.nameField] : undefined;
+  }
+
+  getFieldsByType(type: string): Field[] {
+    return Object.values(this.fields).filter((field) => field.type === type);
+  }
+
+  forEach(callback: (field: Field) => void): void {
+    for (const field of Object.values(this.fields)) callback(field);
+  }
+}
+
+/** "Company" is short for "ZAVAZ__Company__c". */
+function fullName(name: string): string {
+  const prefixed = name.startsWith(KLOR.OrgNamespace) ? name : `${KLOR.OrgNamespace}__${name}`;
+  return prefixed.endsWith("__c") ? prefixed : `${prefixed}__c`;
+}
+
+KLOR.Package("com.tarvonel.client.data.impl").Class("FieldSet", FieldSet);

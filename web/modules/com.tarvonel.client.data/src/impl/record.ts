@@ -1,0 +1,259 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { Field } from "./field.ts";
+import type { FieldSet } from "./field-set.ts";
+import { unwrap, wrap } from "./wrapped-value.ts";
+
+/** A row of a table. */
+export type Row = Record<string, unknown>;
+
+export type ChangeListener = (field: Field, value: unknown) => void;
+
+export interface ListenerReference {
+  listener: ChangeListener;
+  field?: Field;
+  number: number;
+}
+
+interface Details {
+  [name: string]: { lines: (DataRecord | Row)[] };
+}
+
+export interface LoadReferencesOptions {
+  onSuccess: () => void;
+  /** All reference fields, if none are named. */
+  fields?: (Field | string)[];
+}
+
+/** What hears of every change, whatever the field. */
+const WHOLE_RECORD = "RECORD";
+const WRAPPED_TYPES = ["date", "datetime", "boolean", "picklist"];
+
+/**
+ * A record in memory; on its package it is called "Record". Its values are members of the object, by field name. Its fields
+ * may still be loading: use them in `onReady`.
+ */
+export class DataRecord extends BaseObject {
+  [field: string]: unknown;
+
+  declare attributes: { type?: string; [attribute: string]: unknown };
+  declare details?: Details;
+
+  declare protected _fields?: FieldSet;
+  declare protected _references: Record<string, DataRecord>;
+  declare protected _displayValues: Record<string, unknown>;
+  declare protected _isSavedToServer: boolean;
+  declare private __listeners: Map<string, ListenerReference[]>;
+  declare private __listenerCount: number;
+  declare private __waiting?: ((record: this) => void)[];
+
+  constructor(data: DataRecord | Row = {}, tableName?: string) {
+    super();
+    const hidden = {
+      _fields: undefined,
+      _references: {},
+      _displayValues: {},
+      _isSavedToServer: false,
+      __listeners: new Map(),
+      __listenerCount: 0,
+      __waiting: [],
+    };
+    for (const [name, value] of Object.entries(hidden)) {
+      Object.defineProperty(this, name, { value, writable: true, configurable: true });
+    }
+
+    const source = data instanceof DataRecord ? data.__ownValues() : data;
+    Object.assign(this, source);
+    const table = tableName ?? (data as Partial<DataRecord>).attributes?.type;
+    this.attributes = { ...(source["attributes"] as object | undefined), type: table };
+    this.__loadFieldSet(table);
+  }
+
+  /** Supplied by the data layer: finds the fields and then calls `_useFieldSet`. */
+  protected __loadFieldSet(_tableName?: string): void {}
+
+  /** From here on the record's fields can be used. */
+  protected _useFieldSet(fields: FieldSet): void {
+    this._fields = fields;
+    for (const { name } of fields.getFieldsByType("picklist")) this._displayValues[name] = this[name];
+    const waiting = this.__waiting ?? [];
+    this.__waiting = undefined;
+    for (const callback of waiting) callback(this);
+  }
+
+  onReady(callback: (record: this) => void): void {
+    if (this._fields) callback(this);
+    else this.__waiting?.push(callback);
+  }
+
+  /** Supplied by the data layer. */
+  protected __generateId(_tableName: string): string | undefined {
+    return undefined;
+  }
+
+  setIsSavedToServer(value: unknown): void {
+    this._isSavedToServer = Boolean(value);
+  }
+
+  getIsSavedToServer(): boolean {
+    return this._isSavedToServer;
+  }
+
+  /** Calls back after changes of the field, or of any field when none is named. Remove the listener with what it answers. */
+  addListener(
+    field: Field | string | null | undefined,
+    listener: ChangeListener,
+    context?: unknown,
+  ): ListenerReference {
+    const known = field ? this.getFieldDef(field) : undefined;
+    const bound = context ? listener.bind(context) : listener;
+    const reference = { listener: bound, field: known, number: this.__listenerCount++ };
+    const key = known?.name ?? WHOLE_RECORD;
+    this.__listeners.set(key, [...(this.__listeners.get(key) ?? []), reference]);
+    return reference;
+  }
+
+  removeListener({ field, number }: ListenerReference): void {
+    const key = field?.name ?? WHOLE_RECORD;
+    const listeners = this.__listeners.get(key);
+    if (listeners)
+      this.__listeners.set(
+        key,
+        listeners.filter((each) => each.number !== number),
+      );
+  }
+
+  getFieldsByType(type: string): Field[] {
+    return this._fields?.getFieldsByType(type) ?? [];
+  }
+
+  /** Null for a field that the user may not see. */
+  getFieldType(field: Field | string): string | null {
+    return this.getFieldDef(field)?.type ?? null;
+  }
+
+  getFieldDef(field: Field | string): Field | undefined {
+    return this._fields?.getField(field);
+  }
+
+  getValue(field: Field | string): unknown {
+    return this[this.__field(field).name];
+  }
+
+  setValue(field: Field | string, value: unknown): void {
+    const { name, type } = this.__field(field);
+    if (this[name] === value) return;
+    this[name] = value;
+    if (type === "reference") this._displayValues[name] = undefined; // whose name it was
+    if (type === "picklist") this._displayValues[name] = value;
+    this.__notify(this.__field(field), value);
+  }
+
+  /** What a person reads: the name of a referenced record, the translated text of a choice. */
+  getDisplayValue(field: Field | string): unknown {
+    const { name, type } = this.__field(field);
+    return type === "reference" || type === "picklist" ? this._displayValues[name] : this[name];
+  }
+
+  protected __setDisplayValue(field: Field | string, value: unknown): void {
+    const { name, type } = this.__field(field);
+    if (type === "reference" || type === "picklist") this._displayValues[name] = value;
+  }
+
+  getNameValue(): unknown {
+    const field = this._fields?.getNameField();
+    return field && this[field.name];
+  }
+
+  protected __setReferenceRecord(field: Field | string, record: DataRecord): void {
+    this._references[this.__field(field).name] = record;
+  }
+
+  getReferenceRecord(field: Field | string): DataRecord | undefined {
+    return this._references[this.__field(field).name];
+  }
+
+  /** The record as plain data. Only fields that the table has take part. */
+  toJSON(): Row {
+    const plain: Row = {};
+    this.forEachField(({ name }) => {
+      plain[name] = this[name];
+    });
+    plain["attributes"] = this.attributes;
+    if (this.details) plain["details"] = plainDetails(this.details);
+    for (const name of ["__new", "sourceRecordId"]) if (name in this) plain[name] = this[name];
+    return plain;
+  }
+
+  /** The shown value of every field. */
+  getRawValues(): Row {
+    const values: Row = {};
+    this.forEachField(({ name }) => {
+      values[name] = unwrap(this[name]);
+    });
+    return values;
+  }
+
+  /** Wraps values that transaction pages expect so. */
+  messupData(): void {
+    this.forEachField(({ name, type }) => {
+      const value = this[name];
+      if (!value || typeof value === "object" || !WRAPPED_TYPES.includes(type ?? "")) return;
+      this[name] = wrap(name, type === "boolean" ? String(value).toLowerCase() : value);
+    });
+  }
+
+  override toString(): string {
+    return super.toString(`${this.getTableName()}:${this["Id"]}`);
+  }
+
+  forEachField(callback: (field: Field) => void): void {
+    this._fields?.forEach(callback);
+  }
+
+  getTableName(): string | undefined {
+    return this.attributes.type;
+  }
+
+  /** Supplied by the data layer, as are the two below. */
+  writeRecord(_success?: () => void, _error?: (reason: unknown) => void): void {}
+
+  deleteRecord(_success?: () => void, _error?: (reason: unknown) => void): void {}
+
+  loadReferences(_options: LoadReferencesOptions): void {}
+
+  private __field(field: Field | string): Field {
+    const found = this.getFieldDef(field);
+    if (!found) throw new Error(`${this.getTableName()} has no field ${field}`);
+    return found;
+  }
+
+  private __ownValues(): Row {
+    const values: Row = { attributes: this.attributes };
+    this.forEachField(({ name }) => {
+      if (name in this) values[name] = this[name];
+    });
+    return values;
+  }
+
+  /** Tells each listener once after a burst of changes, when the code that made them is done. */
+  private __notify(field: Field, value: unknown): void {
+    const tell = (key: string, job: string) =>
+      KLOR.timer.job(job, 1, () => {
+        for (const { listener } of this.__listeners.get(key) ?? []) listener(field, value);
+      });
+    tell(field.name, `${this["Id"]}${field.name}`);
+    tell(WHOLE_RECORD, String(this["Id"]));
+  }
+}
+
+function plainDetails(details: Details): Row {
+  return Object.fromEntries(
+    Object.entries(details).map(([name, detail]) => [
+      name,
+      { ...detail, lines: detail.lines.map((line) => (line instanceof DataRecord ? line.toJSON() : line)) },
+    ]),
+  );
+}
+
+KLOR.Package("com.tarvonel.client.data.impl").Class("Record", DataRecord);

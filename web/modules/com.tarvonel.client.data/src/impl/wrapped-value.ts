@@ -1,0 +1,15 @@
+/** How transaction pages hold some values: what is stored, and what is shown. */
+export interface WrappedValue {
+  fieldvalue: { key: unknown; value: unknown };
+  fieldapiname: string;
+}
+
+export function wrap(name: string, value: unknown): WrappedValue {
+  return { fieldvalue: { key: value, value }, fieldapiname: name };
+}
+
+/** The shown value of a wrapped one; every other value as it is. */
+export function unwrap(value: unknown): unknown {
+  const wrapped = value as Partial<WrappedValue> | null | undefined;
+  return typeof wrapped?.fieldvalue === "object" ? wrapped.fieldvalue.value : value;
+}
