@@ -13,11 +13,11 @@ const DIST = resolve(ROOT, process.env["DIST"] ?? "dist");
 const BUILT = join(DIST, "built");
 const FRAMEWORK = "com.tarvonel.client.lib/src/framework.ts";
 
-/** How a source file's name reads in each load version. */
+/** How the entry of a module is called in each load version. */
 const LOAD_VERSIONS = {
-  debug: (/** @type {string} */ name) => `${name}.js`,
-  min: (/** @type {string} */ name) => `${name}-min.js`,
-  micro: (/** @type {string} */ name) => `${dirname(name)}/__all__-min.js`,
+  debug: (/** @type {string} */ entry) => `${entry}.js`,
+  min: (/** @type {string} */ entry) => `${entry}-min.js`,
+  micro: (/** @type {string} */ entry) => `${dirname(entry)}/__all__-min.js`,
 };
 
 if (process.argv.includes("--if-changed") && isUpToDate()) process.exit(0);
@@ -27,7 +27,7 @@ copyPagesAndResources();
 await Promise.all([
   buildPageScripts(),
   ...["external", "native-bridge"].map(buildBridge),
-  ...Object.entries(LOAD_VERSIONS).map(([version, fileName]) => buildModules(version, fileName)),
+  ...Object.entries(LOAD_VERSIONS).map(([version, entryName]) => buildModules(version, entryName)),
   buildPrograms(),
 ]);
 writeFileSync(BUILT, "");
@@ -47,14 +47,14 @@ function copyPagesAndResources() {
   });
 }
 
-/** The framework and the modules. @param {string} version @param {(name: string) => string} fileName */
-function buildModules(version, fileName) {
+/** The framework and the modules. @param {string} version @param {(entry: string) => string} entryName */
+function buildModules(version, entryName) {
   const entries = [FRAMEWORK, ...modules().map((id) => `modules/${id}/src/module.ts`)];
   return buildWeb(entries, {
     minify: version !== "debug",
     output: {
-      entryFileNames: (/** @type {{ name: string }} */ entry) => fileName(entry.name),
-      chunkFileNames: (/** @type {{ name: string }} */ chunk) => fileName(chunk.name),
+      entryFileNames: (/** @type {{ name: string }} */ entry) => entryName(entry.name),
+      chunkFileNames: version === "debug" ? "[name].js" : `[name]-${version}.js`,
       codeSplitting: { groups: [{ name: ownerOf, debugName: "owner", includeDependenciesRecursively: false }] },
     },
   });

@@ -1,0 +1,5 @@
+/** The web view's own way to the CRM server: package "com.tarvonel.client.sal.impl". */
+export * from "./impl/online-request.ts";
+export * from "./impl/runtime-mode.ts";
+export * from "./impl/service-manager.ts";
+export * from "./impl/soap-request.ts";

@@ -1,0 +1,84 @@
+import { BaseObject, type Event, EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { ApexRestRequest, type CallParameters, RestRequest } from "./online-request.ts";
+
+export interface ServiceParameters {
+  type?: "SOAP" | "REST" | "APEXREST";
+  endPoint?: string;
+  nameSpace?: string | null;
+  klorServiceVersion?: string;
+  sessionId?: string;
+}
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.sal.service.factory": ServiceManagerFactory;
+  }
+}
+
+/** Makes services for one end point of the server. */
+export class RestServiceManager extends BaseObject {
+  constructor(readonly params: ServiceParameters = {}) {
+    super();
+  }
+
+  createService(): ServiceRequest {
+    return new ServiceRequest(this);
+  }
+}
+
+export class SoapServiceManager extends RestServiceManager {}
+
+/** Asks one service of the server. Fires the events of its requests as its own. */
+export class ServiceRequest extends EventDispatcher {
+  readonly apiVersion?: string;
+
+  constructor(readonly _parent: RestServiceManager) {
+    super();
+    this.apiVersion = _parent.params.klorServiceVersion;
+  }
+
+  /** Calls a method of the managed package's service: the address is its name below the end point. */
+  callMethodAsync(call: CallParameters): void {
+    const { endPoint, sessionId } = this._parent.params;
+    const url = [endPoint, call.url].filter(Boolean).join("/");
+    this.#send(new ApexRestRequest({ sessionId, apiVersion: this.apiVersion }), { method: "POST", ...call, url });
+  }
+
+  /** Asks the REST data API, such as "sobjects/Account/describe". */
+  callApiAsync(call: CallParameters): void {
+    this.#send(new RestRequest({ sessionId: this._parent.params.sessionId }), call);
+  }
+
+  _callMethodAsyncSuccess(event: Event): void {
+    this.triggerEvent(event);
+  }
+
+  _callMethodAsyncError(event: Event): void {
+    this.triggerEvent(event);
+  }
+
+  #send(request: RestRequest, call: CallParameters): void {
+    request.bind("REQUEST_COMPLETED", this._callMethodAsyncSuccess, this);
+    request.bind("REQUEST_ERROR", this._callMethodAsyncError, this);
+    request.callAsync(call);
+  }
+}
+
+export class ServiceManagerFactory extends BaseObject {
+  createServiceManager(params: ServiceParameters = {}): RestServiceManager {
+    const client = KLOR.getClient();
+    const known = {
+      ...params,
+      klorServiceVersion: client.getApplicationParameter<string>("klor-api-version"),
+      sessionId: client.getApplicationParameter<string>("session-id"),
+    };
+    return params.type === "SOAP" ? new SoapServiceManager(known) : new RestServiceManager(known);
+  }
+}
+
+const impl = KLOR.Package("com.tarvonel.client.sal.impl");
+impl.Class("RestServiceManager", RestServiceManager);
+impl.Class("SoapServiceManager", SoapServiceManager);
+impl.Class("ServiceRequest", ServiceRequest);
+impl.Class("ServiceManagerFactory", ServiceManagerFactory);
