@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
@@ -30,7 +30,7 @@ export async function measureStart(): Promise<Measurement[]> {
     return [{ name: `start with ${MODULES} modules against one script`, ratio: ours / single, goal: 1.5 }];
   } finally {
     await browser.close();
-    await web.close();
+    web.close();
     await rm(folder, { recursive: true });
   }
 }
@@ -62,9 +62,12 @@ async function layOut(folder: string): Promise<void> {
   }
 
   const modules = ["com.tarvonel.client.runtime", "com.tarvonel.client.app", ...ids];
+  const manifestIn = async (id: string) => JSON.parse(await readFile(place(id, "manifest/module.json"), "utf8"));
   const configuration = {
     title: "Start",
-    modules: modules.map((id) => ({ id, codebase: "modules" })),
+    modules: await Promise.all(
+      modules.map(async (id) => ({ id, codebase: "modules", manifest: await manifestIn(id) })),
+    ),
     "app-config": {
       "application-id": "application",
       "enable-cache": true,

@@ -1,6 +1,8 @@
 /** What journeys and measurements stand on: a browser, and pages served from a folder. */
-import fastifyStatic from "@fastify/static";
-import fastify from "fastify";
+import { readFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { extname, join, normalize } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 import { findChromium } from "../tools/chromium.mjs";
 
@@ -10,12 +12,30 @@ export function openBrowser(): Promise<Browser> {
 
 export interface ServedFolder {
   address: string;
-  close(): Promise<void>;
+  close(): void;
 }
 
+const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript", ".json": "application/json" };
+
+/** Keeps what it has read in memory, so that measurements are about the page and not about the disk. */
 export async function serveFolder(folder: string): Promise<ServedFolder> {
-  const server = fastify({ forceCloseConnections: true });
-  await server.register(fastifyStatic, { root: folder, cacheControl: false });
-  const address = await server.listen({ host: "127.0.0.1", port: 0 });
-  return { address: `${address}/`, close: async () => void (await server.close()) };
+  const files = new Map<string, Promise<Buffer>>();
+  const server = createServer(async ({ url = "" }, reply) => {
+    const path = normalize(decodeURIComponent(new URL(url, "http://localhost").pathname));
+    if (!files.has(path)) files.set(path, readFile(join(folder, path)));
+    try {
+      const body = await files.get(path);
+      reply.setHeader("Content-Type", TYPES[extname(path)] ?? "application/octet-stream").end(body);
+    } catch {
+      reply.writeHead(404).end();
+    }
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    close: () => {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
 }

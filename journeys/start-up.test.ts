@@ -24,7 +24,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await browser.close();
-  await web.close();
+  web.close();
 });
 
 beforeEach(async () => {

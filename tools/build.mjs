@@ -2,7 +2,7 @@
 //
 // The framework and every module become one file each, in three forms that a page chooses between: "debug" as it reads,
 // "min" and "micro" compact. A class that several modules use stands in the file of the module it belongs to, and nowhere else.
-import { cpSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
@@ -41,10 +41,28 @@ function isUpToDate() {
 }
 
 function copyPagesAndResources() {
-  cpSync(WEB, join(DIST, "web"), {
-    recursive: true,
-    filter: (file) => !file.endsWith(".ts"),
-  });
+  const target = join(DIST, "web");
+  cpSync(WEB, target, { recursive: true, filter: (file) => !file.endsWith(".ts") });
+  for (const file of readdirSync(target).filter((name) => name.endsWith("config.json"))) {
+    writeFileSync(join(target, file), JSON.stringify(withManifests(readJson(join(target, file)))));
+  }
+}
+
+/**
+ * Puts the manifests into the configuration, so that a page doesn't have to ask for each.
+ * @param {{ modules: { id: string }[] }} configuration
+ */
+function withManifests(configuration) {
+  const withManifest = (/** @type {{ id: string }} */ module) => {
+    const file = join(WEB, "modules", module.id, "manifest/module.json");
+    return existsSync(file) ? { ...module, manifest: readJson(file) } : module;
+  };
+  return { ...configuration, modules: configuration.modules.map(withManifest) };
+}
+
+/** @param {string} file */
+function readJson(file) {
+  return JSON.parse(readFileSync(file, "utf8"));
 }
 
 /** The framework and the modules. @param {string} version @param {(entry: string) => string} entryName */

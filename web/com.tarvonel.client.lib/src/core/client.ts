@@ -21,8 +21,17 @@ export type LoadVersion = "debug" | "min" | "micro";
 /** The application configuration: which modules make the application, and its parameters. */
 export interface Configuration {
   title?: string;
-  modules: { id: string; codebase?: string; version?: string }[];
+  modules: ConfiguredModule[];
   "app-config": Record<string, unknown>;
+}
+
+export interface ConfiguredModule {
+  id: string;
+  /** The folder that holds the module's, relative to the page. */
+  codebase?: string;
+  version?: string;
+  /** Where the build has put the manifest in, it isn't asked for. */
+  manifest?: Manifest;
 }
 
 /** A configuration handed in ("local"), or the address of one ("remote"). */
@@ -122,19 +131,19 @@ export class Client extends EventDispatcher {
 
   /** Modules are registered in the order in which their manifests arrive, and every later step keeps that order. */
   async #loadManifests({ modules }: Configuration): Promise<void> {
-    const codebases = new Map(modules.map(({ id, codebase }) => [id, codebase]));
+    const configured = new Map(modules.map((module) => [module.id, module]));
     await Promise.all(
-      [...codebases].map(async ([id, codebase]) => {
-        this.#register(await this.#manifestOf(id, codebase), codebase);
+      [...configured.values()].map(async (module) => {
+        this.#register(await this.#manifestOf(module), module.codebase);
       }),
     );
     this.#progress.finishStep({ stepTitle: "All module manifests loaded" });
     this.#logger.info("all module manifest are loaded!");
   }
 
-  async #manifestOf(id: string, codebase?: string): Promise<Manifest> {
+  async #manifestOf({ id, codebase, manifest }: ConfiguredModule): Promise<Manifest> {
     try {
-      return await loadManifest(id, codebase);
+      return manifest ?? (await loadManifest(id, codebase));
     } catch (error) {
       const message = `loadModuleManifestError: ${id} failed to load`;
       this.#logger.error(message);
