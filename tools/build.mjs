@@ -72,7 +72,10 @@ function buildModules(version, entryName) {
     minify: version !== "debug",
     output: {
       entryFileNames: (/** @type {{ name: string }} */ entry) => entryName(entry.name),
-      chunkFileNames: version === "debug" ? "[name].js" : `[name]-${version}.js`,
+      chunkFileNames: ({ name }) => {
+        const place = name.includes("/") ? name : `libraries/${name}`;
+        return version === "debug" ? `${place}.js` : `${place}-${version}.js`;
+      },
       codeSplitting: { groups: [{ name: ownerOf, debugName: "owner", includeDependenciesRecursively: false }] },
     },
   });
@@ -80,12 +83,10 @@ function buildModules(version, entryName) {
 
 /** The scripts that pages name themselves; they meet the framework at run time only. */
 function buildPageScripts() {
-  const entries = [".", "mobile/android", "mobile/gearlens", "com.tarvonel.client.lib/src/bootstrap.ts"].flatMap(
-    (place) => (place.endsWith(".ts") ? [place] : scriptsIn(place)),
-  );
-  return buildWeb(entries, {
+  const scripts = readdirSync(WEB).filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file));
+  return buildWeb([...scripts, "com.tarvonel.client.lib/src/bootstrap.ts"], {
     minify: false,
-    output: { entryFileNames: "[name].js", chunkFileNames: "mobile/shared/[name].js" },
+    output: { entryFileNames: "[name].js", chunkFileNames: "pages/[name].js" },
   });
 }
 
@@ -176,15 +177,6 @@ function ownerOf(id) {
 
 function modules() {
   return readdirSync(join(WEB, "modules")).filter((id) => existsSync(join(WEB, "modules", id, "src/module.ts")));
-}
-
-/** @param {string} folder */
-function scriptsIn(folder) {
-  const place = join(WEB, folder);
-  if (!existsSync(place)) return [];
-  return readdirSync(place)
-    .filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file))
-    .map((file) => join(folder, file));
 }
 
 /** @param {string} place @returns {string[]} */

@@ -1,0 +1,30 @@
+// Offers business rules to a host that has no screens. The host starts the framework with `appConfig`, configType "local".
+import type { Configuration } from "#lib/core";
+
+const MODULES = ["com.tarvonel.client.app", "com.tarvonel.client.runtime", "com.tarvonel.client.dpxbizrules"];
+
+const appConfig: Configuration & { version: string; "platform-config": object } = {
+  title: "Mobile business rules application",
+  version: "1.0.0",
+  modules: MODULES.map((id) => ({ id, version: "1.0.0", codebase: "modules" })),
+  "app-config": {
+    "application-id": "application",
+    "enable-cache": true,
+    "enable-log": true,
+    "org-name-space": "ZAVAZ",
+  },
+  "platform-config": {},
+};
+
+interface Validator {
+  evaluateBusinessRules(input: object): { errors: object[]; warnings: object[] };
+}
+
+/** Checks a record against rules, and answers at once with those that fail. */
+function klorExecuteBusinessRules(input: object): { errors: object[]; warnings: object[] } {
+  return KLOR.create<Validator>("com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator").evaluateBusinessRules(
+    input,
+  );
+}
+
+Object.assign(globalThis, { appConfig, klorExecuteBusinessRules });

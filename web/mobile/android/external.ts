@@ -1,0 +1,139 @@
+import type { Credentials } from "./credentials.ts";
+import { credentials, setCredentials } from "./credentials.ts";
+import { DBAL } from "./database.ts";
+import {
+  checkConnectivity,
+  type DeviceParameters,
+  type DeviceReply,
+  locate,
+  miscellaneous,
+} from "./device-commands.ts";
+import { FILEIO, type FileParameters, type Reply } from "./file.ts";
+import { executeHTTP } from "./http-commands.ts";
+
+/** One page of a command, as the application sends it. */
+interface Command {
+  Type: string;
+  MethodName: string;
+  RequestId: string;
+  jsCallback: string;
+  ParameterString: string;
+  TotalPages: number;
+  CurrentPage: number;
+}
+
+/** Takes the answer in place of the global function that the command names. */
+type Handler = (command: Command, reply: DeviceReply) => void;
+
+interface SqlParameters {
+  SQL?: string;
+  SQLArray?: string[];
+  RollBack?: boolean;
+}
+
+const FILE_METHODS: Record<string, (parameters: FileParameters) => Promise<Reply>> = {
+  READTEXTFILE: FILEIO.readTextFile,
+  WRITETEXTFILE: FILEIO.writeTextFile,
+  WRITE: FILEIO.writeTextFile,
+  WRITELINE: FILEIO.writeLine,
+  COPYFILE: FILEIO.copyFile,
+  DELETEFILE: FILEIO.deleteFile,
+  OPENFILE: FILEIO.openFile,
+  FILEINFO: FILEIO.fileInfo,
+  BROWSEANDCOPYFILE: FILEIO.browseAndCopyFile,
+  LISTFILES: FILEIO.listFiles,
+};
+
+/** What laptops do and phones don't. */
+const REFUSED = [
+  "SIGNATURECAPTURE",
+  "EXTERNALAPP",
+  "SETMESSAGEHANDLER",
+  "APPLICATIONFOCUS",
+  "ENCRYPT_OR_DECRYPT",
+].concat(["APP_RESTART", "SYSTEM_UTILITY", "DATAACCESSAPI"]);
+
+/** The receipts of the application among them: an answer would bring the next receipt. */
+const SILENT = ["LOG", "GENERATEREPORT"];
+
+const unfinished = new Map<string, Command>();
+
+/** On a phone the page itself is the container's entry: it carries out the application's commands on the device. */
+export const external = {
+  execute,
+  setOauthCredentials: (given: Partial<Credentials>) => setCredentials(given),
+  getOauthCredentials: (): Credentials => credentials(),
+};
+
+/** A text that is no command throws before anything is done. The answer always comes later than the call. */
+function execute(text: string, handler?: Handler): void {
+  const command = join(JSON.parse(text) as Command);
+  if (!command || SILENT.includes(command.Type)) return;
+  const parameters = JSON.parse(command.ParameterString || "{}") as object;
+
+  const work = carryOut(command, parameters, handler !== undefined);
+  if (!work) {
+    console.warn(`EXTERNAL ${command.Type}/${command.MethodName}: REQUEST TYPE NOT SUPPORTED!`);
+    return;
+  }
+  work.then((reply) => {
+    if (!reply) return;
+    if (handler) handler(command, reply);
+    else setTimeout(respond, 0, command, reply);
+  });
+}
+
+/** The whole command, once its last page is there. */
+function join(page: Command): Command | undefined {
+  if (page.TotalPages <= 1) return page;
+  const earlier = unfinished.get(page.RequestId);
+  const command = earlier ? { ...earlier, ParameterString: earlier.ParameterString + page.ParameterString } : page;
+  if (page.CurrentPage !== page.TotalPages) {
+    unfinished.set(page.RequestId, command);
+    return undefined;
+  }
+  unfinished.delete(page.RequestId);
+  return command;
+}
+
+/** Nothing for a type that nobody knows. */
+function carryOut(
+  command: Command,
+  parameters: object,
+  isFromExplorer: boolean,
+): Promise<DeviceReply | undefined> | undefined {
+  const { Type, MethodName, ParameterString } = command;
+  const refusal = { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
+  switch (Type) {
+    case "SQL":
+      return runSql(isFromExplorer ? { SQL: (parameters as SqlParameters).SQL } : parameters);
+    case "HTTP":
+      return executeHTTP(MethodName, parameters);
+    case "CHECKCONNECTIVITY":
+      return checkConnectivity(parameters);
+    case "LOCATION_TRACKING":
+      return locate();
+    case "SIGNOUT":
+      return miscellaneous["SIGNOUT"]!(parameters, ParameterString);
+    case "MISC":
+      return miscellaneous[MethodName]?.(parameters as DeviceParameters, ParameterString) ?? Promise.resolve(refusal);
+    case "FILEIO":
+      return FILE_METHODS[MethodName]?.(parameters) ?? Promise.resolve(refusal);
+    default:
+      return REFUSED.includes(Type) ? Promise.resolve(refusal) : undefined;
+  }
+}
+
+async function runSql({ SQL, SQLArray, RollBack }: SqlParameters): Promise<Reply> {
+  try {
+    const { text } = await DBAL.query({ query: SQL, queryArray: SQLArray, doRollBack: RollBack });
+    return { Status: true, Result: text };
+  } catch (error) {
+    return { Status: false, Result: (error as Error).message || "Unknown database error." };
+  }
+}
+
+function respond({ RequestId, Type, MethodName, jsCallback }: Command, reply: DeviceReply): void {
+  const answer = { ...reply, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 };
+  (globalThis as unknown as Record<string, (answer: object) => void>)[jsCallback]?.(answer);
+}

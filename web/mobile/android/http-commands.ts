@@ -1,0 +1,85 @@
+import { credentials } from "./credentials.ts";
+import type { Reply } from "./file.ts";
+import { type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs } from "./http.ts";
+import { OAUTH } from "./sign-in.ts";
+
+interface HttpParameters {
+  Uri?: string;
+  RequestBody?: string;
+  RequestMethod?: string;
+  /** JSON text of a list. */
+  HttpRequestHeaders?: string;
+  SourceObject?: string;
+  RecordId?: string;
+  FileName?: string;
+  IsTroubleshootDocumentDownload?: boolean;
+  ParentId?: string;
+  FilePath?: string;
+}
+
+let isSigningOut = false;
+
+/**
+ * Sends a request to the org. When the org no longer takes the access token, it is renewed and the request sent once more.
+ * When the sign-in itself has been revoked, the technician is signed out, and nobody waits for an answer any more.
+ */
+export async function executeHTTP(method: string, parameters: HttpParameters): Promise<Reply | undefined> {
+  if (isSigningOut) return undefined;
+  const request = requestOf(method.toLowerCase(), parameters);
+  try {
+    const answer = await HTTP.sendSalesforceRequest(request);
+    if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer);
+
+    const renewed = (await isSessionSound()) ? "sound" : await OAUTH.renewSession();
+    if (renewed === "refused") return void (await signOutOnce());
+    return replyOf(renewed === "renewed" ? await HTTP.sendSalesforceRequest(request) : answer);
+  } catch (error) {
+    return { Status: false, Result: (error as Error).message };
+  }
+}
+
+function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
+  const { Uri, RequestBody, RequestMethod, HttpRequestHeaders, FileName = "" } = parameters;
+  const headers = JSON.parse(HttpRequestHeaders || "[]") as Header[];
+  if (actionType === "download") {
+    const folder = parameters.IsTroubleshootDocumentDownload
+      ? "{TroubleshootDocumentDirectory}"
+      : "{DownloadDirectory}";
+    return {
+      actionType,
+      headers,
+      uri: `/services/data/v20.0/sobjects/${parameters.SourceObject}/${parameters.RecordId}/Body`,
+      fileName: FileName && `${folder}/${FileName}`,
+    };
+  }
+  if (actionType === "upload") {
+    const { FilePath: sourcePath, ParentId: parentId } = parameters;
+    const uri = "/services/data/v20.0/sobjects/Attachment";
+    return { actionType, headers, uri, fileName: FileName, sourcePath, parentId };
+  }
+  // what isn't a path of the data API is posted, whatever method was meant
+  const type = Uri?.startsWith("/services/data/") ? RequestMethod : "POST";
+  return { headers, uri: Uri, data: RequestBody, type };
+}
+
+function isForOrg({ uri = "" }: CrmRequest): boolean {
+  return uri.startsWith("/") || isOurs(uri);
+}
+
+function replyOf({ status, headers, body }: HttpAnswer): Reply {
+  const Result = JSON.stringify({ ResponseHeaders: headers, ResponseBody: body, StatusCode: status });
+  return { Status: status >= 200 && status < 300, Result };
+}
+
+/** A request can be refused for reasons of its own; the identity service knows whether the token still holds. */
+async function isSessionSound(): Promise<boolean> {
+  const { status, body } = await HTTP.sendSalesforceRequest({ uri: credentials().user_info_url });
+  return status !== 401 && !(status === 403 && body === "Bad_OAuth_Token");
+}
+
+async function signOutOnce(): Promise<void> {
+  if (isSigningOut) return;
+  isSigningOut = true;
+  alert("Your remote access has been revoked. Please navigate back to the home screen to logout and re-authenticate.");
+  await OAUTH.signOut();
+}

@@ -1,0 +1,285 @@
+import type { AuthorizationState } from "#container/page/bridge-types";
+import { ask } from "./bridge.ts";
+import { type Credentials, credentials, setCredentials } from "./credentials.ts";
+import { KLORPlugin } from "./general-plugin.ts";
+import { HTTP, type HttpAnswer, NoAnswer } from "./http.ts";
+import {
+  type Connection,
+  createTables,
+  deviceTimeZone,
+  emptyCache,
+  forgetSignIn,
+  hasUnfinishedSync,
+  type LoginInfo,
+  readConnections,
+  readLoginInfo,
+  storeConnection,
+  storeUser,
+  updateConnection,
+} from "./sign-in-store.ts";
+
+/** The container's state, and whether the technician has asked to sign in: then no splash stands before the login page. */
+export type SignInState = AuthorizationState & { no_splash?: "yes" };
+
+/** How a sign-in ends. "leaving" means that the web view is on its way to another page. */
+export type Outcome = { kind: "session"; session: Credentials } | { kind: "splash" } | { kind: "leaving" };
+
+/** A reason that the technician reads; the page stays and offers to try again. */
+export class SignInFailure extends Error {}
+
+interface Identity {
+  user_id: string;
+  username: string;
+  timezone: string;
+  locale: string;
+}
+
+interface Grant {
+  access_token: string;
+  instance_url: string;
+  id: string;
+}
+
+interface ServerError {
+  errorCode?: string;
+  message?: string;
+}
+
+const PATIENCE = 30_000;
+const NO_GROUP_PROFILE =
+  "Profile : Your Salesforce Profile is not associated with any active Tarvonel Group Profile. Please contact your Tarvonel administrator to resolve this.";
+
+let configurationFile = "dpxconsole-android-config.json";
+let applicationVersion = "1.0.0";
+
+export const OAUTH = {
+  init,
+  createDatabase: createTables,
+  checkConnection,
+  getSessionId,
+  getUserInfo: (): Promise<LoginInfo> => readLoginInfo(applicationVersion),
+  renewSession,
+  signOut,
+};
+
+function init(file?: string, version?: string): void {
+  configurationFile = file ?? "dpxconsole-android-config.json";
+  applicationVersion = version || "1.0.0";
+}
+
+function checkConnection(): boolean {
+  return !["none", "unknown"].includes(nativeBridge.connection);
+}
+
+/** Finds a session for the technician: the stored one, a renewed one, or the one that the login page has just given. */
+async function getSessionId(state: SignInState): Promise<Outcome> {
+  if (state.access_token) return { kind: "session", session: await beginSession(state) };
+  if (state.refresh_token) throw new SignInFailure("Unexpected path.");
+
+  if (await hasUnfinishedSync()) {
+    await emptyCache();
+    await signOut();
+    return { kind: "leaving" };
+  }
+  const [stored] = await readConnections(state.login_url).catch((): Connection[] => []);
+  if (!stored?.refreshToken) return askToSignIn(state);
+
+  const renewed = checkConnection() ? await renew(stored, state.client_key) : "no network";
+  if (renewed === "refused") return askToSignIn(state);
+  const connection = renewed === "no network" ? stored : renewed;
+  return connection.accessToken ? { kind: "session", session: sessionOf(connection, state) } : { kind: "splash" };
+}
+
+/** Only the login server itself can refuse; silence and nonsense are what a weak network gives. */
+async function renew(stored: Connection, clientId: string): Promise<Connection | "refused" | "no network"> {
+  const grant = await askForToken(stored.loginUrl, clientId, stored.refreshToken);
+  if (typeof grant === "string") return grant;
+  const renewed = {
+    ...stored,
+    accessToken: grant.access_token,
+    instanceUrl: grant.instance_url || stored.instanceUrl,
+    userInfoUrl: grant.id || stored.userInfoUrl,
+  };
+  await updateConnection(renewed).catch((error) => console.error(error));
+  return renewed;
+}
+
+async function askForToken(
+  loginUrl: string,
+  clientId: string,
+  refreshToken: string,
+): Promise<Grant | "refused" | "no network"> {
+  const parameters = [
+    ["grant_type", "refresh_token"],
+    ["client_id", clientId],
+    ["refresh_token", refreshToken],
+    ["immediate", "true"],
+    ["format", "json"],
+  ];
+  const query = parameters.map(([name, value]) => `${name}=${encodeURIComponent(value!)}`).join("&");
+  let answer: HttpAnswer;
+  try {
+    const headers = [{ Header: "Content-Type", Value: "application/json" }];
+    answer = await HTTP.sendRequest({
+      uri: `${loginUrl}/services/oauth2/token?${query}`,
+      type: "POST",
+      headers,
+      timeout: PATIENCE,
+    });
+  } catch {
+    return "no network";
+  }
+  const read = parse<Grant & { error?: string }>(answer.body);
+  if (read?.access_token && answer.status < 400) return read;
+  const isRefusal = read?.error === "invalid_grant" || [400, 401, 403].includes(answer.status);
+  return isRefusal ? "refused" : "no network";
+}
+
+/** The login page, or before it the splash from which the technician starts. */
+async function askToSignIn({ login_url, client_key, callback_url, no_splash }: SignInState): Promise<Outcome> {
+  if (!checkConnection() || !no_splash) return { kind: "splash" };
+  await KLORPlugin.showMenu();
+  const callback = encodeURIComponent(callback_url || "KLOR:///");
+  location.assign(
+    `${login_url}/services/oauth2/authorize?display=touch&response_type=token&client_id=${encodeURIComponent(client_key)}&redirect_uri=${callback}`,
+  );
+  return { kind: "leaving" };
+}
+
+/** Checks the technician who has just come back from the login page, and keeps the sign-in. */
+async function beginSession(state: SignInState): Promise<Credentials> {
+  const connection: Connection = {
+    loginUrl: state.login_url,
+    instanceUrl: state.instance_url ?? "",
+    refreshToken: state.refresh_token ?? "",
+    accessToken: state.access_token ?? "",
+    userInfoUrl: state.id ?? "",
+  };
+  const identity = await askServer<Identity>(connection, { uri: connection.userInfoUrl });
+  if (!identity.user_id) throw new SignInFailure("The server did not say who has signed in. Please try again.");
+
+  const configuration = await readConfiguration();
+  const service = `${connection.instanceUrl}/services/apexrest/${configuration["org-name-space"] ?? "ZAVAZ"}/klor/MobServiceIntf`;
+  await checkGroupProfile(connection, service);
+  await checkVersion(connection, service, configuration["server-min-version"] ?? "14.20000");
+
+  const { value: locale } = await ask("Globalization", "localeName").catch(() => ({ value: identity.locale }));
+  await keep("user credentials", async () =>
+    storeUser({
+      UserName: identity.username,
+      TimeZone: await deviceTimeZone(identity.timezone),
+      Locale: locale.replace("_", "-"),
+      SFUserId: identity.user_id,
+    }),
+  );
+  await keep("user connection information", () => storeConnection(connection));
+  return sessionOf(connection, state);
+}
+
+async function checkGroupProfile(connection: Connection, service: string): Promise<void> {
+  const answer = await askServer<{ values?: string[]; errors?: { errorTitle?: string }[] } | ServerError[]>(
+    connection,
+    {
+      uri: `${service}/MetaSyncRequest`,
+      type: "POST",
+      data: '{"eventType":"GROUP_PROFILE","eventName":"VALIDATE_PROFILE","values":[]}',
+    },
+  );
+  if (Array.isArray(answer)) {
+    const [{ errorCode, message } = {}] = answer;
+    return refuse(errorCode && message ? `${errorCode} : ${message}` : NO_GROUP_PROFILE);
+  }
+  if (!answer.values?.[0]) await refuse(answer.errors?.[0]?.errorTitle ?? NO_GROUP_PROFILE);
+}
+
+async function checkVersion(connection: Connection, service: string, minimum: string): Promise<void> {
+  const answer = await askServer<{ value?: string }[]>(connection, { uri: `${service}/getKLORVersion`, type: "POST" });
+  const version = Array.isArray(answer) ? answer[0]?.value : undefined;
+  if (numberOf(version, 0) >= numberOf(minimum, 1_420_000)) return;
+  await refuse(
+    `This Tarvonel Mobile for Android version requires the following Tarvonel version or above\n\nTarvonel Version: ${minimum}`,
+  );
+}
+
+/** "14.20000" counts as 1420000: versions are compared with as many digits behind the point. */
+function numberOf(version: string | undefined, otherwise: number): number {
+  return Number.parseInt(version?.replace(".", "") ?? "", 10) || otherwise;
+}
+
+/** The server won't have this technician: they are told why, and signed out. */
+async function refuse(reason: string): Promise<never> {
+  alert(reason);
+  await signOut();
+  throw new SignInFailure(reason);
+}
+
+async function keep(what: string, store: () => Promise<void>): Promise<void> {
+  try {
+    await store();
+  } catch {
+    throw new SignInFailure(`Unable to save ${what}.`);
+  }
+}
+
+/** Asks with the new token, which isn't anybody's session yet. An error of the server is an answer too. */
+async function askServer<T>(
+  { accessToken }: Connection,
+  request: { uri: string; type?: string; data?: string },
+): Promise<T> {
+  const headers = [{ Header: "Authorization", Value: `OAuth ${accessToken}` }];
+  try {
+    const { body } = await HTTP.sendRequest({ ...request, headers, timeout: PATIENCE });
+    return JSON.parse(body) as T;
+  } catch (error) {
+    const reason = error instanceof NoAnswer ? "The server does not answer" : "The server's answer is not readable";
+    throw new SignInFailure(`${reason}. Please check the connection and sign in again.`);
+  }
+}
+
+async function readConfiguration(): Promise<Record<string, string | undefined>> {
+  const { body } = await HTTP.sendRequest({ uri: configurationFile, timeout: PATIENCE }).catch(() => ({ body: "" }));
+  return parse<{ "app-config"?: Record<string, string> }>(body)?.["app-config"] ?? {};
+}
+
+function sessionOf(connection: Connection, state: SignInState): Credentials {
+  return {
+    instance_url: connection.instanceUrl,
+    session_id: connection.accessToken,
+    client_id: state.client_key,
+    login_url: state.login_url,
+    user_info_url: connection.userInfoUrl,
+    refresh_token: connection.refreshToken,
+  };
+}
+
+/** Gets a new access token for the running application. */
+async function renewSession(): Promise<"renewed" | "refused" | "no network"> {
+  const current = credentials();
+  const grant = await askForToken(current.login_url, current.client_id, current.refresh_token);
+  if (typeof grant === "string") return grant;
+  setCredentials({ ...current, session_id: grant.access_token });
+  KLOR.getClient().addApplicationParameter("session-id", grant.access_token);
+  return "renewed";
+}
+
+/** Forgets the technician here and at the login server, and starts the page anew. Records and files stay. */
+async function signOut(): Promise<void> {
+  const connections = await readConnections().catch((): Connection[] => []);
+  await forgetSignIn().catch((error) => console.error(error));
+  await Promise.allSettled(connections.map(revoke));
+  await KLORPlugin.signOut().catch((error) => console.error(error));
+  location.reload();
+}
+
+async function revoke({ loginUrl, refreshToken }: Connection): Promise<void> {
+  const uri = `${loginUrl}/services/oauth2/revoke?token=${encodeURIComponent(refreshToken)}`;
+  if (refreshToken) await HTTP.sendRequest({ uri, timeout: PATIENCE });
+}
+
+function parse<T>(text: string): T | undefined {
+  try {
+    return JSON.parse(text) as T;
+  } catch {
+    return undefined;
+  }
+}
