@@ -1,0 +1,27 @@
+import { integer, key, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+
+/** What the application remembers, and what it can tell about its own state. */
+export const cacheTables = {
+  ClientCache: table("device", { key, value: text }),
+
+  /** Read whole at start. One row per pair of name and key. */
+  SynchronousCache: table("device", {
+    cache_name: text,
+    cache_key: text,
+    cache_value: text,
+    /** 1 when the value is JSON. */
+    is_object: integer,
+  }),
+
+  /** Records that were fetched on demand. */
+  ClientDataOnDemand: table("device", { Id: key, last_modified_date: text }),
+
+  /** Package events name their record by 15 or by 18 characters. `Id` stays empty in rows of the first sync. */
+  TarvonelEventIdMapping: table("device", { Id: text, originalId: text, mappedId: text }, { repeatsId: true }),
+
+  SFUsageData: table("device", { key, value: text }),
+  ErrorLog: table("device", { key, value: text }),
+
+  /** Made by the first message that is logged to it. */
+  UserLog: table("never", { source: text, level: text, text, json: text, created_at: text }),
+};

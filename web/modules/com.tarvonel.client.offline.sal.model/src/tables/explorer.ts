@@ -1,0 +1,43 @@
+import { customerObjects } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/customer-objects";
+import { flag, key, oneOf, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { technicianTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/technician";
+
+const change = {
+  Id: key,
+  ObjectName: text,
+  Operation: oneOf("insert", "update"),
+  /** In ISO form. */
+  LastModifiedDate: text,
+  /** "true" holds the record back from the upload. */
+  Pending: flag,
+};
+
+/**
+ * The installed-base explorer's own database, for when it runs as a page of its own. Some tables share their name with
+ * one of the main application and differ in their columns. Every table also has a column `RecordId` that numbers its rows.
+ */
+export const explorerTables = {
+  ObjectDescribe: table("config", { ObjectName: key, DescribeResult: text }),
+  DescribeLayout: table("config", { ObjectName: text, DescribeLayoutResult: text }),
+  FieldDescribe: table("config", { FieldName: text, DescribeResult: text }),
+  Configuration: table("config", { Type: text, Key: text, Value: text }),
+  Translations: table("config", { Key: text, Text: text }),
+  RecordName: table("device", { Id: key, Name: text }),
+  ClientCache: table("device", { Key: key, Value: text }),
+  ClientSyncLog: table("device", change),
+  ClientSyncLogTransient: table("device", change),
+  ClientSyncConflict: table("device", {
+    Id: key,
+    ObjectName: text,
+    Type: oneOf("error", "conflict"),
+    Message: text,
+    CreatedDate: text,
+    Action: oneOf("", "CLIENT_OVERRIDE", "SERVER_OVERRIDE", "CLIENT_DELETE"),
+  }),
+  SyncDependentLog: technicianTables.SyncDependentLog,
+  Account: customerObjects.Account,
+  Product2: customerObjects.Product2,
+  ZAVAZ__Installed_Product__c: customerObjects.ZAVAZ__Installed_Product__c,
+  ZAVAZ__Site__c: customerObjects.ZAVAZ__Site__c,
+  ZAVAZ__Sub_Location__c: customerObjects.ZAVAZ__Sub_Location__c,
+};

@@ -1,0 +1,51 @@
+import { flag, integer, key, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+
+/** What the device knows about the CRM's objects. */
+export const metadataTables = {
+  /** Needed for every object that is shown, looked up, referred to, saved, uploaded or purged. */
+  SFObjectDescribe: table("config", {
+    object_name: key,
+    /** The CRM's whole describe, as JSON. */
+    object_describe: text,
+    /** Prefixes of a real org may differ by case alone: compare them with `COLLATE BINARY`. */
+    key_prefix: text,
+    label: text,
+  }),
+
+  /** Which list values each record type allows: a row for each three record types of an object, to be joined. */
+  SFObjectLayoutDescribe: table("config", { object_name: text, object_layout_describe: text }),
+
+  /** The fields of all describes, as rows. */
+  SFObjectField: table(
+    "config",
+    {
+      /** Numbered anew by every rebuild, so not unique. */
+      local_id: integer,
+      object_api_name: text,
+      api_name: text,
+      label: text,
+      type: text,
+      precision: integer,
+      scale: integer,
+      length: integer,
+      reference_to: text,
+      nillable: flag,
+      unique: flag,
+      restricted_picklist: flag,
+      calculated: flag,
+      defaulted_on_create: flag,
+      name_field: flag,
+      relationship_name: text,
+      /** "true" when the field refers to an object. */
+      dependent_picklist: flag,
+      controler_field: text,
+    },
+    { indexes: ["object_api_name"] },
+  ),
+
+  /** Names of records that others refer to; the records themselves need not be on the device. */
+  SFRecordName: table("device", { Id: key, Name: text }),
+
+  /** The objects of the installed base. */
+  InstallBaseObject: table("once", { Object_Name: key }),
+};

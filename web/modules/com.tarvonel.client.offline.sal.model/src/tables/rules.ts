@@ -1,0 +1,55 @@
+import { key, oneOf, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+
+/** Conditions: what qualifies, what must not be saved, which fields follow from others. */
+export const ruleTables = {
+  SFExpression: table("config", {
+    expression_id: key,
+    /** "1 AND (2 OR NOT 3)"; empty for all conditions. */
+    advance_expression: text,
+    /** Shown when a record doesn't qualify. */
+    error_message: text,
+  }),
+
+  /** The conditions of expressions, business rules and field updates. */
+  SFExpressionComponent: table(
+    "config",
+    {
+      /** An expression or a business rule. */
+      expression_id: text,
+      /** A whole number. */
+      sequence: text,
+      source_field_name: text,
+      field_type: text,
+      operator: text,
+      value: text,
+      parameter_type: oneOf("", "Value", "Constant", "Field Value"),
+      expression_type: text,
+      formula: text,
+      action_type: text,
+    },
+    { indexes: ["expression_id"] },
+  ),
+
+  /** The condition of a rule describes data that are not valid. */
+  SFBusinessRule: table("config", {
+    Id: key,
+    name: text,
+    process_ID: text,
+    description: text,
+    source_object_name: text,
+    advanced_expression: text,
+    /** "Error" stops a save, another text warns, an empty one says nothing. */
+    message_type: text,
+    rule_type: text,
+    error_msg: text,
+  }),
+
+  SFProcessBusinessRule: table("config", {
+    /** `process_id` of the process. */
+    target_manager: text,
+    business_rule: text,
+    process_node_object: text,
+    sequence: text,
+    error_msg: text,
+  }),
+};

@@ -1,0 +1,75 @@
+/** What a sync does with a table. */
+export type Life =
+  /** The server configures it: an initial and a configuration sync replace it whole, also by no rows at all. */
+  | "config"
+  /** The device's own work, caches and names: an initial sync empties it, every other sync keeps it. */
+  | "device"
+  /** Created when it is missing and never rebuilt, so its columns must not change. */
+  | "once"
+  /** A CRM object: an initial sync replaces it by what it downloads; later ones change single rows. */
+  | "object"
+  /** No sync touches it. */
+  | "never";
+
+/** `Value` is what a row holds there; it exists for the compiler alone. */
+export interface Column<Value = unknown> {
+  type: "VARCHAR" | "INTEGER" | "DOUBLE";
+  /** The database numbers the rows; the column is never written. */
+  auto?: true;
+  primary?: true;
+  unique?: true;
+  /** The field's type in the describe of its CRM object. */
+  sftype?: string;
+  /** The objects that a reference may point to. The last one is where names are read. */
+  referenceTo?: readonly string[];
+  holds?: Value;
+}
+
+export type Columns = Record<string, Column>;
+
+export type RowOf<C extends Columns> = {
+  [Name in keyof C]: C[Name] extends Column<infer Value> ? Value : never;
+};
+
+export interface Table<C extends Columns = Columns> {
+  life: Life;
+  /** In the order in which the table is created. */
+  columns: C;
+  /** Columns that rows are often searched by; each has an index of its own. */
+  indexes: readonly (keyof C & string)[];
+  /** Whether `Id` names one row only, so that a unique index may stand on it. */
+  hasUniqueId: boolean;
+  /** A CRM object, whose columns come from its describe. The ones listed here are those that the system knows of. */
+  isObject: boolean;
+}
+
+interface Extras<C extends Columns> {
+  indexes?: readonly (keyof C & string)[];
+  /** Several rows may carry the same `Id`. */
+  repeatsId?: true;
+}
+
+export function table<C extends Columns>(
+  life: Life,
+  columns: C,
+  { indexes = [], repeatsId }: Extras<C> = {},
+): Table<C> {
+  return { life, columns, indexes, hasUniqueId: "Id" in columns && !repeatsId, isObject: false };
+}
+
+export const text: Column<string> = { type: "VARCHAR" };
+export const key: Column<string> = { type: "VARCHAR", unique: true };
+/** Empty counts as false. */
+export const flag: Column<"true" | "false" | ""> = { type: "VARCHAR" };
+export const integer: Column<number | ""> = { type: "INTEGER" };
+export const automatic: Column<number> = { type: "INTEGER", primary: true, auto: true };
+
+/** A text that is one of a few. */
+export function oneOf<Value extends string>(..._values: Value[]): Column<Value> {
+  return { type: "VARCHAR" };
+}
+
+/** A column whose emptiness is a real NULL, while elsewhere the empty text stands for no value. */
+export function nullable<Value>(column: Column<Value>): Column<Value | null> {
+  return { ...column };
+}
