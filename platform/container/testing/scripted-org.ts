@@ -43,6 +43,8 @@ export class ScriptedOrg {
 
   async #serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = "", headers } = incoming;
+    if (headers.origin) allow(headers.origin, response);
+    if (method === "OPTIONS") return void response.writeHead(204).end();
     const request = { method, headers, url: new URL(incoming.url!, this.address), body: await text(incoming) };
     this.seen.push(request);
     const answer = this.answers.get(request.url.pathname) ?? this.#usual(request);
@@ -83,6 +85,12 @@ export class ScriptedOrg {
     }
     return json(200, { method, body });
   }
+}
+
+/** Lets pages of that origin ask, as the web view of a phone does. */
+function allow(origin: string, response: ServerResponse): void {
+  response.setHeader("Access-Control-Allow-Origin", origin);
+  response.setHeader("Access-Control-Allow-Headers", "Authorization, Cache-Control, Pragma, Content-Type, SOAPAction");
 }
 
 export function json(status: number, value: unknown): Answer {

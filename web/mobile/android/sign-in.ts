@@ -221,14 +221,15 @@ async function keep(what: string, store: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Asks with the new token, which isn't anybody's session yet. An error of the server is an answer too. */
+/** Asks with the new token, which isn't anybody's session yet. A refusal is an answer too; a server in trouble gives none. */
 async function askServer<T>(
   { accessToken }: Connection,
   request: { uri: string; type?: string; data?: string },
 ): Promise<T> {
   const headers = [{ Header: "Authorization", Value: `OAuth ${accessToken}` }];
   try {
-    const { body } = await HTTP.sendRequest({ ...request, headers, timeout: PATIENCE });
+    const { status, body } = await HTTP.sendRequest({ ...request, headers, timeout: PATIENCE });
+    if (status >= 500) throw new NoAnswer(`status ${status}`);
     return JSON.parse(body) as T;
   } catch (error) {
     const reason = error instanceof NoAnswer ? "The server does not answer" : "The server's answer is not readable";
