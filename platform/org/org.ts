@@ -1,0 +1,47 @@
+import type { AddressInfo } from "node:net";
+import fastify from "fastify";
+import { refuseInWords } from "#org/refusal";
+import { answerService } from "#org/service/service";
+import { letPagesAsk } from "#org/sign-in/page-access";
+import { Sessions } from "#org/sign-in/sessions";
+import { answerSignIn } from "#org/sign-in/sign-in";
+
+export interface Options {
+  /** The port on loopback; 0 takes a free one. */
+  port?: number;
+}
+
+export interface Org {
+  /** Where technicians sign in, and where all requests go. */
+  address: string;
+  stop(): Promise<void>;
+}
+
+/** Long queries stand in the address, and uploads bring whole files. */
+const LONGEST_HEAD = 256 * 1024;
+const LONGEST_BODY = 64 * 1024 * 1024;
+
+/** Brings up a CRM org of our own, with everything that a technician's day needs. */
+export async function startOrg({ port = 0 }: Options = {}): Promise<Org> {
+  const server = fastify({
+    http: { maxHeaderSize: LONGEST_HEAD },
+    routerOptions: { maxParamLength: LONGEST_HEAD, ignoreTrailingSlash: true },
+    bodyLimit: LONGEST_BODY,
+    forceCloseConnections: true,
+  });
+  // clients name all kinds of content types; each service knows what it reads
+  server.removeAllContentTypeParsers();
+  server.addContentTypeParser("*", { parseAs: "string" }, (_, body, done) => done(null, body));
+  const sessions = new Sessions();
+
+  refuseInWords(server);
+  letPagesAsk(server);
+  answerSignIn(server, sessions);
+  answerService(server, sessions);
+
+  await server.listen({ host: "127.0.0.1", port });
+  return {
+    address: `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`,
+    stop: () => server.close(),
+  };
+}

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { Network } from "#container/network";
+import type { SealedFile } from "#container/sealed-file";
+import { Session, type SignedIn } from "#container/session";
+import { allOff } from "#container/switches";
+import { type Org, startOrg } from "#org/org";
+
+const CALLBACK = "http://127.0.0.1:5000/signed-in";
+
+let org: Org;
+beforeEach(async () => {
+  org = await startOrg();
+});
+afterEach(() => org.stop());
+
+/** Fills in the login form and answers where it leads. */
+async function logIn(address: string, password = "demo"): Promise<Response> {
+  const body = new URLSearchParams({ username: "Tech@demo.example ", password });
+  return fetch(address, { method: "POST", body, redirect: "manual" });
+}
+
+function authorize(query: Record<string, string>): string {
+  return `${org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
+}
+
+describe("a laptop", () => {
+  function laptop(): Session {
+    const inMemory = { read: () => undefined, write: () => {}, remove: () => {} } as unknown as SealedFile<SignedIn>;
+    return new Session(
+      { address: org.address, clientId: "field-service" },
+      new Network(org.address, allOff()),
+      inMemory,
+    );
+  }
+
+  it("signs in with a code, renews its session and signs out", async () => {
+    const session = laptop();
+    const login = await logIn((await session.findLogin(CALLBACK))!);
+    const callback = new URL(login.headers.get("location")!);
+    await session.begin(callback.searchParams);
+    expect(session.current?.technician).toMatchObject({ user_id: "005000000000001AAA", username: "tech@demo.example" });
+
+    const { access_token, refresh_token, id } = session.current!;
+    expect(await session.renew(access_token)).toBe("unknown"); // the org finds nothing wrong with the token
+    await session.end();
+    expect((await fetch(id, { headers: { Authorization: `OAuth ${access_token}` } })).status).toBe(401);
+    const again = await fetch(
+      `${org.address}/services/oauth2/token?grant_type=refresh_token&refresh_token=${refresh_token}`,
+      { method: "POST" },
+    );
+    expect([again.status, await again.json()]).toMatchObject([400, { error: "invalid_grant" }]);
+  });
+
+  it("loses its code to nobody", async () => {
+    const session = laptop();
+    const login = await logIn((await session.findLogin(CALLBACK))!);
+    const { searchParams } = new URL(login.headers.get("location")!);
+    const stranger = { grant_type: "authorization_code", code: searchParams.get("code")!, client_id: "field-service" };
+    const answer = await fetch(`${org.address}/services/oauth2/token`, {
+      method: "POST",
+      body: new URLSearchParams({ ...stranger, redirect_uri: CALLBACK, code_verifier: "guess" }),
+    });
+    expect(answer.status).toBe(400);
+  });
+});
+
+it("a phone gets its tokens behind the callback's #", async () => {
+  const answer = await logIn(
+    authorize({ display: "touch", response_type: "token", client_id: "field-service", redirect_uri: "KLOR:///" }),
+  );
+  const location = answer.headers.get("location")!;
+  expect(location).toMatch(/^KLOR:\/\/\/#/);
+  const tokens = new URLSearchParams(location.slice("KLOR:///#".length));
+  const renewed = await fetch(
+    `${org.address}/services/oauth2/token?grant_type=refresh_token&client_id=field-service&refresh_token=${tokens.get("refresh_token")}&immediate=true&format=json`,
+    { method: "POST", headers: { "Content-Type": "application/json" } },
+  );
+  expect(await renewed.json()).toMatchObject({ instance_url: org.address, id: tokens.get("id") });
+});
+
+it("a wrong password or an unknown program leads nowhere", async () => {
+  const phone = { response_type: "token", client_id: "field-service", redirect_uri: "KLOR:///" };
+  expect((await logIn(authorize(phone), "guess")).headers.get("location")).toBeNull();
+  for (const stranger of [{ client_id: "other" }, { redirect_uri: "http://evil.example/" }]) {
+    expect((await logIn(authorize({ ...phone, ...stranger }))).status).toBe(400);
+  }
+});

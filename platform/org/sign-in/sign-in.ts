@@ -1,0 +1,117 @@
+import { createHash } from "node:crypto";
+import type { FastifyInstance, FastifyRequest } from "fastify";
+import { Refusal } from "#org/refusal";
+import { findClient } from "#org/sign-in/clients";
+import { loginPage, unknownClientPage } from "#org/sign-in/login-page";
+import type { Sessions } from "#org/sign-in/sessions";
+import { type User, users } from "#org/sign-in/users";
+
+const PASSWORD = "demo";
+const HTML = "text/html; charset=utf-8";
+
+type Fields = Record<string, string | undefined>;
+
+/** The OAuth services: from the login page to the identity of who has signed in. */
+export function answerSignIn(server: FastifyInstance, sessions: Sessions): void {
+  server.addHook("onRequest", async (_, reply) => {
+    reply.headers({
+      "Cache-Control": "no-store",
+      "X-Content-Type-Options": "nosniff",
+      "Referrer-Policy": "no-referrer",
+    });
+  });
+
+  server.route<{ Querystring: Fields; Body?: string }>({
+    method: ["GET", "POST"],
+    url: "/services/oauth2/authorize",
+    handler: ({ query, body, method }, reply) => {
+      reply.type(HTML).header("X-Frame-Options", "DENY");
+      const { client_id = "", redirect_uri: callback = "" } = query;
+      const client = findClient(client_id, callback);
+      if (!client) return reply.code(400).send(unknownClientPage());
+      if (method === "GET") return loginPage();
+
+      const { username = "", password } = fieldsOf(body);
+      const user = users.find((each) => each.Username === username.trim().toLowerCase());
+      if (!user || password !== PASSWORD) {
+        return loginPage({ username, problem: "Please check your username and password." });
+      }
+      if (query["response_type"] === "code") {
+        const challenge = query["code_challenge"] ?? "";
+        const code = sessions.remember({ userId: user.Id, clientId: client.id, callback, challenge });
+        return reply.redirect(`${callback}?${new URLSearchParams({ code, state: query["state"] ?? "" })}`, 303);
+      }
+      const { refresh_token, ...tokens } = beginSession(user.Id);
+      const shown = client.staysSignedIn ? { ...tokens, refresh_token } : tokens;
+      return reply.redirect(`${callback}#${new URLSearchParams(shown)}`, 303);
+    },
+  });
+
+  server.post<{ Querystring: Fields; Body?: string }>("/services/oauth2/token", ({ query, body }, reply) => {
+    const answer = grant({ ...query, ...fieldsOf(body) });
+    return answer ?? reply.code(400).send({ error: "invalid_grant", error_description: "expired or unknown" });
+  });
+
+  server.route<{ Querystring: Fields; Body?: string }>({
+    method: ["GET", "POST"],
+    url: "/services/oauth2/revoke",
+    handler: ({ query, body }) => {
+      sessions.end(query["token"] ?? fieldsOf(body)["token"] ?? "");
+      return {};
+    },
+  });
+
+  server.route({
+    method: ["GET", "POST"],
+    url: "/id/:org/:user",
+    handler: (request) => {
+      const { Id, Username, Name } = signedIn(request, sessions);
+      return { user_id: Id, username: Username, display_name: Name, timezone: "America/Phoenix", locale: "en_US" };
+    },
+  });
+
+  function grant(fields: Fields): object | undefined {
+    if (fields["grant_type"] === "authorization_code") {
+      const login = sessions.redeem(fields["code"] ?? "");
+      const proof = createHash("sha256")
+        .update(fields["code_verifier"] ?? "")
+        .digest("base64url");
+      const isTheirs =
+        login?.challenge === proof &&
+        login.clientId === fields["client_id"] &&
+        login.callback === fields["redirect_uri"];
+      return isTheirs ? beginSession(login.userId) : undefined;
+    }
+    const renewed = sessions.renew(fields["refresh_token"] ?? "");
+    return renewed && tokensFor(renewed.userId, renewed.accessToken);
+  }
+
+  function beginSession(userId: string) {
+    const { accessToken, refreshToken } = sessions.begin(userId);
+    return { ...tokensFor(userId, accessToken), refresh_token: refreshToken };
+  }
+
+  function tokensFor(userId: string, accessToken: string) {
+    const address = server.listeningOrigin;
+    return {
+      access_token: accessToken,
+      instance_url: address,
+      id: `${address}/id/00D000000000001EAA/${userId}`,
+      scope: "api refresh_token",
+      issued_at: String(Date.now()),
+      token_type: "Bearer",
+    };
+  }
+}
+
+/** Who sends a request. Nobody else gets an answer. */
+export function signedIn({ headers }: FastifyRequest, sessions: Sessions): User {
+  const [, token = ""] = /^(?:OAuth|Bearer) (.+)$/.exec(headers.authorization ?? "") ?? [];
+  const user = users.find(({ Id }) => Id === sessions.userOf(token));
+  if (!user) throw new Refusal(401, "SESSION_EXPIRED", "Session expired");
+  return user;
+}
+
+function fieldsOf(form = ""): Fields {
+  return Object.fromEntries(new URLSearchParams(form));
+}
