@@ -1,0 +1,51 @@
+import { describe, expect, it, vi } from "vitest";
+import { Deferred, KLOR } from "#lib/utils";
+
+describe("a deferred", () => {
+  it("calls back at once and in order, with all its values, and settles once", () => {
+    const work = KLOR.Deferred<string>();
+    const heard: unknown[] = [];
+    work.always((...values: unknown[]) => heard.push("always", values)).fail(() => heard.push("fail"));
+    work.done((first, second) => heard.push("done", first, second));
+    work.resolve("a", "b").reject("late").resolve("later");
+    work.done((first) => heard.push("after", first));
+    expect(heard).toEqual(["always", ["a", "b"], "done", "a", "b", "after", "a"]);
+    expect(work.state()).toBe("resolved");
+  });
+
+  it("lets a callback's exception out, and still calls the others", () => {
+    const work = new Deferred();
+    const next = vi.fn();
+    work
+      .done(() => {
+        throw new Error("broken");
+      })
+      .done(next);
+    expect(() => work.resolve()).toThrow("broken");
+    expect(next).toHaveBeenCalledOnce();
+  });
+
+  it("goes on as its callback says: like other work, or in its own way with a new value", () => {
+    const other = new Deferred<number>();
+    const heard: unknown[] = [];
+    const resolved = new Deferred<number>().resolve(1);
+    resolved.then(() => other).fail((reason: unknown) => heard.push(reason));
+    resolved.then((value) => value + 1).done((value) => heard.push(value));
+    resolved.then(null, () => "unused").done((value) => heard.push(value));
+    new Deferred()
+      .reject("no")
+      .then(null, (reason: string) => `${reason}!`)
+      .fail((reason: unknown) => heard.push(reason));
+    other.reject("refused");
+    expect(heard).toEqual([2, 1, "no!", "refused"]);
+  });
+
+  it("can be awaited, and follow a promise", async () => {
+    await expect(Deferred.of(Promise.resolve(7))).resolves.toBe(7);
+    await expect(Deferred.of(Promise.reject(new Error("lost"))).promise()).rejects.toThrow("lost");
+  });
+
+  it("shows the outside an outcome that nobody can settle", () => {
+    expect(new Deferred().promise()).not.toHaveProperty("resolve");
+  });
+});

@@ -1,0 +1,119 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { Deferred, KLOR } from "#lib/utils";
+
+const done = (...values: unknown[]) => new Deferred().resolve(...(values as [unknown]));
+
+/** What an outcome tells its callbacks. */
+function outcomeOf(work: PromiseLike<unknown>): unknown[] {
+  const heard: unknown[] = [];
+  work.then(
+    (...values: unknown[]) => heard.push("resolved", ...values),
+    (...reasons: unknown[]) => heard.push("rejected", ...reasons),
+  );
+  return heard;
+}
+
+describe("joined work", () => {
+  it.each([
+    ["nothing", [], ["resolved"]],
+    ["one piece, with all its values", [done(1, 2)], ["resolved", 1, 2]],
+    ["a plain value", ["text"], ["resolved", "text"]],
+    ["several, with one value each", [done(1, 2), "text", done()], ["resolved", [1, 2], "text", undefined]],
+  ])("gives the values of %s", (_, items, outcome) => {
+    expect(outcomeOf(KLOR.when(items))).toEqual(outcome);
+  });
+
+  it("fails with the first failure, while the others go on", () => {
+    const slow = new Deferred();
+    expect(outcomeOf(KLOR.when([slow, new Deferred().reject("broken", 7), done()]))).toEqual(["rejected", "broken", 7]);
+    expect(slow.state()).toBe("pending");
+  });
+});
+
+describe("steps one after another", () => {
+  it("get the results so far", () => {
+    const step = vi.fn((_own: Deferred, ...results: unknown[]) => done(results.length));
+    expect(outcomeOf(KLOR.syncWhen([step, step, done(), step]))).toEqual(["resolved", 0, 1, [], 3]);
+  });
+
+  it("end with a failure, or go on if they may", () => {
+    const last = vi.fn(() => done("last"));
+    const steps = [(own: Deferred) => own.reject("refused"), () => new Deferred().reject("broken"), last];
+    expect(outcomeOf(KLOR.syncWhen(steps))).toEqual(["rejected", "refused"]);
+    expect(last).not.toHaveBeenCalled();
+    expect(outcomeOf(KLOR.syncWhen(steps, true))).toEqual(["resolved", ["refused"], "broken", "last"]);
+    expect(outcomeOf(KLOR.syncWhen([() => "no work" as never], true))[0]).toBe("rejected");
+  });
+});
+
+describe("items over lanes", () => {
+  it("are each processed once, and each lane works on one at a time", () => {
+    const started: number[] = [];
+    const open = new Map<number, Deferred>();
+    const onSuccess = vi.fn();
+    const process = (item: number) => {
+      started.push(item);
+      const work = new Deferred();
+      open.set(item, work);
+      return work;
+    };
+    const run = KLOR.executeUntilDone({ data: [0, 1, 2, 3, 4], process, onSuccess, inParallelProcessCount: 2 });
+    expect(started).toEqual([0, 1]);
+    open.get(1)!.resolve();
+    open.get(3)!.reject("ignored");
+    expect(started).toEqual([0, 1, 3]);
+    for (const item of [0, 2, 4]) open.get(item)!.resolve();
+    expect([started, onSuccess.mock.calls.length, run.state()]).toEqual([[0, 1, 3, 2, 4], 1, "resolved"]);
+  });
+
+  it("stop when a failure is not to be borne", () => {
+    const process = vi.fn(() => new Deferred().reject("broken"));
+    const onSuccess = vi.fn();
+    const run = KLOR.executeUntilDone({ data: [1, 2], process, onSuccess, onError: () => true });
+    expect(outcomeOf(run)).toEqual(["rejected", "broken"]);
+    expect([process.mock.calls.length, onSuccess.mock.calls.length]).toEqual([1, 0]);
+    expect(outcomeOf(KLOR.executeUntilDone({ data: [], process, onSuccess }))).toEqual(["resolved"]);
+  });
+});
+
+it("tasks take turns, and a failed one lets the next begin", () => {
+  const first = new Deferred();
+  const second = vi.fn(() => done());
+  KLOR.serializeTasks(() => first);
+  KLOR.serializeTasks(second);
+  expect(second).not.toHaveBeenCalled();
+  first.reject();
+  expect(second).toHaveBeenCalledOnce();
+});
+
+describe("named jobs", () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  it("run once after a burst, with the method that the context had", () => {
+    const screen = {
+      name: "Home",
+      heard: [] as string[],
+      save() {
+        this.heard.push(`${this.name} ${KLOR.timer.hasJob("save")}`);
+      },
+    };
+    const replaced = vi.fn();
+    KLOR.timer.job("save", 50, replaced);
+    vi.advanceTimersByTime(40);
+    KLOR.timer.job("save", 50, screen, "save");
+    vi.advanceTimersByTime(40);
+    expect([screen.heard, KLOR.timer.hasJob("save")]).toEqual([[], true]);
+    vi.advanceTimersByTime(10);
+    expect([screen.heard, replaced.mock.calls.length]).toEqual([["Home false"], 0]);
+  });
+
+  it("can be called off", () => {
+    const work = vi.fn();
+    KLOR.timer.job("save", 50, work);
+    KLOR.timer.cancelJob("save");
+    KLOR.timer.cancelJob("unknown");
+    vi.runAllTimers();
+    expect(work).not.toHaveBeenCalled();
+  });
+});
