@@ -1,7 +1,10 @@
 import type { Page } from "#container/page";
 
-/** The pages of the applications that run side by side on a laptop, and the name by which each is addressed. */
-const PAGES: Record<string, string> = { Ferrodesk: "/offline-index.html", Asterwell: "/asterwell-index.html" };
+const MAIN_PAGE = "/offline-index.html";
+const EXPLORER_PAGE = "/asterwell-index.html";
+
+/** The applications that run side by side on a laptop: the name by which each is addressed, and its page. */
+const PAGES: Record<string, string> = { Ferrodesk: MAIN_PAGE, Asterwell: EXPLORER_PAGE };
 
 /** Carries messages from one application to the other, and keeps those that come before anybody listens. */
 export class Applications {
@@ -10,10 +13,11 @@ export class Applications {
   readonly #starting = new Set<string>();
 
   static readonly names = Object.keys(PAGES);
+  static readonly pages: [string, string] = [MAIN_PAGE, EXPLORER_PAGE];
 
   /** The application that a page belongs to. */
   static of(path: string): string {
-    return path === PAGES["Asterwell"] ? "Asterwell" : "Ferrodesk";
+    return path === EXPLORER_PAGE ? "Asterwell" : "Ferrodesk";
   }
 
   /** From now on the page's global function `handler` gets what is sent to its application. */

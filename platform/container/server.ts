@@ -17,8 +17,8 @@ const LONGEST_MESSAGE = 512 * 1024 * 1024;
 
 /** One form of the container, as the server sees it. */
 export interface Host {
-  /** The path of the page that the application begins with. */
-  startPage: string;
+  /** The paths of the pages that open for a signed-in technician. The application begins with the first. */
+  startPages: [string, ...string[]];
   isTablet: boolean;
   /** Where the technician has to sign in before the start page opens: an address, or nowhere without a connection. */
   findLogin(): Promise<{ at: string | undefined } | undefined>;
@@ -92,11 +92,10 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
 
 /** The way from the first page over the org's login page into the application. */
 function serveSignIn(server: FastifyInstance, host: Host, { log }: Serving): void {
-  const { startPage } = host;
-  for (const path of ["/", startPage]) {
+  for (const path of ["/", ...host.startPages]) {
     server.get(path, async (_, reply) => {
       const login = await host.findLogin();
-      if (!login) return path === startPage ? reply.sendFile(startPage.slice(1)) : reply.redirect(startPage);
+      if (!login) return path === "/" ? reply.redirect(host.startPages[0]) : reply.sendFile(path.slice(1));
       return login.at ? reply.redirect(login.at) : reply.type(HTML).send(noConnectionPage());
     });
   }
@@ -112,6 +111,7 @@ function serveSignIn(server: FastifyInstance, host: Host, { log }: Serving): voi
       return reply.redirect("/sign-in-failed");
     }
   });
+  server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
   server.get("/sign-in-failed", (_, reply) => reply.type(HTML).send(signInFailedPage()));
   server.post<{ Body: string }>("/signed-in", async ({ body }) => {
     await host.finishSignIn(new URLSearchParams(body));

@@ -16,7 +16,7 @@ const REVOKED =
 
 /** The laptop's container: it signs the technician in, keeps his session, and works for the pages behind `external`. */
 export class Laptop implements Host {
-  readonly startPage = "/offline-index.html";
+  readonly startPages = Applications.pages;
   readonly isTablet = false;
   readonly #session: Session;
   readonly #requests: OrgRequests;

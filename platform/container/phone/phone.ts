@@ -15,7 +15,7 @@ const APPLICATION = "device";
 
 /** The container of a phone or tablet: the page signs the technician in and reaches the device through `nativeBridge`. */
 export class Phone implements Host {
-  readonly startPage: string;
+  readonly startPages: Host["startPages"];
   readonly #workspaces: Workspaces;
   readonly #signIn: PhoneSignIn;
   #tokens: Partial<Tokens> = {};
@@ -28,7 +28,7 @@ export class Phone implements Host {
     private readonly base: Base,
     readonly isTablet: boolean,
   ) {
-    this.startPage = isTablet ? "/unified-index.html" : "/android-index.html";
+    this.startPages = [isTablet ? "/unified-index.html" : "/android-index.html"];
     this.#reception = base.network.reception();
     this.#workspaces = new Workspaces(base.dataFolder, derive(base.key, "database"), base.log);
     this.#signIn = {
