@@ -7,29 +7,29 @@
  * Names that begin with `ZAVAZ__` take the org's own namespace at run time. The data in these files are plain, so that
  * programs outside the web view can read them too.
  */
-import { cacheTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/caches";
-import { configurationObjects } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/configuration-objects";
-import { customerObjects } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/customer-objects";
-import { documentTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/documents";
-import { lookupTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/lookups";
-import { metadataTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/metadata";
-import { priceObjects } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/price-objects";
-import { processTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/processes";
-import { ruleTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/rules";
-import { settingsTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/settings";
-import { signInTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/sign-in";
-import type { RowOf } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
-import { technicianTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/technician";
-import { workObjects } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/work-objects";
+import { cacheTables } from "./tables/caches.ts";
+import { configurationObjects } from "./tables/configuration-objects.ts";
+import { customerObjects } from "./tables/customer-objects.ts";
+import { documentTables } from "./tables/documents.ts";
+import { lookupTables } from "./tables/lookups.ts";
+import { metadataTables } from "./tables/metadata.ts";
+import { priceObjects } from "./tables/price-objects.ts";
+import { processTables } from "./tables/processes.ts";
+import { ruleTables } from "./tables/rules.ts";
+import { settingsTables } from "./tables/settings.ts";
+import { signInTables } from "./tables/sign-in.ts";
+import type { RowOf } from "./tables/table.ts";
+import { technicianTables } from "./tables/technician.ts";
+import { workObjects } from "./tables/work-objects.ts";
 
-export { explorerTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/explorer";
+export { explorerTables } from "./tables/explorer.ts";
 export type {
   Column,
   Columns,
   Life,
   RowOf,
   Table,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+} from "./tables/table.ts";
 
 export const tables = {
   ...technicianTables,

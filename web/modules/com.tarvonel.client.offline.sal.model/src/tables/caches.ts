@@ -1,4 +1,4 @@
-import { integer, key, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { integer, key, table, text } from "./table.ts";
 
 /** What the application remembers, and what it can tell about its own state. */
 export const cacheTables = {

@@ -1,13 +1,4 @@
-import {
-  boolean,
-  double,
-  int,
-  object,
-  picklist,
-  reference,
-  string,
-  textarea,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/object";
+import { boolean, double, int, object, picklist, reference, string, textarea } from "./object.ts";
 
 const life = "config";
 

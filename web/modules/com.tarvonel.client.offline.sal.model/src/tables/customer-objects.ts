@@ -1,15 +1,4 @@
-import {
-  boolean,
-  datetime,
-  double,
-  email,
-  object,
-  phone,
-  picklist,
-  reference,
-  string,
-  textarea,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/object";
+import { boolean, datetime, double, email, object, phone, picklist, reference, string, textarea } from "./object.ts";
 
 /** Technical attributes of an installed product, as JSON. */
 const attributes = {

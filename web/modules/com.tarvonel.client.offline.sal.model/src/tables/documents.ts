@@ -1,11 +1,4 @@
-import {
-  flag,
-  key,
-  nullable,
-  oneOf,
-  table,
-  text,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { flag, key, nullable, oneOf, table, text } from "./table.ts";
 
 const submitted = nullable(oneOf("true"));
 

@@ -1,6 +1,6 @@
-import { customerObjects } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/customer-objects";
-import { flag, key, oneOf, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
-import { technicianTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/technician";
+import { customerObjects } from "./customer-objects.ts";
+import { flag, key, oneOf, table, text } from "./table.ts";
+import { technicianTables } from "./technician.ts";
 
 const change = {
   Id: key,

@@ -1,4 +1,4 @@
-import { flag, key, oneOf, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { flag, key, oneOf, table, text } from "./table.ts";
 
 /** How records are looked up for reference fields. */
 export const lookupTables = {

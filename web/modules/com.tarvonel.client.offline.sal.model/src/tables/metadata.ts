@@ -1,4 +1,4 @@
-import { flag, integer, key, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { flag, integer, key, table, text } from "./table.ts";
 
 /** What the device knows about the CRM's objects. */
 export const metadataTables = {

@@ -1,5 +1,5 @@
 /** Words to describe a CRM object with: one for each type of field. */
-import type { Column, Columns, Life, Table } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import type { Column, Columns, Life, Table } from "./table.ts";
 
 /** Empty values are the empty text when a sync has written them, and NULL when the technician has cleared them. */
 type Flag = "true" | "false" | "" | null;

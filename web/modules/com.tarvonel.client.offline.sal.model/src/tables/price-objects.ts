@@ -1,14 +1,4 @@
-import {
-  boolean,
-  currency,
-  date,
-  double,
-  object,
-  percent,
-  picklist,
-  reference,
-  string,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/object";
+import { boolean, currency, date, double, object, percent, picklist, reference, string } from "./object.ts";
 
 const contract = { ZAVAZ__Service_Contract__c: reference("ZAVAZ__Service_Contract__c") };
 

@@ -1,11 +1,4 @@
-import {
-  automatic,
-  flag,
-  key,
-  oneOf,
-  table,
-  text,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { automatic, flag, key, oneOf, table, text } from "./table.ts";
 
 /** Configured transactions, checklists, documents and wizards. Rows are shown and applied in the order of the table. */
 export const processTables = {

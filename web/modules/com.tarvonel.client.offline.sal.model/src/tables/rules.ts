@@ -1,4 +1,4 @@
-import { key, oneOf, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { key, oneOf, table, text } from "./table.ts";
 
 /** Conditions: what qualifies, what must not be saved, which fields follow from others. */
 export const ruleTables = {

@@ -1,4 +1,4 @@
-import { table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { table, text } from "./table.ts";
 
 export const settingsTables = {
   /** Translated texts. Those of the module "COMMON" belong to every dictionary. */

@@ -1,4 +1,4 @@
-import { integer, key, table, text } from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { integer, key, table, text } from "./table.ts";
 
 const rowNumber = { ...integer, primary: true } as const;
 

@@ -1,12 +1,4 @@
-import {
-  automatic,
-  flag,
-  key,
-  nullable,
-  oneOf,
-  table,
-  text,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/table";
+import { automatic, flag, key, nullable, oneOf, table, text } from "./table.ts";
 
 const change = {
   /** "master" has no parent, "detail" is a line, "attachment" a row of `SFAttachments`. */

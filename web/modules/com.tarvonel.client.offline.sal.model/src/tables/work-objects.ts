@@ -12,7 +12,7 @@ import {
   reference,
   string,
   textarea,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/tables/object";
+} from "./object.ts";
 
 /** Deadlines by which a customer must be helped, and when it was done. */
 const serviceLevel = {
