@@ -36,7 +36,7 @@ export interface Table<C extends Columns = Columns> {
   /** In the order in which the table is created. */
   columns: C;
   /** Columns that rows are often searched by; each has an index of its own. */
-  indexes: readonly (keyof C & string)[];
+  indexes: readonly string[];
   /** Whether `Id` names one row only, so that a unique index may stand on it. */
   hasUniqueId: boolean;
   /** A CRM object, whose columns come from its describe. The ones listed here are those that the system knows of. */

@@ -1,0 +1,40 @@
+/** Builds SQL text. Names come from describes and the table catalogue; values are written by the one literal helper. */
+import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row, TableName } from "../tables.ts";
+
+/** The columns that a statement writes or looks at: those of the catalogue where it knows the table. */
+export type Values<Table extends string> = Table extends TableName ? Partial<Row<Table>> : Record<string, SqlValue>;
+
+/** A list stands for any of its values. */
+export type Conditions<Table extends string> = {
+  [Column in keyof Values<Table>]?: Values<Table>[Column] | readonly string[];
+};
+
+export function insertInto<Table extends string>(table: Table, row: Values<Table>): string {
+  const columns = Object.keys(row).map(sqlName);
+  return `INSERT INTO ${sqlName(table)} (${columns.join(", ")}) VALUES (${sqlLiteral(Object.values(row))})`;
+}
+
+export function update<Table extends string>(table: Table, values: Values<Table>, where: Conditions<Table>): string {
+  const assignments = Object.entries(values).map(([column, value]) => `${sqlName(column)} = ${sqlLiteral(value)}`);
+  return `UPDATE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${matching(where)}`;
+}
+
+export function deleteFrom<Table extends string>(table: Table, where: Conditions<Table>): string {
+  return `DELETE FROM ${sqlName(table)} WHERE ${matching(where)}`;
+}
+
+export function selectFrom<Table extends string>(table: Table, where: Conditions<Table>): string {
+  return `SELECT * FROM ${sqlName(table)} WHERE ${matching(where)}`;
+}
+
+export function matching(conditions: object): string {
+  return Object.entries(conditions)
+    .map(([column, value]) => `${sqlName(column)} ${Array.isArray(value) ? "IN" : "="} (${sqlLiteral(value)})`)
+    .join(" AND ");
+}
+
+/** In back quotes: in other quotes the database takes a missing column for a text. */
+export function sqlName(name: string): string {
+  return `\`${name.replaceAll("`", "``")}\``;
+}

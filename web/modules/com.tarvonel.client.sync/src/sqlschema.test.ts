@@ -1,0 +1,90 @@
+import Sqlite from "better-sqlite3-multiple-ciphers";
+import { beforeEach, describe, expect, it } from "vitest";
+import "#lib/framework";
+import { KLOR } from "#lib/utils";
+import { SQLSchema } from "./sqlschema.ts";
+
+const ORDER = {
+  name: "ACME__Service_Order__c",
+  fields: [
+    { name: "Id", type: "id" },
+    { name: "Name", type: "string" },
+    { name: "Amount", type: "currency" },
+    { name: "Done", type: "boolean" },
+  ],
+};
+
+let database: Sqlite.Database;
+const run = (statement: string) => database.exec(statement);
+const read = (statement: string) => database.prepare(statement).all();
+
+beforeEach(() => {
+  KLOR.OrgNamespace = "ACME";
+  database = new Sqlite(":memory:");
+});
+
+describe("schemas", () => {
+  it("create every table that the catalogue lists", () => {
+    for (const table of Object.keys(SQLSchema.tables)) run(SQLSchema.getCreateQuery(table));
+    expect(read("SELECT name FROM sqlite_master WHERE type = 'table' AND name LIKE 'Client%' ORDER BY name")).toEqual(
+      [
+        "ClientCache",
+        "ClientDataOnDemand",
+        "ClientSuccSyncLog",
+        "ClientSyncConflict",
+        "ClientSyncLog",
+        "ClientSyncLogTransient",
+        "ClientWriteIntent",
+      ].map((name) => ({ name })),
+    );
+  });
+
+  it("name a table that is missing", () => {
+    expect(() => SQLSchema.getCreateQuery("Nothing")).toThrow("SQL table schema not found by 'Nothing'");
+  });
+});
+
+describe("statements", () => {
+  const stored = () => read(SQLSchema.getSelectQuery(ORDER.name, {}));
+
+  beforeEach(() => {
+    SQLSchema.addSObjectSchema(ORDER);
+    run(SQLSchema.getCreateQuery(ORDER.name));
+  });
+
+  it("store what a sync brings as text, and nothing as the empty text", () => {
+    const odd = "O'Brien {{Id_0}} $& \n🔧";
+    const records = [
+      { Id: "1", Name: odd, Amount: 2.5, Done: true, Unknown: "x" },
+      { Id: "2", Amount: 0, Done: false },
+    ];
+    run(SQLSchema.getInsertQuery(ORDER.name, records, true));
+    run(SQLSchema.getInsertReplaceQuery(ORDER.name, { Id: "2", Name: "New" }));
+    expect(stored()).toEqual([
+      { Id: "1", Name: odd, Amount: 2.5, Done: "true" },
+      { Id: "2", Name: "New", Amount: "", Done: "" },
+    ]);
+  });
+
+  it("change and delete exactly the rows that are meant", () => {
+    run(
+      SQLSchema.getInsertQuery(
+        ORDER.name,
+        ["1", "2", "3"].map((Id) => ({ Id, Name: "Old" })),
+        true,
+      ),
+    );
+    run(SQLSchema.getUpdateQuery(ORDER.name, { Id: "1", Name: "By its id", Unknown: "x" }));
+    run(SQLSchema.getUpdateQuery(ORDER.name, { Id: "9", Amount: 0 }, "2"));
+    run(SQLSchema.getUpdateQuery(ORDER.name, { Done: "true" }, { Name: "old", Id: "3" }));
+    run(SQLSchema.getUpdateQuery(ORDER.name, { Name: "Of nobody" }));
+    run(SQLSchema.getDeleteQuery(ORDER.name, []));
+    expect(stored()).toEqual([
+      { Id: "1", Name: "By its id", Amount: "", Done: "" },
+      { Id: "9", Name: "Old", Amount: 0, Done: "" },
+      { Id: "3", Name: "Old", Amount: "", Done: "true" },
+    ]);
+    run(SQLSchema.getDeleteQuery(ORDER.name, ["1", "9"]));
+    expect(stored()).toHaveLength(1);
+  });
+});

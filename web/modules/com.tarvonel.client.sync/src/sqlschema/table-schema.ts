@@ -1,0 +1,59 @@
+import { type Column, type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+
+export interface ColumnDefinition extends Column {
+  not_null?: true;
+}
+
+/** What the sync engine knows of a local table. */
+export interface TableSchema {
+  table: string;
+  /** In the order in which the table is created. */
+  fields: Record<string, ColumnDefinition>;
+  /** Rebuilt by every initial sync. */
+  createAlways?: true;
+  /** Created when it is missing, and then left alone. */
+  createIfMissing?: true;
+  /** Columns that have an index of their own. */
+  indexes: readonly string[];
+  /** Whether a unique index may stand on `Id`. */
+  hasUniqueId: boolean;
+}
+
+/** What an object's describe says about its table. */
+export interface ObjectFields {
+  name: string;
+  fields: readonly { name: string; type: string }[];
+}
+
+const NUMBERS = ["currency", "double", "percent"];
+
+/** The tables that are the same in every org. Those of CRM objects follow from their describes. */
+export function fixedSchemas(): Record<string, TableSchema> {
+  const schemas = Object.entries<Table>(tables)
+    .filter(([, { isObject, life }]) => !isObject && life !== "never")
+    .map(([table, { life, columns, indexes, hasUniqueId }]): [string, TableSchema] => [
+      table,
+      {
+        table,
+        fields: columns,
+        ...(life === "once" ? { createIfMissing: true } : { createAlways: true }),
+        indexes,
+        hasUniqueId,
+      },
+    ]);
+  return Object.fromEntries(schemas);
+}
+
+/** The table of a CRM object: `Id`, and then a column for each other field of its describe. */
+export function objectSchema({ name: table, fields }: ObjectFields, namespace: string): TableSchema {
+  const columns: Record<string, ColumnDefinition> = {
+    Id: { type: "VARCHAR", not_null: true, primary: true, unique: true },
+  };
+  for (const { name, type: sftype } of fields) {
+    columns[name] ??= { type: NUMBERS.includes(sftype) ? "DOUBLE" : "VARCHAR", sftype };
+  }
+  const inNamespace = (name: string) => name.replace(/^ZAVAZ__/, `${namespace}__`);
+  const [, known] = Object.entries<Table>(tables).find(([name]) => inNamespace(name) === table) ?? [];
+  const indexes = (known?.indexes ?? []).map(inNamespace).filter((name) => name in columns);
+  return { table, fields: columns, indexes, hasUniqueId: true };
+}
