@@ -40,6 +40,27 @@ describe("a deferred", () => {
     expect(heard).toEqual([2, 1, "no!", "refused"]);
   });
 
+  it("leaves nobody waiting for a callback that threw", () => {
+    const work = new Deferred();
+    const fail = vi.fn();
+    work
+      .then(() => {
+        throw new Error("broken");
+      })
+      .fail(fail);
+    expect(() => work.resolve()).toThrow("broken");
+    expect(fail).toHaveBeenCalledWith(new Error("broken"));
+  });
+
+  it("runs every callback on the context that it was settled with", () => {
+    const screen = { heard: 0 };
+    const hear = function (this: typeof screen) {
+      this.heard++;
+    };
+    new Deferred().resolveWith(screen).done(hear).always(hear).then(hear);
+    expect(screen.heard).toBe(3);
+  });
+
   it("can be awaited, and follow a promise", async () => {
     await expect(Deferred.of(Promise.resolve(7))).resolves.toBe(7);
     await expect(Deferred.of(Promise.reject(new Error("lost"))).promise()).rejects.toThrow("lost");

@@ -31,13 +31,10 @@ export class Deferred<T = unknown> implements Outcome<T> {
   #values: unknown[] = [];
   #waiting: (() => void)[] = [];
 
-  /** A deferred that follows a promise, such as that of an `async` function. */
-  static of<T>(promise: PromiseLike<T>): Deferred<T> {
+  /** A deferred that follows other work, such as the promise of an `async` function. */
+  static of<T>(work: PromiseLike<T>): Deferred<T> {
     const deferred = new Deferred<T>();
-    promise.then(
-      (value) => void deferred.resolve(value),
-      (reason) => void deferred.reject(reason),
-    );
+    deferred.#follow(work);
     return deferred;
   }
 
@@ -79,8 +76,8 @@ export class Deferred<T = unknown> implements Outcome<T> {
     onRejected?: ((...reasons: never[]) => E | PromiseLike<E>) | null,
   ): Outcome<R | E> {
     const next = new Deferred<R | E>();
-    this.done((...values) => next.#follow("resolved", onResolved as Callback, values));
-    this.fail((...values) => next.#follow("rejected", onRejected as Callback, values));
+    this.done(() => next.#continue(this, onResolved as Callback));
+    this.fail(() => next.#continue(this, onRejected as Callback));
     return next.promise();
   }
 
@@ -121,12 +118,23 @@ export class Deferred<T = unknown> implements Outcome<T> {
   }
 
   /** Settles as the callback of a `then` says: like the work it answers with, else in the same way as the first. */
-  #follow(state: "resolved" | "rejected", callback: Callback | null | undefined, values: unknown[]): void {
-    if (!callback) return void this.#settle(state, this, values);
-    const answer = callback(...(values as [unknown]));
-    if (!isOutcome(answer)) return void this.#settle(state, this, [answer]);
-    answer.then(
-      (...results: unknown[]) => void this.#settle("resolved", this, results),
+  #continue<First>(first: Deferred<First>, callback?: Callback | null): void {
+    const state = first.#state as "resolved" | "rejected";
+    if (!callback) return void this.#settle(state, first.#context, first.#values);
+    let answer: unknown;
+    try {
+      answer = callback.apply(first.#context, first.#values as [unknown]);
+    } catch (error) {
+      this.reject(error); // or whoever waits for the answer would wait for ever
+      throw error;
+    }
+    if (isOutcome(answer)) this.#follow(answer);
+    else this.#settle(state, this, [answer]);
+  }
+
+  #follow(work: PromiseLike<unknown>): void {
+    work.then(
+      (...values: unknown[]) => void this.#settle("resolved", this, values),
       (...reasons: unknown[]) => void this.#settle("rejected", this, reasons),
     );
   }

@@ -74,6 +74,17 @@ describe("items over lanes", () => {
     expect([process.mock.calls.length, onSuccess.mock.calls.length]).toEqual([1, 0]);
     expect(outcomeOf(KLOR.executeUntilDone({ data: [], process, onSuccess }))).toEqual(["resolved"]);
   });
+
+  it("may be many that are done at once, and some that can't even be begun", () => {
+    const process = vi.fn((item: number) => {
+      if (item % 2) throw new Error("no such file");
+      return done();
+    });
+    expect(KLOR.executeUntilDone({ data: Array(20_000).fill(0), process }).state()).toBe("resolved");
+    const onError = vi.fn();
+    expect(KLOR.executeUntilDone({ data: [1, 2, 3], process, onError }).state()).toBe("resolved");
+    expect(onError).toHaveBeenCalledTimes(2);
+  });
 });
 
 it("tasks take turns, and a failed one lets the next begin", () => {

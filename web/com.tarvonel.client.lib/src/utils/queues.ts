@@ -35,19 +35,29 @@ function syncWhen(steps: readonly Step[], goOn = false): Outcome<unknown> {
       results.push(reasons);
       next();
     });
+    let work: PromiseLike<unknown>;
     try {
-      const work = typeof step === "function" ? step(own, ...results) : step;
-      if (!isOutcome(work)) throw new TypeError("A step has to answer a deferred");
-      work.then(
-        (...values: unknown[]) => void own.resolve(values.length > 0 ? values[0] : []),
-        (...reasons: unknown[]) => void (goOn ? own.resolve(reasons[0]) : own.reject(...reasons)),
-      );
+      work = begin(step, own, results);
     } catch (error) {
-      run.reject(error);
+      return void run.reject(error);
     }
+    work.then(
+      (...values: unknown[]) => void own.resolve(firstOf(values)),
+      (...reasons: unknown[]) => void (goOn ? own.resolve(firstOf(reasons)) : own.reject(...reasons)),
+    );
   };
   next();
   return run.promise();
+}
+
+function begin(step: Step, own: Deferred, results: unknown[]): PromiseLike<unknown> {
+  const work = typeof step === "function" ? step(own, ...results) : step;
+  if (!isOutcome(work)) throw new TypeError("A step has to answer a deferred");
+  return work;
+}
+
+function firstOf(values: unknown[]): unknown {
+  return values.length > 0 ? values[0] : [];
 }
 
 export interface Processing<Item> {
@@ -62,44 +72,67 @@ export interface Processing<Item> {
 
 /** Feeds items to a process. Each lane takes its items in their order and works on one at a time. */
 function executeUntilDone<Item>(options: Processing<Item>): Deferred<void> {
-  const { data, onSuccess, onError } = options;
-  const run = new Deferred<void>();
-  const lanes = Array.from(
-    { length: options.inParallelProcessCount || 1 },
-    (_, lane, count = options.inParallelProcessCount || 1) => data.filter((_item, index) => index % count === lane),
-  );
-  let busy = lanes.length;
+  const { data, onSuccess, onError, inParallelProcessCount } = options;
+  const run = new Deferred<void>().done(() => onSuccess?.());
+  const count = inParallelProcessCount || 1;
+  const lanes = Array.from({ length: count }, (_, lane) => data.filter((_item, index) => index % count === lane));
+  let busy = count;
 
-  const advance = (lane: Item[]) => {
-    if (run.state() !== "pending") return;
-    if (lane.length > 0) {
-      options.process(lane.shift()!).then(
-        () => advance(lane),
-        (reason: unknown) => {
-          if (onError?.(reason)) run.reject(reason);
-          advance(lane);
-        },
-      );
-    } else if (--busy === 0) {
-      onSuccess?.();
-      run.resolve();
-    }
-  };
-  lanes.forEach(advance);
+  for (const lane of lanes) {
+    repeat((next) => {
+      if (run.state() !== "pending") return;
+      if (lane.length === 0) return void (--busy === 0 && run.resolve());
+      process(options, lane.shift()!).then(next, (reason: unknown) => {
+        if (onError?.(reason)) run.reject(reason);
+        next();
+      });
+    });
+  }
   return run;
 }
 
-let latestTask: PromiseLike<unknown> = new Deferred().resolve();
+/** An item that can't even be begun has failed like any other. */
+function process<Item>(options: Processing<Item>, item: Item): PromiseLike<unknown> {
+  try {
+    return options.process(item);
+  } catch (error) {
+    return new Deferred().reject(error);
+  }
+}
+
+/** Runs a step each time it is asked for. Thousands that are done at once would otherwise pile up on the stack. */
+function repeat(step: (again: () => void) => void): void {
+  let isDue = false;
+  let isRunning = false;
+  const again = () => {
+    isDue = true;
+    if (isRunning) return;
+    isRunning = true;
+    while (isDue) {
+      isDue = false;
+      step(again);
+    }
+    isRunning = false;
+  };
+  again();
+}
+
+let latestTask: Outcome = new Deferred().resolve();
 
 /** Lets one task of the page run at a time, in the order of asking; a failed one lets the next begin. */
 function serializeTasks(task: () => PromiseLike<unknown>): void {
-  const done = new Deferred();
-  const finish = () => void done.resolve();
-  const start = () => {
-    task().then(finish, finish);
-  };
-  latestTask.then(start, start);
-  latestTask = done;
+  const ended = new Deferred();
+  const end = () => void ended.resolve();
+  const previous = latestTask;
+  latestTask = ended;
+  previous.always(() => {
+    try {
+      task().then(end, end);
+    } catch (error) {
+      end();
+      throw error;
+    }
+  });
 }
 
 Object.assign(KLOR, { syncWhen, executeUntilDone, serializeTasks });

@@ -12,17 +12,9 @@ declare module "#lib/utils/klor" {
  * first failure. An item that is no work counts as done. A single item passes on all its values.
  */
 export function when(items: readonly unknown[]): Outcome<unknown> {
-  const joined = new Deferred<unknown>();
-  if (items.length <= 1) {
-    const [item] = items;
-    if (!isOutcome(item)) return joined.resolveWith(joined, [...items]).promise();
-    item.then(
-      (...values: unknown[]) => void joined.resolveWith(joined, values),
-      (...reasons: unknown[]) => void joined.reject(...reasons),
-    );
-    return joined.promise();
-  }
+  if (items.length === 1 && isOutcome(items[0])) return Deferred.of(items[0]).promise();
 
+  const joined = new Deferred<unknown>();
   const results = [...items];
   let waiting = 1;
   const finish = () => {
