@@ -11,6 +11,10 @@ export interface Outcome<T = unknown> extends PromiseLike<T> {
   done(...callbacks: Callback<T>[]): this;
   fail(...callbacks: Reaction[]): this;
   always(...callbacks: Reaction[]): this;
+  then<R = T, E = never>(
+    onResolved?: ((value: T, ...more: unknown[]) => R | PromiseLike<R>) | null,
+    onRejected?: ((...reasons: never[]) => E | PromiseLike<E>) | null,
+  ): Outcome<R | E>;
   promise(): Outcome<T>;
 }
 
