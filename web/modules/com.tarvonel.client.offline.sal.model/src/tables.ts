@@ -18,7 +18,7 @@ import { processTables } from "./tables/processes.ts";
 import { ruleTables } from "./tables/rules.ts";
 import { settingsTables } from "./tables/settings.ts";
 import { signInTables } from "./tables/sign-in.ts";
-import type { RowOf } from "./tables/table.ts";
+import type { RowOf, Table } from "./tables/table.ts";
 import { technicianTables } from "./tables/technician.ts";
 import { workObjects } from "./tables/work-objects.ts";
 
@@ -51,3 +51,8 @@ export type TableName = keyof typeof tables;
 
 /** A row as a SELECT of all columns answers it. */
 export type Row<Name extends TableName> = RowOf<(typeof tables)[Name]["columns"]>;
+
+/** For a name that is known only when the program runs. */
+export function findTable(name: string): Table | undefined {
+  return Object.hasOwn(tables, name) ? tables[name as TableName] : undefined;
+}

@@ -1,0 +1,31 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import * as memory from "./cache/memory-cache.ts";
+import * as synchronous from "./cache/synchronous-cache.ts";
+import * as table from "./cache/table-cache.ts";
+
+/** Three stores for what others need again and again. */
+export class Cache extends BaseObject {
+  /** In memory, by the name of a cache: gone with the page, and after a new configuration. */
+  static readonly registerJSCache = memory.registerJSCache;
+  static readonly readFromJSCache = memory.readFromJSCache;
+  static readonly writeToJSCache = memory.writeToJSCache;
+  static readonly removeFromJSCache = memory.removeFromJSCache;
+  static readonly resetAllJSCaches = memory.resetAllJSCaches;
+
+  /** In the database. A key that begins "PURGE_ON_CONFIG_SYNC." goes when a new configuration has come. */
+  static readonly writeToDBCache = table.writeToDBCache;
+  static readonly writeObjectToDBCache = table.writeObjectToDBCache;
+  static readonly readFromDBCache = table.readFromDBCache;
+  static readonly readObjectFromDBCache = table.readObjectFromDBCache;
+  static readonly deleteFromDBCache = table.deleteFromDBCache;
+
+  /** In the database and read without waiting: for few and small values. */
+  static readonly readFromSynchronousDBCache = synchronous.readFromSynchronousDBCache;
+  static readonly writeToSynchronousDBCache = synchronous.writeToSynchronousDBCache;
+  static readonly initializeSynchronousDbCache = synchronous.initializeSynchronousDbCache;
+}
+
+const utils = KLOR.Package("com.tarvonel.client.offline.sal.model.utils");
+utils.Class("Cache", Cache);
+utils.Class("SynchronousDbExtension", synchronous.SynchronousDbExtension);

@@ -1,0 +1,69 @@
+/** Small values that outlive the page, in the table `ClientCache`. A failure is logged, and never keeps anybody waiting. */
+import { KLOR, type Outcome } from "#lib/utils";
+import type { Row } from "../../tables.ts";
+import { execQuery, logger, runAsOne } from "../query.ts";
+import { deleteFrom, insertInto } from "../statements.ts";
+
+export type CacheValue = string | number | boolean | Date | null | undefined;
+
+export function writeToDBCache(
+  key: string,
+  value: CacheValue,
+  callback?: () => void,
+  context?: unknown,
+): Outcome<void> {
+  // both or none: a value that is missing after a crash may look like an unfinished first sync
+  const statements = [
+    deleteFrom("ClientCache", { key }),
+    insertInto("ClientCache", { key, value: String(value ?? "") }),
+  ];
+  return whenDone(runAsOne(statements), callback, context);
+}
+
+export function writeObjectToDBCache(
+  key: string,
+  value: unknown,
+  callback?: () => void,
+  context?: unknown,
+): Outcome<void> {
+  return writeToDBCache(key, KLOR.toJSON(value), callback, context);
+}
+
+/** The stored text, or null. */
+export function readFromDBCache(
+  key: string,
+  callback?: (value: string | null) => void,
+  context?: unknown,
+): Outcome<string | null> {
+  const query = "SELECT value FROM ClientCache WHERE key = ? LIMIT 1";
+  const value = execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(
+    ([row]) => row?.value ?? null,
+    (reason: unknown) => {
+      logger().error(reason);
+      return null;
+    },
+  );
+  return callback ? value.done((text) => callback.call(context, text)) : value;
+}
+
+/** What the stored text says, where it is JSON; any other text as it is. */
+export function readObjectFromDBCache<Value = unknown>(
+  key: string,
+  callback?: (value: Value | null) => void,
+  context?: unknown,
+): Outcome<Value | null> {
+  const value = readFromDBCache(key).then((text) => KLOR.toObject<Value | null>(text));
+  return callback ? value.done((object) => callback.call(context, object)) : value;
+}
+
+export function deleteFromDBCache(key: string, callback?: () => void, context?: unknown): Outcome<void> {
+  return whenDone(execQuery({ query: deleteFrom("ClientCache", { key }) }), callback, context);
+}
+
+function whenDone(work: Outcome, callback?: () => void, context?: unknown): Outcome<void> {
+  const done = work.then(
+    () => undefined,
+    (reason: unknown) => logger().error(reason),
+  );
+  return callback ? done.done(() => callback.call(context)) : done;
+}

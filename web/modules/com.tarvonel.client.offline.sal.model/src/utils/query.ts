@@ -1,0 +1,43 @@
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import {
+  Facade,
+  readJsonWithLineBreaks,
+  type ServiceRequestError,
+  type ServiceRequestEvent,
+  type ServiceResponse,
+  type SqlRow,
+  type Statement,
+} from "../nativeservice.ts";
+
+export interface Query<Row extends object = SqlRow> extends Statement {
+  onSuccess?(event: ServiceRequestEvent<ServiceResponse & { data: Row[] }>): void;
+  onError?(event: ServiceRequestEvent): void;
+}
+
+/** Runs SQL on the local database and answers with the rows of a SELECT, or fails with a text that says why. */
+export function execQuery<Row extends object = SqlRow>(query: Query<Row>): Outcome<Row[]> {
+  const { onSuccess, onError, ...statement } = query;
+  const outcome = new Deferred<Row[]>();
+  const request = Facade.createSQLRequest();
+  if (onSuccess) request.bind("REQUEST_COMPLETED", onSuccess);
+  if (onError) request.bind("REQUEST_ERROR", onError);
+  request
+    .execute<Row>(statement)
+    .done(({ data }) => outcome.resolve(data))
+    .fail(({ response }: ServiceRequestError) => outcome.reject(response.data));
+  return outcome.promise();
+}
+
+/** Runs statements so that either all of them hold or none. Answers with the rows of the last one. */
+export function runAsOne<Row extends object = SqlRow>(statements: string[]): Outcome<Row[]> {
+  // what a list of statements answers stays text
+  return execQuery({ queryArray: statements, doRollBack: true }).then(
+    (rows: unknown) => readJsonWithLineBreaks(rows as string) as Row[],
+  );
+}
+
+export function logger() {
+  return KLOR.getLoggingService().getLogger("com.tarvonel.client.offline.sal.model.utils");
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.utils")["execQuery"] = execQuery;
