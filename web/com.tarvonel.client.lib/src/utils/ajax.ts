@@ -1,4 +1,4 @@
-import { Deferred, type Outcome } from "#lib/utils/deferred";
+import { type Callback, Deferred, type Outcome, type Reaction } from "#lib/utils/deferred";
 import { readJson } from "#lib/utils/json-reader";
 import { KLOR } from "#lib/utils/klor";
 
@@ -10,10 +10,13 @@ declare module "#lib/utils/klor" {
 
 export interface AjaxOptions {
   url: string;
+  /** "GET" if nothing is said. */
+  method?: string;
+  /** The method under its older name. */
   type?: string;
   /** Text is sent as it is; members become query parameters of a GET, and form data of anything else. */
   data?: string | Record<string, unknown>;
-  /** How the answer is read. */
+  /** How the answer is read; if nothing is said, as the server declares it. */
   dataType?: "json" | "text" | "xml";
   contentType?: string;
   headers?: Record<string, string>;
@@ -23,6 +26,10 @@ export interface AjaxOptions {
   cache?: boolean;
   /** Milliseconds. */
   timeout?: number;
+  /** Called like `done`. */
+  success?: Callback;
+  /** Called like `fail`. */
+  error?: Reaction;
 }
 
 /**
@@ -31,9 +38,11 @@ export interface AjaxOptions {
  */
 function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
   const { dataType, contentType, headers = {}, async = true, timeout = 0 } = options;
-  const type = (options.type ?? "GET").toUpperCase();
+  const type = (options.method ?? options.type ?? "GET").toUpperCase();
   const { url, body } = placeData(type, options);
   const answer = new Deferred<T>();
+  if (options.success) answer.done(options.success);
+  if (options.error) answer.fail(options.error);
   const request = new XMLHttpRequest();
 
   request.onload = () => {
@@ -68,15 +77,20 @@ function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
 }
 
 function placeData(type: string, { url, data }: AjaxOptions): { url: string; body?: string } {
-  const text = typeof data === "object" ? new URLSearchParams(data as Record<string, string>).toString() : data;
+  const text = typeof data === "object" ? String(new URLSearchParams(pairsOf(data))) : data;
   if (type !== "GET" && type !== "HEAD") return { url, body: text ?? "" };
   return { url: text ? `${url}${url.includes("?") ? "&" : "?"}${text}` : url };
 }
 
-function read({ responseText }: XMLHttpRequest, dataType: AjaxOptions["dataType"]): unknown {
-  if (dataType === "json") return readJson(responseText);
-  if (dataType === "xml") return KLOR.stringToXML(responseText);
-  return responseText;
+function pairsOf(data: Record<string, unknown>): [string, string][] {
+  return Object.entries(data).map(([name, value]) => [name, String(value ?? "")]);
+}
+
+function read(request: XMLHttpRequest, dataType: AjaxOptions["dataType"]): unknown {
+  const kind = dataType ?? /json|xml/.exec(request.getResponseHeader("Content-Type") ?? "")?.[0];
+  if (kind === "json") return readJson(request.responseText);
+  if (kind === "xml") return KLOR.stringToXML(request.responseText);
+  return request.responseText;
 }
 
 KLOR.ajax = ajax;

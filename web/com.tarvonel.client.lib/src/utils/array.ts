@@ -31,8 +31,7 @@ function map<Item, Result>(
   callback: Visit<Item, Result | readonly Result[] | null | undefined>,
   context?: unknown,
 ): Result[] {
-  const results = (list ?? []).flatMap((item, index) => callback.call(context, item, index) as Result);
-  return results.filter((result) => result !== null && result !== undefined);
+  return (list ?? []).flatMap((item, index) => callback.call(context, item, index) ?? []);
 }
 
 function filter<Item>(list: List<Item>, test: Visit<Item>, context?: unknown): Item[] {

@@ -36,8 +36,8 @@ function forEachProperty<T>(
 /** Empties an object that nobody should use any more, so that it holds nothing else in memory. */
 function destroy(value: unknown): void {
   if (typeof value !== "object" || !value) return;
-  for (const name of Object.keys(value)) delete (value as Record<string, unknown>)[name];
-  Object.assign(value, { isDestroyed: true });
+  for (const name of Reflect.ownKeys(value)) Reflect.deleteProperty(value, name);
+  Reflect.set(value, "isDestroyed", true);
 }
 
 /** Sorts records in place: by number when the first one holds a number, else by text, whatever the letter case. */

@@ -15,16 +15,27 @@ declare module "#lib/utils/klor" {
     navigateTo(address: string): void;
     navigateTopTo(address: string): void;
     toggleClass: typeof toggleClass;
+    write(content: string): void;
+    meta(name: string, content: string): void;
     isPlatform: typeof isPlatform;
   }
 }
 
-let parameters: URLSearchParams | undefined;
+/** As they stand in the address: names and values are still encoded. */
+type UrlParameters = Map<string, string | undefined>;
 
-/** A parameter of the address that the page was opened with; the last one of its name. */
+let parameters: UrlParameters | undefined;
+
+/** A parameter of the address that the page was opened with. A fragment of the address belongs to the last one. */
 function getUrlParameter(name: string): string | undefined {
-  parameters ??= new URLSearchParams(globalThis.location?.search ?? "");
-  return parameters.getAll(name).at(-1);
+  parameters ??= readParameters(globalThis.location?.href ?? "");
+  const value = parameters.get(name);
+  return value === undefined ? undefined : new URLSearchParams(`value=${value}`).get("value")!;
+}
+
+function readParameters(address: string): UrlParameters {
+  const [, query = ""] = /\?(.*)/.exec(address) ?? [];
+  return new Map(query.split("&").map((pair) => pair.split("=", 2) as [string, string | undefined]));
 }
 
 function getInnerWidth(): number {
@@ -53,7 +64,7 @@ function toggleClass(selector: string, styleClass: string): void {
 
 function isPlatform(name: string): boolean {
   try {
-    return navigator.platform.startsWith(name.valueOf());
+    return navigator.platform.slice(0, name.length) === name;
   } catch (error) {
     KLOR.getLoggingService().getLogger().error(`Cannot detect the platform! ${error}`);
     return true;
@@ -77,5 +88,8 @@ Object.assign(KLOR, {
   navigateTo: (address: string) => navigate(address, (here) => location.assign(here)),
   navigateTopTo: (address: string) => window.top?.location.assign(address),
   toggleClass,
+  write: (content: string) => document.body.insertAdjacentHTML("beforeend", content),
+  meta: (name: string, content: string) =>
+    document.head.append(Object.assign(document.createElement("meta"), { name, content })),
   isPlatform,
 });

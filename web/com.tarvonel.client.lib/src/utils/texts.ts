@@ -10,7 +10,7 @@ declare module "#lib/utils/klor" {
 const string = { capitalize, camelCase, substitute };
 
 function stringEndsWith(text: string | null | undefined, suffix: string): boolean {
-  return Boolean(text?.endsWith(suffix));
+  return Boolean(text) && text!.endsWith(suffix);
 }
 
 function capitalize(text: string): string {
@@ -23,8 +23,8 @@ function camelCase(text: string): string {
 }
 
 /** Puts the values into the places named "{{name}}"; a place without a value becomes empty. */
-function substitute(template: unknown, values: Record<string, unknown> = {}): string {
-  return String(template).replace(/{{(.*?)}}/g, (_, name: string) => String(values[name] ?? ""));
+function substitute(template: unknown, values?: Record<string, unknown> | null): string {
+  return String(template).replace(/{{(.*?)}}/g, (_, name: string) => String(values?.[name] ?? ""));
 }
 
 Object.assign(KLOR, { stringEndsWith, string });

@@ -48,6 +48,10 @@ describe("texts", () => {
     expect(KLOR.string.capitalize(KLOR.string.camelCase("standalone_edit_2_x"))).toBe("StandaloneEdit_2X");
   });
 
+  it("end with a suffix unless they are empty", () => {
+    expect([KLOR.stringEndsWith("klor-min.js", ".js"), KLOR.stringEndsWith("", "")]).toEqual([true, false]);
+  });
+
   it("become data only when they hold some", () => {
     expect(["[1]", ' "a"', "12", "true", 5].map((value) => KLOR.toObject(value))).toEqual([[1], "a", "12", "true", 5]);
     expect(KLOR.toObject("it's")).toBe("it's");

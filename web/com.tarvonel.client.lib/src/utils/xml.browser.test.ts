@@ -12,9 +12,23 @@ it.each([
   ],
   ["truth values and numbers", "<a><b>true</b><c>1</c><d/></a>", { a: { b: true, c: "1", d: {} } }],
   ["repeated texts", "<a><b>1</b><b>2</b></a>", { a: { b: [{ "#text": "1" }, { "#text": "2" }] } }],
+  ["names that every object has", "<a><constructor>1</constructor></a>", { a: { constructor: "1" } }],
   ["an element between texts", "<a>x<b/>y</a>", { a: ["x", "y"] }],
 ])("reads %s", (_, xml, data) => {
   expect(read(xml)).toEqual(data);
+});
+
+it("finds elements and attributes by name and by namespace", () => {
+  const text = '<r xmlns:p="urn:p"><p:a p:n="12px" n="7"/><a/><b><a/></b></r>';
+  const xml = new KLOR.XMLObj(text, true);
+  const first = xml.getFirstElementByTagName("a", "urn:p");
+  expect([xml.getElementsByTagName("a").length, xml.getElementName(first!), xml.getPrefix4NS("urn:p")]).toEqual([
+    2,
+    "p:a",
+    "p",
+  ]);
+  expect([xml.getAttributeValueAsInt("n", "urn:p", first), xml.getAttributeValue("n", null, first)]).toEqual([12, "7"]);
+  expect([xml.getAttributeValue("n"), xml.getAttributeValueAsInt("none", null, first)]).toEqual([null, 0]);
 });
 
 it("refuses what is not well-formed", () => {

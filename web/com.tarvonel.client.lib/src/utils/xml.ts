@@ -22,17 +22,15 @@ function stringToXML(text: unknown): Document | null {
  */
 function xmlToJson(node: Node): unknown {
   if (node.nodeType === Node.TEXT_NODE) return node.nodeValue;
-  const members: Record<string, unknown> = {};
+  const members = new Map<string, unknown[]>();
   for (const child of node.childNodes) {
     const name = child.nodeName.replace(/^.*:/, "");
     const value = xmlToJson(child);
-    const earlier = members[name];
-    if (earlier === undefined) members[name] = value;
-    else if (Array.isArray(earlier)) earlier.push(value);
-    else members[name] = [earlier, value];
+    if (!members.get(name)?.push(value)) members.set(name, [value]);
   }
-  for (const [name, value] of Object.entries(members)) members[name] = textOf(value);
-  return members;
+  return Object.fromEntries(
+    [...members].map(([name, values]) => [name, values.length > 1 ? values : textOf(values[0])]),
+  );
 }
 
 /** Only single elements turn into their text: a list of texts stays a list of objects that hold them. */

@@ -1,0 +1,39 @@
+import { expect, it, vi } from "vitest";
+import "#lib/framework";
+import { KLOR } from "#lib/utils";
+
+const file = (text: string, type = "") => URL.createObjectURL(new Blob([text], { type }));
+
+it.each([
+  ["data with comments, as declared by the server", { url: file("[1 /* one */]", "application/json") }, [1]],
+  ["text where text is wanted", { url: file("[1]", "application/json"), dataType: "text" as const }, "[1]"],
+  ["an answer that the page waits for", { url: file("done"), async: false }, "done"],
+])("a request reads %s", async (_, options, data) => {
+  const success = vi.fn();
+  const request = KLOR.ajax({ ...options, success });
+  expect(request.state()).toBe("async" in options ? "resolved" : "pending");
+  expect(await request).toEqual(data);
+  expect(success).toHaveBeenCalledWith(data, "success", expect.any(XMLHttpRequest));
+});
+
+it.each([
+  ["error", { url: "blob:nowhere" }],
+  ["error", { url: "blob:nowhere", async: false }],
+  ["parsererror", { url: file("{"), dataType: "json" as const }],
+])("a request fails with the status %s: %o", async (status, options) => {
+  const heard = await new Promise((resolve) =>
+    KLOR.ajax(options).fail((_request: unknown, what: string) => resolve(what)),
+  );
+  expect(heard).toBe(status);
+});
+
+it("a burst of window sizes is told once, to the latest who asked", async () => {
+  const first = vi.fn();
+  const second = vi.fn();
+  KLOR.onWindowResize(first);
+  KLOR.onWindowResize(second);
+  for (let count = 0; count < 3; count++) window.dispatchEvent(new Event("resize"));
+  await vi.waitFor(() => expect(second).toHaveBeenCalledOnce());
+  expect(second).toHaveBeenCalledWith({ height: window.innerHeight, width: KLOR.getInnerWidth() });
+  expect(first).not.toHaveBeenCalled();
+});
