@@ -1,0 +1,192 @@
+import { Component, type ComponentOptions } from "../core/component.ts";
+import type { Accessors } from "../core/configurable.ts";
+
+export interface ButtonOptions extends ComponentOptions {
+  /** Markup: whoever gives it has escaped what comes from records. */
+  text?: string;
+  iconCls?: string;
+  iconAlign?: "left" | "right" | "top" | "bottom";
+  badgeText?: string;
+  handler?: (button: Button, event: Event) => void;
+  scope?: unknown;
+  /** What a screen reader says of a button without a caption. */
+  ariaLabel?: string;
+  /** Tints the touch area, to see it. */
+  tapMask?: boolean;
+  /** By how much the touch area grows while the button is held. */
+  tapMaskFactor?: number;
+  /** How far a touch may miss the button, in pixels. */
+  tapOverflowTop?: number;
+  tapOverflowBottom?: number;
+  tapOverflowLeft?: number;
+  tapOverflowRight?: number;
+}
+
+/** Long enough for a second touch of the same unsteady finger to begin. */
+const LIFT = 10;
+
+type Part = "mask" | "badge" | "icon" | "text";
+
+/**
+ * A button for working hands: a touch may begin a little beside it and slide, as long as it ends near the button. "tap"
+ * (button, event) is an action: a listener before it may refuse, then the handler runs, then the other listeners.
+ */
+export interface Button<Options extends ButtonOptions = ButtonOptions>
+  extends Accessors<Omit<ButtonOptions, keyof ComponentOptions | "handler" | "scope" | "ariaLabel">> {
+  readonly settings: Options;
+}
+export class Button<Options extends ButtonOptions = ButtonOptions> extends Component<Options> {
+  static override readonly options: ButtonOptions & Record<string, unknown> = {
+    text: undefined,
+    iconCls: undefined,
+    iconAlign: "left",
+    badgeText: undefined,
+    ariaLabel: undefined,
+    handler: undefined,
+    scope: undefined,
+    tapMask: undefined,
+    tapMaskFactor: 2,
+    tapOverflowTop: 10,
+    tapOverflowBottom: 10,
+    tapOverflowLeft: 10,
+    tapOverflowRight: 10,
+  };
+
+  #isPressed = false;
+  #reach = new DOMRect();
+  #release?: ReturnType<typeof setTimeout>;
+
+  protected override createElement(): HTMLElement {
+    const button = document.createElement("button");
+    button.type = "button";
+    button.className = "x-button";
+    for (const part of ["mask", "badge", "icon", "text"] satisfies Part[]) {
+      const element = document.createElement("span");
+      element.className = `x-button-${part}`;
+      element.hidden = part === "badge" || part === "text";
+      button.append(element);
+    }
+    return button;
+  }
+
+  protected part(name: Part): HTMLElement {
+    return this.element.querySelector(`:scope > .x-button-${name}`)!;
+  }
+
+  override get innerElement(): HTMLElement {
+    return this.part("text");
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    const { lifetime: signal } = this;
+    this.setMaskSize(1);
+    this.element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
+    // the keyboard and screen readers press without a touch
+    this.element.addEventListener("click", (event) => event.detail === 0 && this.tap(event), { signal });
+  }
+
+  protected updateText(text: string): void {
+    const element = this.part("text");
+    element.innerHTML = text ?? "";
+    element.hidden = !text;
+  }
+
+  protected override updateHtml(html: string): void {
+    this.updateText(html);
+  }
+
+  protected updateIconCls(iconCls: string, old?: string): void {
+    const icon = this.part("icon");
+    if (old) icon.classList.remove(...old.split(/\s+/));
+    if (iconCls) icon.classList.add(...iconCls.split(/\s+/));
+  }
+
+  protected updateIconAlign(align: string): void {
+    this.element.dataset["icon"] = align;
+  }
+
+  protected updateBadgeText(text: string): void {
+    const badge = this.part("badge");
+    badge.textContent = text;
+    badge.hidden = !text;
+  }
+
+  protected updateAriaLabel(label: string): void {
+    this.element.setAttribute("aria-label", label);
+  }
+
+  protected override updateDisabled(disabled: boolean): void {
+    (this.element as HTMLButtonElement).disabled = disabled;
+    this.element.classList.toggle("x-disabled", disabled);
+  }
+
+  /** How far the touch area reaches beyond the button. */
+  setMaskSize(factor = this.getTapMaskFactor() ?? 1): void {
+    const { top, right, bottom, left } = this.#overflow(factor);
+    this.part("mask").style.inset = `${-top}px ${-right}px ${-bottom}px ${-left}px`;
+  }
+
+  #overflow(factor: number): Record<"top" | "right" | "bottom" | "left", number> {
+    const reach = (overflow: number | undefined) => (overflow ?? 0) * factor;
+    return {
+      top: reach(this.getTapOverflowTop()),
+      right: reach(this.getTapOverflowRight()),
+      bottom: reach(this.getTapOverflowBottom()),
+      left: reach(this.getTapOverflowLeft()),
+    };
+  }
+
+  protected onPress(event: PointerEvent): void {
+    if (this.getDisabled() || event.button !== 0) return;
+    clearTimeout(this.#release);
+    this.#isPressed = true;
+    this.setMaskSize();
+    const { top, right, bottom, left } = this.#overflow(this.getTapMaskFactor() ?? 1);
+    const { x, y, width, height } = this.element.getBoundingClientRect();
+    this.#reach = new DOMRect(x - left, y - top, width + left + right, height + top + bottom);
+    this.#showPressed(true);
+
+    const touch = new AbortController();
+    const signal = AbortSignal.any([touch.signal, this.lifetime]);
+    const end = (lift: PointerEvent) => {
+      touch.abort();
+      this.fireAction("release", [this, lift, this.element], () => this.doRelease(lift));
+    };
+    window.addEventListener("pointermove", (move) => this.#showPressed(this.#isNear(move)), { signal });
+    window.addEventListener("pointerup", end, { signal });
+    window.addEventListener("pointercancel", end, { signal });
+  }
+
+  protected doRelease(event: PointerEvent): void {
+    this.setMaskSize(1);
+    if (!this.#isPressed) return;
+    this.#isPressed = false;
+    this.#release = setTimeout(() => {
+      if (this.isDestroyed) return;
+      this.#showPressed(false);
+      if (event.type === "pointerup" && this.#isNear(event)) this.tap(event);
+    }, LIFT);
+  }
+
+  protected tap(event: Event): void {
+    const { handler, scope } = this.settings;
+    this.fireAction("tap", [this, event], () => handler?.call(scope ?? this, this as unknown as Button, event));
+  }
+
+  #isNear({ clientX, clientY }: PointerEvent): boolean {
+    const { left, right, top, bottom } = this.#reach;
+    return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+  }
+
+  #showPressed(isPressed: boolean): void {
+    this.element.classList.toggle("x-pressing", isPressed);
+    if (this.getTapMask())
+      this.part("mask").dataset["state"] = isPressed ? "inside" : this.#isPressed ? "outside" : "rest";
+  }
+
+  override destroy(): void {
+    clearTimeout(this.#release);
+    super.destroy();
+  }
+}

@@ -1,0 +1,366 @@
+import { type Accessors, Configurable } from "./configurable.ts";
+import type { Container } from "./container.ts";
+import { Floating, type FloatingOptions } from "./floating.ts";
+import { forget, giveId, remember } from "./living.ts";
+import type { Listener, Listeners, Observable } from "./observable.ts";
+import { namesOf } from "./registry.ts";
+
+export type Length = number | string;
+export type Edge = "top" | "right" | "bottom" | "left";
+
+/** Something that a component runs with, made together with it. */
+export interface Plugin {
+  id?: string;
+  init(host: Component): void;
+}
+
+export interface ComponentOptions extends FloatingOptions {
+  id?: string;
+  /** Found by it within the screen; several components may share one. */
+  itemId?: string;
+  cls?: string | string[];
+  baseCls?: string;
+  /** The look, by name. */
+  ui?: string;
+  style?: string | Partial<CSSStyleDeclaration>;
+  /** Markup: whoever gives it has escaped what comes from records. */
+  html?: string;
+  hidden?: boolean;
+  disabled?: boolean;
+  width?: Length;
+  height?: Length;
+  minWidth?: Length;
+  minHeight?: Length;
+  maxWidth?: Length;
+  maxHeight?: Length;
+  /** The share of the space that neighbours leave. */
+  flex?: number;
+  margin?: Length;
+  padding?: Length;
+  docked?: Edge;
+  tooltip?: string;
+  listeners?: Listeners;
+  plugins?: Plugin[];
+}
+
+/** Everything that stands on a screen. */
+export interface Component<Options extends ComponentOptions = ComponentOptions> extends Accessors<ComponentOptions> {
+  readonly settings: Options;
+}
+
+export class Component<Options extends ComponentOptions = ComponentOptions> extends Configurable<Options> {
+  static override readonly options: ComponentOptions & Record<string, unknown> = {
+    id: undefined,
+    itemId: undefined,
+    baseCls: undefined,
+    ui: undefined,
+    cls: undefined,
+    style: undefined,
+    html: undefined,
+    width: undefined,
+    height: undefined,
+    minWidth: undefined,
+    minHeight: undefined,
+    maxWidth: undefined,
+    maxHeight: undefined,
+    flex: undefined,
+    margin: undefined,
+    padding: undefined,
+    docked: undefined,
+    tooltip: undefined,
+    listeners: undefined,
+    plugins: undefined,
+    left: undefined,
+    top: undefined,
+    centered: undefined,
+    modal: undefined,
+    hideOnMaskTap: undefined,
+    disabled: false,
+    hidden: false,
+  };
+
+  /** The whole component on the page. */
+  readonly element: HTMLElement = this.createElement();
+  /** Ends with the component: whatever listens to elements with it is gone then. */
+  readonly lifetime: AbortSignal;
+  parent?: Container;
+  isDestroyed = false;
+
+  readonly #lifetime = new AbortController();
+  #floating?: Floating;
+  #observer?: ResizeObserver;
+
+  constructor(settings?: Options) {
+    super(settings);
+    this.lifetime = this.#lifetime.signal;
+  }
+
+  protected createElement(): HTMLElement {
+    return document.createElement("div");
+  }
+
+  /** Where the component's content stands. */
+  get innerElement(): HTMLElement {
+    return this.element;
+  }
+
+  protected override construct(): void {
+    this.element.classList.add("x-component");
+    super.construct();
+    if (!this.getId()) this.setId(giveId(this));
+    for (const plugin of this.getPlugins() ?? []) plugin.init(this as unknown as Component);
+    this.fire("initialize", this);
+  }
+
+  override getClassName(): string {
+    return namesOf(this.constructor).className;
+  }
+
+  override toString(description?: string): string {
+    const name = this.getClassName().replace(/^com\.tarvonel\.client\./, "client.");
+    return `${name} (${["toolkit", description].filter(Boolean).join(" ")})`;
+  }
+
+  /** The type name that the class was last registered with. */
+  get xtype(): string | undefined {
+    return namesOf(this.constructor).typeName;
+  }
+
+  protected override getBubbleTarget(): Observable | undefined {
+    return this.parent;
+  }
+
+  getParent(): Container | undefined {
+    return this.parent;
+  }
+
+  getElement(): HTMLElement {
+    return this.element;
+  }
+
+  /** "painted" comes each time the component appears on screen, "resize" with every other size after that. */
+  override on(...args: Parameters<Observable["on"]>): this {
+    super.on(...args);
+    if (!this.#observer && (args[0] === "painted" || args[0] === "resize")) this.#observeSize();
+    return this;
+  }
+
+  #observeSize(): void {
+    let wasVisible = false;
+    this.#observer = new ResizeObserver(() => {
+      const isVisible = this.element.offsetWidth > 0 || this.element.offsetHeight > 0;
+      if (isVisible) this.fire(wasVisible ? "resize" : "painted", this, this.element);
+      wasVisible = isVisible;
+    });
+    this.#observer.observe(this.element);
+  }
+
+  protected updateId(id: string, old?: string): void {
+    if (old) forget(this, old);
+    this.element.id = id;
+    remember(this, id);
+  }
+
+  protected updateBaseCls(cls: string, old?: string): void {
+    if (old) this.element.classList.remove(old);
+    this.element.classList.add(cls);
+  }
+
+  protected updateUi(ui: string, old?: string): void {
+    if (old) this.element.classList.remove(`ui-${old}`);
+    if (ui) this.element.classList.add(`ui-${ui}`);
+  }
+
+  protected applyCls(cls: string | string[]): string[] {
+    return [cls]
+      .flat()
+      .flatMap((each) => each.split(/\s+/))
+      .filter(Boolean);
+  }
+
+  protected updateCls(cls: string[], old: string[] = []): void {
+    this.element.classList.remove(...old);
+    this.element.classList.add(...cls);
+  }
+
+  addCls(cls: string): void {
+    const classes = this.applyCls((this.getCls() ?? []) as string[]);
+    this.setCls([...new Set([...classes, ...this.applyCls(cls)])]);
+  }
+
+  removeCls(cls: string): void {
+    const removed = this.applyCls(cls);
+    this.setCls(this.applyCls((this.getCls() ?? []) as string[]).filter((each) => !removed.includes(each)));
+  }
+
+  toggleCls(cls: string, isOn: boolean): void {
+    if (isOn) this.addCls(cls);
+    else this.removeCls(cls);
+  }
+
+  protected updateStyle(style: string | Partial<CSSStyleDeclaration>): void {
+    if (typeof style === "string") this.element.style.cssText += `;${style}`;
+    else Object.assign(this.element.style, style);
+  }
+
+  protected updateHtml(html: string): void {
+    this.innerElement.innerHTML = html ?? "";
+  }
+
+  protected updateWidth(width: Length): void {
+    this.element.style.width = lengthText(width);
+  }
+
+  protected updateHeight(height: Length): void {
+    this.element.style.height = lengthText(height);
+  }
+
+  protected updateMinWidth(width: Length): void {
+    this.element.style.minWidth = lengthText(width);
+  }
+
+  protected updateMinHeight(height: Length): void {
+    this.element.style.minHeight = lengthText(height);
+  }
+
+  protected updateMaxWidth(width: Length): void {
+    this.element.style.maxWidth = lengthText(width);
+  }
+
+  protected updateMaxHeight(height: Length): void {
+    this.element.style.maxHeight = lengthText(height);
+  }
+
+  protected updateFlex(flex: number): void {
+    this.element.style.flex = flex ? `${flex} ${flex} 0` : "";
+  }
+
+  protected updateMargin(margin: Length): void {
+    this.element.style.margin = sidesText(margin);
+  }
+
+  protected updatePadding(padding: Length): void {
+    this.innerElement.style.padding = sidesText(padding);
+  }
+
+  protected updateTooltip(tooltip: string): void {
+    this.element.title = tooltip;
+  }
+
+  protected updateListeners(listeners: Listeners): void {
+    for (const [event, listener] of Object.entries(listeners)) this.on(event, listener as Listener);
+  }
+
+  protected updateDisabled(disabled: boolean): void {
+    this.element.classList.toggle("x-disabled", disabled);
+    this.element.inert = disabled;
+  }
+
+  enable(): void {
+    this.setDisabled(false);
+  }
+
+  disable(): void {
+    this.setDisabled(true);
+  }
+
+  isHidden(): boolean {
+    return this.getHidden() ?? false;
+  }
+
+  protected updateHidden(hidden: boolean, old?: boolean): void {
+    this.element.hidden = hidden;
+    if (old === undefined) return;
+    if (this.isFloating()) {
+      if (hidden) this.floating.hide();
+      else this.floating.show();
+    }
+    this.fire(hidden ? "hide" : "show", this);
+  }
+
+  show(): this {
+    if (this.isDestroyed) return this;
+    // a floating component stands nowhere until it is first shown
+    if (this.isFloating() && !this.floating.isOpen) this.setOption("hidden", true);
+    this.setHidden(false);
+    return this;
+  }
+
+  hide(): this {
+    if (!this.isDestroyed) this.setHidden(true);
+    return this;
+  }
+
+  /** Shows the component beside another one; see `align` for the words. */
+  showBy(target: Component | HTMLElement, alignment?: string): this {
+    this.floating.stand(target instanceof Component ? target.element : target, alignment);
+    return this.show();
+  }
+
+  /** Floating components stand over the screen, wherever they were added. */
+  isFloating(): boolean {
+    return this.getLeft() !== undefined || this.getTop() !== undefined || this.getCentered() === true;
+  }
+
+  protected get floating(): Floating {
+    this.#floating ??= new Floating(this as unknown as Component);
+    return this.#floating;
+  }
+
+  /** Covers the component until it is unmasked, so that nobody works with what is about to change. */
+  setMasked(mask: false | { xtype?: string; message?: string; transparent?: boolean }): void {
+    if (this.isDestroyed) return;
+    this.element.querySelector(":scope > .x-mask")?.remove();
+    this.innerElement.inert = Boolean(mask);
+    if (!mask) return;
+    const cover = document.createElement("div");
+    cover.className = `x-mask${mask.transparent ? " x-mask-transparent" : ""}`;
+    cover.setAttribute("role", "status");
+    const message = document.createElement("p");
+    message.textContent = mask.message ?? "";
+    cover.append(Object.assign(document.createElement("div"), { className: "x-spinner" }), message);
+    this.element.append(cover);
+  }
+
+  /** Brings the component to the top left of the first parent that scrolls. */
+  scrollIntoView(): void {
+    for (let parent = this.parent; parent; parent = parent.parent) {
+      const scroller = parent.getScroller();
+      if (!scroller) continue;
+      const [mine, theirs] = [this.element.getBoundingClientRect(), parent.element.getBoundingClientRect()];
+      scroller.scrollBy(mine.x - theirs.x, mine.y - theirs.y);
+      return;
+    }
+  }
+
+  /** Finds the nearest parent of a class. */
+  up<T extends Component>(wanted: abstract new (...args: never[]) => T): T | undefined {
+    let parent: Component | undefined = this.parent as Component | undefined;
+    while (parent && !(parent instanceof wanted)) parent = parent.parent as Component | undefined;
+    return parent as T | undefined;
+  }
+
+  /** Ends the component with all that it holds. Whatever is asked of it later does nothing. */
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.fire("destroy", this);
+    this.isDestroyed = true;
+    this.#floating?.hide();
+    this.parent?.remove(this as unknown as Component, false);
+    this.#observer?.disconnect();
+    this.#lifetime.abort();
+    this.element.remove();
+    forget(this, this.getId()!);
+    this.forgetListeners();
+  }
+}
+
+function lengthText(length: Length | null): string {
+  if (length === null || length === "") return "";
+  return typeof length === "number" || /^\d+$/.test(length) ? `${length}px` : length;
+}
+
+/** One length for all sides, or one for each, as CSS orders them. */
+function sidesText(sides: Length): string {
+  return String(sides).split(" ").map(lengthText).join(" ");
+}

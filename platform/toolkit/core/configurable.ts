@@ -1,0 +1,121 @@
+import { Observable } from "./observable.ts";
+
+/** `getTitle` and `setTitle` for an option `title`. */
+export type Accessors<Options> = {
+  [Name in keyof Options & string as `get${Capitalize<Name>}`]-?: () => Options[Name];
+} & {
+  [Name in keyof Options & string as `set${Capitalize<Name>}`]-?: (value: Options[Name]) => void;
+};
+
+type Hook = (value: unknown, old: unknown) => unknown;
+
+/**
+ * An object with options. A class lists its options with their defaults in the static `options`, and gets `getTitle` and
+ * `setTitle` for each. It may take part in a change with two methods:
+ *
+ * - `applyTitle(title, old)` comes first; what it answers is kept.
+ * - `updateTitle(title, old)` comes after a change, and shows it.
+ *
+ * Objects are made by `create`, never by `new` alone: a class's own fields have to be there before its options are set.
+ */
+export class Configurable<Options extends object = object> extends Observable {
+  static readonly options: object = {};
+
+  readonly #values: Record<string, unknown> = {};
+
+  /** Whatever a screen gives, also what no option declares: that becomes a member. */
+  constructor(readonly settings: Options = {} as Options) {
+    super();
+  }
+
+  static create<Class extends new (settings: never) => Configurable>(
+    this: Class,
+    settings?: ConstructorParameters<Class>[0],
+  ): InstanceType<Class> {
+    const created = new this((settings ?? {}) as never);
+    created.construct();
+    return created as InstanceType<Class>;
+  }
+
+  /** What this object begins with: the class's defaults, and over them what the screen gives. */
+  protected prepare(settings: Options): Options {
+    return settings;
+  }
+
+  protected construct(): void {
+    const settings = this.prepare(this.settings) as Record<string, unknown>;
+    const declared = optionsOf(this.constructor as typeof Configurable);
+    for (const name in settings) {
+      if (!(name in declared) && settings[name] !== undefined) this.takeMember(name, settings[name]);
+    }
+    for (const name in declared) {
+      const value = settings[name] === undefined ? copied(declared[name]) : settings[name];
+      if (value !== undefined) this.setOption(name, value);
+    }
+    this.initialize();
+  }
+
+  /** The object is complete; bindings to itself are made here. */
+  protected initialize(): void {}
+
+  protected takeMember(name: string, value: unknown): void {
+    (this as Record<string, unknown>)[name] = value;
+  }
+
+  getOption(name: string): unknown {
+    return this.#values[name];
+  }
+
+  setOption(name: string, value: unknown): void {
+    const old = this.#values[name];
+    const ending = name.charAt(0).toUpperCase() + name.slice(1);
+    const { [`apply${ending}`]: apply, [`update${ending}`]: update } = this as unknown as Record<
+      string,
+      Hook | undefined
+    >;
+    const applied = apply ? apply.call(this, value, old) : value;
+    this.#values[name] = applied;
+    // a field shows its value anew each time it is told to be read-only
+    if (applied !== old || name === "readOnly") update?.call(this, applied, old);
+  }
+}
+
+const known = new WeakMap<object, Record<string, unknown>>();
+
+/** The options of a class and all that it is built on; those of the base come first. */
+function optionsOf(declaring: typeof Configurable): Record<string, unknown> {
+  let options = known.get(declaring);
+  if (!options) {
+    const base = Object.getPrototypeOf(declaring) as typeof Configurable;
+    const inherited = "options" in base ? optionsOf(base) : {};
+    options = { ...inherited, ...(Object.hasOwn(declaring, "options") ? declaring.options : {}) };
+    known.set(declaring, options);
+  }
+  return options;
+}
+
+/** Puts the accessors of a class's own options in place. */
+export function addAccessors(declaring: typeof Configurable): void {
+  for (const name of Object.keys(optionsOf(declaring))) {
+    const ending = name.charAt(0).toUpperCase() + name.slice(1);
+    const accessors = {
+      [`get${ending}`](this: Configurable) {
+        return this.getOption(name);
+      },
+      [`set${ending}`](this: Configurable, value: unknown) {
+        this.setOption(name, value);
+      },
+    };
+    for (const [method, value] of Object.entries(accessors)) {
+      if (!(method in declaring.prototype)) {
+        Object.defineProperty(declaring.prototype, method, { value, writable: true, configurable: true });
+      }
+    }
+  }
+}
+
+/** Each object has lists of its own. */
+function copied(value: unknown): unknown {
+  if (Array.isArray(value)) return [...value];
+  return Object.getPrototypeOf(value ?? "") === Object.prototype ? { ...(value as object) } : value;
+}

@@ -1,0 +1,257 @@
+import { type Component as AnyComponent, Component, type ComponentOptions, type Edge } from "./component.ts";
+import type { Accessors } from "./configurable.ts";
+import { arrange, type Layout, layoutOf } from "./layout.ts";
+import { create } from "./registry.ts";
+import { Scroller } from "./scroller.ts";
+
+/** A component, or what one is made of: the settings of the type `xtype`. */
+export type Item = AnyComponent | ItemSettings;
+
+export type ItemSettings = ComponentOptions & { xtype?: string; [setting: string]: unknown };
+
+export interface ContainerOptions extends ComponentOptions {
+  items?: Item | Item[];
+  layout?: Layout | Layout["type"];
+  /** The type of items that name none. */
+  defaultType?: string;
+  /** Settings that every item begins with. */
+  defaults?: ItemSettings;
+  scrollable?: boolean | "vertical" | "horizontal" | "both" | null;
+}
+
+export interface Container<Options extends ContainerOptions = ContainerOptions>
+  extends Accessors<Omit<ContainerOptions, keyof ComponentOptions | "items" | "scrollable">> {
+  readonly settings: Options;
+}
+
+/** A component that holds others. */
+export class Container<Options extends ContainerOptions = ContainerOptions> extends Component<Options> {
+  static override readonly options: ContainerOptions & Record<string, unknown> = {
+    layout: "default",
+    defaultType: "klor.container",
+    defaults: undefined,
+    scrollable: undefined,
+    items: undefined,
+  };
+
+  readonly #inner = document.createElement("div");
+  readonly #items: AnyComponent[] = [];
+  #scroller?: Scroller;
+  #activeItem?: AnyComponent;
+
+  override get innerElement(): HTMLElement {
+    return this.#inner;
+  }
+
+  protected override construct(): void {
+    this.element.classList.add("x-container");
+    this.#inner.className = "x-inner";
+    this.element.append(this.#inner);
+    super.construct();
+  }
+
+  protected updateLayout(layout: Layout | Layout["type"]): void {
+    arrange(this.#inner, layoutOf(layout));
+  }
+
+  get #isCards(): boolean {
+    return layoutOf(this.getLayout() ?? "default").type === "card";
+  }
+
+  protected updateScrollable(scrollable: ContainerOptions["scrollable"]): void {
+    const direction = scrollable === true ? "both" : scrollable || "";
+    this.#inner.dataset["scroll"] = direction;
+    this.#scroller = direction ? new Scroller(this.#inner) : undefined;
+    this.#inner.tabIndex = direction ? 0 : -1;
+  }
+
+  setScrollable(scrollable: ContainerOptions["scrollable"]): void {
+    this.setOption("scrollable", scrollable);
+  }
+
+  /** Nothing where the container does not scroll. */
+  getScrollable(): Scroller | undefined {
+    return this.#scroller;
+  }
+
+  getScroller(): Scroller | undefined {
+    return this.getScrollable();
+  }
+
+  protected updateItems(items: Item | Item[]): void {
+    this.add(items);
+  }
+
+  /** Replaces everything that the container holds. */
+  setItems(items: Item | Item[]): void {
+    this.removeAll(true);
+    this.add(items);
+  }
+
+  add<T extends AnyComponent = AnyComponent>(items: Item | Item[]): T {
+    return this.insert<T>(this.getInnerItems().length, items);
+  }
+
+  /** Past the end means at the end. */
+  insert<T extends AnyComponent = AnyComponent>(index: number, items: Item | Item[]): T {
+    let added: AnyComponent | undefined;
+    let position = index;
+    for (const item of [items].flat()) {
+      added = this.createItem(item);
+      this.place(added, position++);
+    }
+    return added as T;
+  }
+
+  /** Makes a component of the settings; ready ones stay as they are. */
+  protected createItem(item: Item): AnyComponent {
+    if (item instanceof Component) return item as AnyComponent;
+    const { xtype = this.getDefaultType() ?? "klor.container", ...settings } = { ...this.getDefaults(), ...item };
+    return create<AnyComponent>(xtype, settings);
+  }
+
+  protected place(item: AnyComponent, index: number): void {
+    item.parent?.remove(item, false);
+    item.parent = this as unknown as Container;
+    const edge = item.getDocked();
+    if (edge) {
+      this.#items.push(item);
+      this.#dock(item, edge);
+    } else {
+      const neighbour = this.getInnerItems()[index];
+      this.#items.splice(neighbour ? this.#items.indexOf(neighbour) : this.#items.length, 0, item);
+      if (!item.isFloating()) this.#inner.insertBefore(item.element, neighbour?.element ?? null);
+      if (this.#isCards) this.#addCard(item);
+    }
+    item.fire("added", item, this);
+  }
+
+  /** The first docked item is the outermost on its side. */
+  #dock(item: AnyComponent, edge: Edge): void {
+    item.element.dataset["docked"] = edge;
+    const isSide = edge === "left" || edge === "right";
+    const row = isSide ? this.#sideRow() : this.element;
+    const isFirst = edge === "top" || edge === "left";
+    const middle = this.#inner.parentElement === row ? this.#inner : (this.#inner.parentElement as HTMLElement);
+    if (isFirst) row.insertBefore(item.element, middle);
+    else middle.after(item.element);
+  }
+
+  /** Items at the sides share a row with the content. */
+  #sideRow(): HTMLElement {
+    const parent = this.#inner.parentElement!;
+    if (parent !== this.element) return parent;
+    const row = document.createElement("div");
+    row.className = "x-dock-row";
+    this.#inner.replaceWith(row);
+    row.append(this.#inner);
+    return row;
+  }
+
+  /** Takes an item out and, unless told otherwise, ends it. */
+  remove(item: AnyComponent, destroy = true): AnyComponent {
+    const index = this.#items.indexOf(item);
+    if (index >= 0) {
+      if (item === this.#activeItem) this.beforeActiveItemLeaves(item);
+      this.#items.splice(this.#items.indexOf(item), 1);
+      item.element.remove();
+      item.parent = undefined;
+    }
+    if (destroy) item.destroy();
+    return item;
+  }
+
+  removeAt(index: number, destroy = true): void {
+    const item = this.getAt(index);
+    if (item) this.remove(item, destroy);
+  }
+
+  removeAll(destroy = true, withDocked = false): AnyComponent[] {
+    const removed = withDocked ? [...this.#items] : this.getInnerItems();
+    this.#activeItem = undefined;
+    for (const item of removed) this.remove(item, destroy);
+    return removed;
+  }
+
+  /** What the container holds, in order, without what is docked. */
+  getInnerItems(): AnyComponent[] {
+    return this.#items.filter((item) => !item.getDocked());
+  }
+
+  getItems(): AnyComponent[] {
+    return [...this.#items];
+  }
+
+  getDockedItems(): AnyComponent[] {
+    return this.#items.filter((item) => item.getDocked());
+  }
+
+  getAt<T extends AnyComponent = AnyComponent>(index: number): T | undefined {
+    return this.getInnerItems()[index] as T | undefined;
+  }
+
+  indexOf(item: AnyComponent): number {
+    return this.getInnerItems().indexOf(item);
+  }
+
+  /** Finds a component at any depth, by "#" and its item id or id, or by its type name. */
+  down<T extends AnyComponent = AnyComponent>(wanted: string): T | undefined {
+    const name = wanted.replace(/^#/, "");
+    const isMeant = (item: AnyComponent) =>
+      wanted.startsWith("#") ? item.getItemId() === name || item.getId() === name : item.xtype === name;
+    for (const item of this.#items) {
+      const found = isMeant(item) ? item : item instanceof Container ? item.down(wanted) : undefined;
+      if (found) return found as T;
+    }
+    return undefined;
+  }
+
+  /** The card on screen. */
+  getActiveItem<T extends AnyComponent = AnyComponent>(): T | undefined {
+    return this.#activeItem as T | undefined;
+  }
+
+  /** Brings another card on screen. The two cards hear of it once the running call is over. */
+  setActiveItem(card: AnyComponent | number): void {
+    const next = typeof card === "number" ? this.getAt(card) : card;
+    const old = this.#activeItem;
+    if (!next || next === old) return;
+    if (next.parent !== (this as unknown as Container)) this.add(next);
+    this.#activeItem = next;
+    setTimeout(() => this.switchCards(next, old));
+  }
+
+  /** Hides the old card and shows the new one, each of which is told just before. */
+  protected switchCards(next: AnyComponent, old?: AnyComponent): void {
+    if (old && !old.isDestroyed) old.hide();
+    if (next.isDestroyed || this.#activeItem !== next) return;
+    next.show();
+    this.fire("activeitemchange", this, next, old);
+  }
+
+  /** A container that shows another card before the active one goes does it here. */
+  protected beforeActiveItemLeaves(_item: AnyComponent): void {
+    this.#activeItem = undefined;
+  }
+
+  /** The first card is there from the beginning; one that comes into an empty container follows with all events. */
+  #addCard(item: AnyComponent): void {
+    const isFirst = !this.#activeItem && this.settings.items !== undefined && this.getInnerItems().length === 1;
+    if (isFirst) {
+      this.#activeItem = item;
+      return;
+    }
+    item.setOption("hidden", true);
+    if (!this.#activeItem) {
+      setTimeout(() => {
+        if (!this.#activeItem && !item.isDestroyed) this.setActiveItem(item);
+      });
+    }
+  }
+
+  override destroy(): void {
+    if (this.isDestroyed) return;
+    for (const item of [...this.#items]) item.destroy();
+    super.destroy();
+  }
+}

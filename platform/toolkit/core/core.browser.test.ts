@@ -1,0 +1,168 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import "#lib/framework";
+import { Component, type ComponentOptions } from "./component.ts";
+import type { Accessors } from "./configurable.ts";
+import { Container } from "./container.ts";
+import { byId, byItemId, byType } from "./living.ts";
+import { define } from "./registry.ts";
+import { viewport } from "./viewport.ts";
+
+interface BadgeOptions extends ComponentOptions {
+  count?: number;
+  tags?: string[];
+}
+interface Badge extends Accessors<Pick<BadgeOptions, "count" | "tags">> {}
+class Badge extends Component<BadgeOptions> {
+  static override readonly options = { count: 1, tags: [] as string[], label: undefined };
+
+  readonly heard: unknown[] = [];
+
+  protected applyCount(count: number): number {
+    return Math.max(count, 0);
+  }
+
+  protected updateCount(count: number, old?: number): void {
+    this.heard.push([count, old]);
+    this.element.textContent = String(count);
+  }
+}
+define("com.tarvonel.client.test.Badge", "test.badge", Badge);
+define("com.tarvonel.client.test.Container", "klor.container", Container);
+
+const created: Component[] = [];
+const make = <T extends Component>(component: T): T => {
+  created.push(component);
+  return component;
+};
+
+afterEach(() => {
+  for (const component of created.splice(0)) component.destroy();
+});
+
+describe("options", () => {
+  it("are corrected and shown, also at creation, and only when they change", () => {
+    const badge = make(Badge.create({ count: -3 }));
+    badge.setCount(0);
+    badge.setCount(5);
+    expect(badge.heard).toEqual([
+      [0, undefined],
+      [5, 0],
+    ]);
+    expect([badge.getCount(), badge.element.textContent]).toEqual([5, "5"]);
+  });
+
+  it("that are lists belong to each object, and what no option declares becomes a member", () => {
+    const [one, two] = [make(Badge.create()), make(Badge.create({ message: "kept" } as BadgeOptions))];
+    one.getTags()!.push("x");
+    expect(two.getTags()).toEqual([]);
+    expect(two).toHaveProperty("message", "kept");
+  });
+});
+
+describe("components", () => {
+  it("get ids of their own, and are found until they are gone", () => {
+    const first = make(Badge.create({ itemId: "badge" }));
+    const second = make(Badge.create({ itemId: "badge", id: "a.b" }));
+    expect(first.getId()).toMatch(/^x-test-badge-\d+$/);
+    expect([byId("a.b"), byItemId("badge")]).toEqual([second, [first, second]]);
+    expect(byType("test.badge", { heard: second.heard })).toEqual([second]);
+    const newer = make(Badge.create({ id: "a.b" }));
+    expect(byId("a.b")).toBe(newer);
+    newer.destroy();
+    expect(byId("a.b")).toBe(second);
+  });
+
+  it("tell their events in order, and a listener before the step can refuse it", () => {
+    const badge = make(Badge.create());
+    const heard: string[] = [];
+    const step = () => void heard.push("step");
+    badge.on("tap", () => heard.push("after"), undefined, { order: "after" });
+    badge.on("tap", () => heard.push("listener"));
+    badge.fireAction("tap", [badge], step);
+    badge.on("tap", () => false, undefined, { order: "before", single: true });
+    badge.fireAction("tap", [badge], step);
+    badge.fireAction("tap", [badge], step);
+    expect(heard).toEqual(["step", "listener", "after", "step", "listener", "after"]);
+  });
+
+  it("pass events on to their parents as far as they are told to", () => {
+    const heard = vi.fn();
+    const panel = make(Container.create({ items: { xtype: "klor.container", items: [{ xtype: "test.badge" }] } }));
+    const badge = panel.down<Badge>("test.badge")!;
+    panel.on("state", heard);
+    badge.enableBubble("state");
+    badge.fire("state", 1);
+    badge.parent!.enableBubble("state");
+    badge.fire("state", 2);
+    expect(heard.mock.calls).toEqual([[2]]);
+  });
+});
+
+describe("containers", () => {
+  it("keep docked items at their edges, in the order of their declaration", () => {
+    const names = ["top1", "top2", "left", "bottom1", "content"];
+    const panel = make(
+      Container.create({
+        width: 300,
+        height: 200,
+        layout: "fit",
+        items: names.map(
+          (name) => ({ xtype: "test.badge", itemId: name, docked: /^[a-z]+/.exec(name)![0], height: 20 }) as never,
+        ),
+      }),
+    );
+    for (const item of panel.getItems()) if (item.getItemId() === "content") item.setDocked(undefined);
+    expect(panel.getDockedItems().map((item) => item.getItemId())).toEqual(["top1", "top2", "left", "bottom1"]);
+  });
+
+  it("leave nothing behind when they are destroyed", () => {
+    const before = document.querySelectorAll("*").length;
+    const panel = Container.create({ items: [{ xtype: "test.badge", itemId: "inner" }] });
+    document.body.append(panel.element);
+    const inner = panel.down("#inner")!;
+    panel.destroy();
+    expect([inner.isDestroyed, byItemId("inner"), document.querySelectorAll("*").length]).toEqual([true, [], before]);
+  });
+
+  it("tell cards that they go and come, once the call is over", async () => {
+    const heard: string[] = [];
+    const cards = make(
+      Container.create({ layout: "card", items: ["a", "b"].map((itemId) => ({ xtype: "test.badge", itemId })) }),
+    );
+    for (const card of cards.getInnerItems()) {
+      card.on("show", () => heard.push(`show ${card.getItemId()}`));
+      card.on("hide", () => heard.push(`hide ${card.getItemId()}`));
+    }
+    cards.setActiveItem(1);
+    cards.setActiveItem(1);
+    heard.push("returned");
+    expect(cards.getActiveItem()?.getItemId()).toBe("b");
+    await new Promise((done) => setTimeout(done));
+    expect(heard).toEqual(["returned", "hide a", "show b"]);
+  });
+});
+
+describe("floating components", () => {
+  beforeEach(() => void viewport());
+
+  it("stand beside their target and stay on the screen", async () => {
+    const target = make(Badge.create({ width: 50, height: 20, style: "position: fixed; left: 0; top: 100px" }));
+    document.body.append(target.element);
+    const panel = make(Badge.create({ left: 0, width: 100, height: 40 }));
+    panel.showBy(target, "tl-bl?");
+    const { x, y } = panel.element.getBoundingClientRect();
+    expect([Math.round(x), Math.round(y)]).toEqual([8, 120]);
+  });
+
+  it("go when somebody taps beside them, if they may, and can come again", () => {
+    const panel = make(Badge.create({ centered: true, modal: true, hideOnMaskTap: true, width: 100, height: 40 }));
+    panel.show();
+    const mask = panel.element.parentElement!;
+    panel.element.click();
+    expect(panel.isHidden()).toBe(false);
+    mask.click();
+    expect([panel.isHidden(), mask.isConnected]).toEqual([true, false]);
+    panel.show();
+    expect(panel.element.isConnected).toBe(true);
+  });
+});

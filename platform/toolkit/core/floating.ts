@@ -1,0 +1,126 @@
+import type { Component, Length } from "./component.ts";
+
+export interface FloatingOptions {
+  /** Either makes the component float there, over everything else. */
+  left?: Length;
+  top?: Length;
+  /** Floats in the middle of the screen. */
+  centered?: boolean;
+  /** Nothing else can be used while the component is there. */
+  modal?: boolean;
+  /** A tap beside the component hides it. */
+  hideOnMaskTap?: boolean;
+}
+
+interface Anchor {
+  target: HTMLElement;
+  alignment: string;
+}
+
+/** What is kept free between a floating component and the edge of the screen. */
+const EDGE = 8;
+const SHARE: Record<string, number> = { t: 0, l: 0, c: 0.5, b: 1, r: 1 };
+
+/**
+ * Keeps a component above the screen, in the browser's own top layer: there it needs no place among the others, keeps the
+ * keyboard to itself when it is modal, and goes away with the Escape key.
+ */
+export class Floating {
+  #layer?: HTMLElement;
+  #anchor?: Anchor;
+  #lifetime?: AbortController;
+
+  constructor(private readonly component: Component) {}
+
+  get isOpen(): boolean {
+    return this.#layer !== undefined;
+  }
+
+  /**
+   * Stands beside an element from now on. "tl-bl" puts the component's top left corner on the target's bottom left one:
+   * t, c, b and l, c, r. A "?" at the end keeps it on the screen.
+   */
+  stand(target: HTMLElement, alignment = "tc-bc?"): void {
+    this.#anchor = { target, alignment };
+    if (this.isOpen) this.#place();
+  }
+
+  show(): void {
+    if (this.isOpen) return;
+    const { component } = this;
+    const isModal = component.getModal() === true;
+    const layer = document.createElement(isModal ? "dialog" : "div");
+    layer.className = "x-floating";
+    layer.append(component.element);
+    document.body.append(layer);
+    this.#layer = layer;
+    this.#lifetime = new AbortController();
+    const { signal } = this.#lifetime;
+
+    if (layer instanceof HTMLDialogElement) {
+      layer.addEventListener("cancel", (event) => this.#leave(event, "escape"), { signal });
+      layer.addEventListener("click", (event) => event.target === layer && this.#leave(event, "masktap"), { signal });
+      layer.showModal();
+    } else {
+      layer.popover = "manual";
+      layer.showPopover();
+      document.addEventListener("pointerdown", (event) => this.#leaveByTapElsewhere(event), { signal, capture: true });
+    }
+    window.addEventListener("resize", () => this.#place(), { signal });
+    this.#place();
+  }
+
+  hide(): void {
+    this.#lifetime?.abort();
+    this.#layer?.remove();
+    this.#layer = undefined;
+  }
+
+  /** The component decides what leaving means; without a word from it, a tap beside it hides it if it may. */
+  #leave(event: Event, how: "escape" | "masktap"): void {
+    event.preventDefault();
+    const { component } = this;
+    if (component.fire(how, component) && component.getHideOnMaskTap()) component.hide();
+  }
+
+  #leaveByTapElsewhere(event: Event): void {
+    const isInside = this.#layer?.contains(event.target as Node) || this.#anchor?.target.contains(event.target as Node);
+    if (!isInside && this.component.getHideOnMaskTap()) this.component.hide();
+  }
+
+  #place(): void {
+    const layer = this.#layer;
+    if (!layer) return;
+    const { component } = this;
+    if (this.#anchor) {
+      const [x, y] = beside(layer.getBoundingClientRect(), this.#anchor);
+      Object.assign(layer.style, { margin: "0", inset: `${y}px auto auto ${x}px` });
+    } else if (!component.getCentered()) {
+      const [left, top] = [component.getLeft() ?? 0, component.getTop() ?? 0].map(
+        (side) => `${Number.parseFloat(String(side))}px`,
+      );
+      Object.assign(layer.style, { margin: "0", inset: `${top} auto auto ${left}` });
+    }
+  }
+}
+
+function beside(size: DOMRect, { target, alignment }: Anchor): [x: number, y: number] {
+  const [own = "tc", other = "bc"] = alignment.replace("?", "").split("-");
+  const place = target.getBoundingClientRect();
+  const [ownX, ownY] = pointOf(own);
+  const [otherX, otherY] = pointOf(other);
+  const x = place.x + place.width * otherX - size.width * ownX;
+  const y = place.y + place.height * otherY - size.height * ownY;
+  if (!alignment.endsWith("?")) return [x, y];
+  return [within(x, innerWidth - size.width), within(y, innerHeight - size.height)];
+}
+
+/** "tl" is the top left corner; one letter alone is the middle of that side. */
+function pointOf(point: string): [x: number, y: number] {
+  const [vertical = "c", horizontal = "c"] = point;
+  return [SHARE[horizontal] ?? 0.5, SHARE[vertical] ?? 0.5];
+}
+
+function within(position: number, greatest: number): number {
+  return Math.max(EDGE, Math.min(position, greatest - EDGE));
+}

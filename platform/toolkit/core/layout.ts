@@ -1,0 +1,26 @@
+type Alignment = "start" | "center" | "end" | "stretch";
+type Packing = "start" | "center" | "end" | "justify";
+
+/** How a container arranges what it holds. */
+export interface Layout {
+  type: "hbox" | "vbox" | "fit" | "card" | "default";
+  /** Across the direction of a box. */
+  align?: Alignment;
+  /** Along it. */
+  pack?: Packing;
+  /** How a card comes on screen. */
+  animation?: "fade" | "slide" | false;
+}
+
+const PLACES: Record<string, string> = { start: "flex-start", end: "flex-end", justify: "space-between" };
+
+export function layoutOf(layout: Layout | Layout["type"]): Layout {
+  return typeof layout === "string" ? { type: layout } : layout;
+}
+
+export function arrange(element: HTMLElement, { type, align = "stretch", pack = "start" }: Layout): void {
+  element.dataset["layout"] = type;
+  const isBox = type === "hbox" || type === "vbox";
+  element.style.alignItems = isBox ? (PLACES[align] ?? align) : "";
+  element.style.justifyContent = isBox ? (PLACES[pack] ?? pack) : "";
+}

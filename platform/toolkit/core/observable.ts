@@ -1,0 +1,117 @@
+import { BaseObject } from "#lib/api";
+
+/** Called with what the event carries; the component that fires mostly comes first. Answering false refuses an action. */
+export type Listener = (...args: never[]) => unknown;
+
+export interface ListenerOptions {
+  /** Hears one event only. */
+  single?: boolean;
+  /** Milliseconds after the last event of a burst; only that one is heard. */
+  buffer?: number;
+  /** Comes before what the event carries. */
+  args?: unknown[];
+  /** "before" the default step of an action, which the listener may refuse, or "after" everybody else. */
+  order?: "before" | "after";
+  /** Belongs to the component itself and stays when its foreign listeners are removed. */
+  own?: boolean;
+}
+
+interface Binding extends ListenerOptions {
+  listener: Listener;
+  context: unknown;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+export type Listeners = Record<string, Listener>;
+
+/** Something whose events have free names and arguments. */
+export class Observable extends BaseObject {
+  readonly #bindings = new Map<string, Binding[]>();
+  readonly #bubbling = new Set<string>();
+  #isSuspended = false;
+
+  on(event: string, listener: Listener, context?: unknown, options: ListenerOptions = {}): this {
+    this.#bindings.set(event, [...this.#of(event), { ...options, listener, context }]);
+    return this;
+  }
+
+  un(event: string, listener: Listener, context?: unknown): this {
+    const isOther = (binding: Binding) =>
+      binding.listener !== listener || (context !== undefined && binding.context !== context);
+    this.#bindings.set(event, this.#of(event).filter(isOther));
+    return this;
+  }
+
+  hasListener(event: string): boolean {
+    return this.#of(event).length > 0;
+  }
+
+  /** Removes the listeners of others; those of the component itself stay. */
+  clearListeners(event?: string): void {
+    for (const name of event ? [event] : this.#bindings.keys()) {
+      this.#bindings.set(
+        name,
+        this.#of(name).filter(({ own }) => own),
+      );
+    }
+  }
+
+  /** False when a listener has refused. */
+  fire(event: string, ...args: unknown[]): boolean {
+    return this.fireAction(event, args);
+  }
+
+  /** Asks the listeners that come before, takes the step unless one refuses, and then tells all others. */
+  fireAction(event: string, args: unknown[], step?: () => unknown): boolean {
+    if (this.#isSuspended) return false;
+    const bindings = this.#of(event);
+    const call = (order?: string) =>
+      bindings.filter((each) => each.order === order).map((each) => this.#call(event, each, args));
+    if (call("before").includes(false)) return false;
+    if (step?.() === false) return false;
+    const answers = [...call(undefined), ...call("after")];
+    if (this.#bubbling.has(event)) this.getBubbleTarget()?.fireAction(event, args);
+    return !answers.includes(false);
+  }
+
+  /** From now on the events also reach the parents, as far as each passes them on. */
+  enableBubble(...events: string[]): void {
+    for (const event of events) this.#bubbling.add(event);
+  }
+
+  /** What happens until `resumeEvents` is never told. */
+  suspendEvents(): void {
+    this.#isSuspended = true;
+  }
+
+  resumeEvents(): void {
+    this.#isSuspended = false;
+  }
+
+  protected getBubbleTarget(): Observable | undefined {
+    return undefined;
+  }
+
+  protected forgetListeners(): void {
+    for (const { timer } of [...this.#bindings.values()].flat()) clearTimeout(timer);
+    this.#bindings.clear();
+  }
+
+  #of(event: string): Binding[] {
+    return this.#bindings.get(event) ?? [];
+  }
+
+  #call(event: string, binding: Binding, args: unknown[]): unknown {
+    const { listener, context, buffer } = binding;
+    const call = () => listener.apply(context, [...(binding.args ?? []), ...args] as never[]);
+    if (binding.single)
+      this.#bindings.set(
+        event,
+        this.#of(event).filter((each) => each !== binding),
+      );
+    if (buffer === undefined) return call();
+    clearTimeout(binding.timer);
+    binding.timer = setTimeout(call, buffer);
+    return undefined;
+  }
+}

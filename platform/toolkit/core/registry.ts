@@ -1,0 +1,42 @@
+import { KLOR } from "#lib/utils";
+import { addAccessors, type Configurable } from "./configurable.ts";
+
+type Creatable = typeof Configurable & { create(settings?: object): Configurable };
+
+const classes = new Map<string, Creatable>();
+const types = new Map<string, Creatable>();
+const names = new WeakMap<object, { className: string; typeName?: string }>();
+
+/**
+ * Makes a class known by its full name and, if it has one, by its type name. A later class takes a type name over; by their
+ * full names all stay reachable. The class also stands on its package.
+ */
+export function define(className: string, typeName: string | undefined, declared: object): void {
+  const creatable = declared as Creatable;
+  addAccessors(creatable);
+  classes.set(className, creatable);
+  if (typeName) types.set(typeName, creatable);
+  names.set(declared, { className, typeName });
+  const point = className.lastIndexOf(".");
+  KLOR.Package(className.slice(0, point)).Class(className.slice(point + 1), creatable as never);
+}
+
+/** A class by its full name or its type name. */
+export function findClass(name: string): Creatable | undefined {
+  return classes.get(name) ?? types.get(name.replace(/^widget\./, ""));
+}
+
+/** Whether a name is one that `KLOR.create` leaves to the toolkit. */
+export function isKnown(name: string): boolean {
+  return classes.has(name) || types.has(name);
+}
+
+export function namesOf(declared: object): { className: string; typeName?: string } {
+  return names.get(declared) ?? { className: "unknown" };
+}
+
+export function create<T extends Configurable = Configurable>(name: string, settings: object = {}): T {
+  const found = findClass(name);
+  if (!found) throw new Error(`There is no widget ${name}`);
+  return found.create(settings) as T;
+}

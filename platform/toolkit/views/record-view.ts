@@ -1,0 +1,242 @@
+import { html, nothing, render, type TemplateResult } from "lit-html";
+import { Component, type ComponentOptions } from "../core/component.ts";
+import type { Accessors } from "../core/configurable.ts";
+import { listenToGestures } from "../core/gestures.ts";
+import { Scroller } from "../core/scroller.ts";
+import type { Model, Row } from "../data/model.ts";
+import { Store } from "../data/store.ts";
+import { RowWindow } from "./row-window.ts";
+
+export interface RecordViewOptions extends ComponentOptions {
+  store?: Store;
+  /** Plain records, in the place of a store. */
+  data?: (Model | Row)[];
+  /** In pixels; none lets the content decide. */
+  itemHeight?: number | null;
+  itemCls?: string;
+  striped?: boolean;
+  /** Markup shown when there are no rows. */
+  emptyText?: string;
+  /** Shows no such text before the first records have come. */
+  deferEmptyText?: boolean;
+  disableSelection?: boolean;
+  mode?: "SINGLE" | "SIMPLE" | "MULTI";
+  scrollToTopOnRefresh?: boolean;
+}
+
+export interface RecordView<Options extends RecordViewOptions = RecordViewOptions>
+  extends Accessors<Omit<RecordViewOptions, keyof ComponentOptions>> {
+  readonly settings: Options;
+}
+
+/**
+ * Shows the records of a store, one row each, and draws only those in view. A tap is told as "itemtap" (view, index, row
+ * element, record, event) before anything is selected; a listener that stops the event keeps the selection as it is.
+ */
+export abstract class RecordView<Options extends RecordViewOptions = RecordViewOptions> extends Component<Options> {
+  static override readonly options: RecordViewOptions & Record<string, unknown> = {
+    itemHeight: 50,
+    itemCls: "",
+    striped: false,
+    emptyText: "",
+    deferEmptyText: true,
+    disableSelection: false,
+    mode: "SINGLE",
+    scrollToTopOnRefresh: true,
+    data: undefined,
+    store: undefined,
+  };
+
+  /** What scrolls, and in it what is as high as all rows together. */
+  protected readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
+  protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
+  #window?: RowWindow;
+  #scroller?: Scroller;
+  #selected: Model[] = [];
+  #hasLoaded = false;
+
+  protected override initialize(): void {
+    this.element.classList.add("x-record-view");
+    this.viewElement.append(this.bodyElement);
+    this.element.append(this.viewElement);
+    const { signal } = { signal: this.lifetime };
+    this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
+    this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
+    listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
+    if (this.isScrolling()) {
+      this.viewElement.dataset["scroll"] = "vertical";
+      this.#scroller = new Scroller(this.viewElement);
+      this.#window = new RowWindow(this.viewElement, this.getItemHeight() ?? 50, () => this.draw());
+    }
+    super.initialize();
+    this.refresh();
+  }
+
+  /** A view that doesn't scroll is as high as its rows and draws them all. */
+  protected isScrolling(): boolean {
+    return true;
+  }
+
+  protected abstract drawRow(record: Model, index: number): TemplateResult;
+
+  getScrollable(): Scroller | undefined {
+    return this.#scroller;
+  }
+
+  protected updateData(data: (Model | Row)[]): void {
+    this.setStore(Store.create({ data }));
+  }
+
+  protected updateStore(store: Store, old?: Store): void {
+    old?.un("refresh", this.#handleRefresh, this);
+    old?.un("update", this.draw, this);
+    store?.on("refresh", this.#handleRefresh, this);
+    store?.on("update", this.draw, this);
+    if (store && store.getCount() > 0) this.#hasLoaded = true;
+    if (this.bodyElement.isConnected || this.#window) this.refresh();
+  }
+
+  #handleRefresh(): void {
+    this.#hasLoaded = true;
+    this.refresh();
+  }
+
+  /** Draws everything anew, from the top unless told otherwise. */
+  refresh(): void {
+    if (this.isDestroyed) return;
+    const count = this.getStore()?.getCount() ?? 0;
+    this.#selected = this.#selected.filter((record) => (this.getStore()?.indexOf(record) ?? -1) >= 0);
+    this.#window?.setCount(count);
+    if (this.getScrollToTopOnRefresh()) this.#scroller?.scrollTo(0, 0);
+    this.draw();
+    this.fire("refresh", this);
+  }
+
+  draw(): void {
+    const store = this.getStore();
+    if (this.isDestroyed || !store) return;
+    const count = store.getCount();
+    const rows = this.#window
+      ? this.#window.rows.map(({ index, start }) => ({ index, start }))
+      : Array.from({ length: count }, (_, index) => ({ index, start: undefined }));
+    this.bodyElement.style.height = this.#window ? `${this.#window.height}px` : "";
+    this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
+    const isEmpty = count === 0 && (this.#hasLoaded || !this.getDeferEmptyText());
+    render(
+      isEmpty
+        ? html`<p class="x-empty-text" .innerHTML=${this.getEmptyText() ?? ""}></p>`
+        : rows.map(({ index, start }) => this.#row(store.getAt(index), index, start)),
+      this.bodyElement,
+    );
+    if (this.#window && this.getItemHeight() === null) {
+      for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
+    }
+  }
+
+  #row(record: Model | undefined, index: number, start?: number): TemplateResult | undefined {
+    if (!record) return undefined;
+    const height = this.getItemHeight();
+    const classes = ["x-row", this.getItemCls(), this.getStriped() && index % 2 ? "x-row-odd" : ""];
+    const isSelected = this.isSelected(record);
+    const style = `${start === undefined ? "" : `transform: translateY(${start}px);`}${height ? `height: ${height}px` : ""}`;
+    return html`<div
+      class=${[...classes, isSelected ? "x-selected" : ""].filter(Boolean).join(" ")}
+      role=${this.rowRole}
+      aria-selected=${this.getDisableSelection() ? "false" : String(isSelected)}
+      aria-rowindex=${this.rowRole === "row" ? index + 2 : nothing}
+      data-index=${index}
+      tabindex=${index === 0 ? "0" : "-1"}
+      style=${style}
+    >${this.drawRow(record, index)}</div>`;
+  }
+
+  protected get rowRole(): string {
+    return "option";
+  }
+
+  /** The row on screen that an element belongs to. */
+  protected rowOf(target: EventTarget | null): { element: HTMLElement; index: number; record: Model } | undefined {
+    const element = (target as HTMLElement | null)?.closest<HTMLElement>(".x-row");
+    const index = Number(element?.dataset["index"]);
+    const record = element ? this.getStore()?.getAt(index) : undefined;
+    return element && record ? { element, index, record } : undefined;
+  }
+
+  #tap(event: MouseEvent): void {
+    const row = this.rowOf(event.target);
+    if (!row || event.cancelBubble) return;
+    const isGoingOn = this.fire("itemtap", this, row.index, row.element, row.record, event);
+    if (!isGoingOn || event.cancelBubble || this.getDisableSelection()) return;
+    this.doItemSelect(row.record);
+  }
+
+  #swipe(direction: string, event: PointerEvent): void {
+    const row = this.rowOf(event.target);
+    if (row) this.fire("itemswipe", this, row.index, row.element, row.record, Object.assign(event, { direction }));
+  }
+
+  #moveByKey(event: KeyboardEvent): void {
+    const row = this.rowOf(event.target);
+    if (!row || row.element !== event.target) return;
+    const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
+    if (event.key === "Enter" || event.key === " ") row.element.click();
+    else if (step === 0) return;
+    else this.focusRow(row.index + step);
+    event.preventDefault();
+  }
+
+  focusRow(index: number): void {
+    if (index < 0 || index >= (this.getStore()?.getCount() ?? 0)) return;
+    this.#window?.scrollToRow(index);
+    this.draw();
+    this.bodyElement.querySelector<HTMLElement>(`[data-index="${index}"]`)?.focus({ preventScroll: true });
+  }
+
+  /** The step that a tap leads to. */
+  protected doItemSelect(record: Model): void {
+    if (this.getMode() !== "SINGLE" && this.isSelected(record)) this.deselect(record);
+    else this.select(record, this.getMode() !== "SINGLE");
+  }
+
+  select(records: Model | Model[], keepExisting = false, suppressEvent = false): void {
+    const wanted = [records].flat();
+    const kept = keepExisting ? this.#selected.filter((record) => !wanted.includes(record)) : [];
+    this.#selected = [...kept, ...wanted];
+    this.draw();
+    if (!suppressEvent) for (const record of wanted) this.fire("select", this, record);
+  }
+
+  deselect(records: Model | Model[], suppressEvent = false): void {
+    const removed = [records].flat().filter((record) => this.isSelected(record));
+    if (removed.length === 0) return;
+    this.#selected = this.#selected.filter((record) => !removed.includes(record));
+    this.draw();
+    if (!suppressEvent) for (const record of removed) this.fire("deselect", this, record);
+  }
+
+  deselectAll(suppressEvent = false): void {
+    this.deselect([...this.#selected], suppressEvent);
+  }
+
+  isSelected(record: Model): boolean {
+    return this.#selected.includes(record);
+  }
+
+  /** In the order of selection. */
+  getSelections(): Model[] {
+    return [...this.#selected];
+  }
+
+  getSelectionCount(): number {
+    return this.#selected.length;
+  }
+
+  override destroy(): void {
+    if (this.isDestroyed) return;
+    this.#window?.end();
+    const store = this.getStore();
+    store?.un("refresh", this.#handleRefresh, this);
+    store?.un("update", this.draw, this);
+    super.destroy();
+  }
+}

@@ -1,0 +1,56 @@
+import {
+  elementScroll,
+  observeElementOffset,
+  observeElementRect,
+  type VirtualItem,
+  Virtualizer,
+} from "@tanstack/virtual-core";
+
+/** What of a long list has to be drawn: the rows in view, and a few around them. */
+export class RowWindow {
+  readonly #virtualizer: Virtualizer<HTMLElement, HTMLElement>;
+  readonly #unmount: () => void;
+
+  constructor(scroller: HTMLElement, rowHeight: number, onChange: () => void) {
+    this.#virtualizer = new Virtualizer<HTMLElement, HTMLElement>({
+      count: 0,
+      getScrollElement: () => scroller,
+      estimateSize: () => rowHeight,
+      overscan: 6,
+      scrollToFn: elementScroll,
+      observeElementRect,
+      observeElementOffset,
+      onChange: (_, isSync) => {
+        // a scroll is drawn in its own frame; other changes can wait for the caller
+        if (isSync !== undefined) onChange();
+      },
+    });
+    this.#unmount = this.#virtualizer._didMount();
+  }
+
+  setCount(count: number): void {
+    this.#virtualizer.setOptions({ ...this.#virtualizer.options, count });
+    this.#virtualizer._willUpdate();
+  }
+
+  get rows(): VirtualItem[] {
+    return this.#virtualizer.getVirtualItems();
+  }
+
+  get height(): number {
+    return this.#virtualizer.getTotalSize();
+  }
+
+  scrollToRow(index: number): void {
+    this.#virtualizer.scrollToIndex(index);
+  }
+
+  /** Rows whose height follows their content are measured once drawn. */
+  measure(row: HTMLElement): void {
+    this.#virtualizer.measureElement(row);
+  }
+
+  end(): void {
+    this.#unmount();
+  }
+}

@@ -1,0 +1,22 @@
+import { html, type TemplateResult } from "lit-html";
+import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
+import { escapeMarkup } from "#lib/utils";
+import type { Row } from "../data/model.ts";
+
+/** How a record looks: markup with `{name}` where its values go, or a function of its data. */
+export type Template = string | string[] | ((data: Row) => TemplateResult | string);
+
+/**
+ * Fills a template. Values are text and never become markup, except where the template says `{name:markup}`: there the
+ * screen has prepared it.
+ */
+export function fill(template: Template, data: Row): TemplateResult {
+  if (typeof template === "function") return html`${template(data)}`;
+  const markup = [template].flat().join("");
+  return html`${unsafeHTML(
+    markup.replace(/{([^{}]+?)(:markup)?}/g, (_, name: string, isMarkup?: string) => {
+      const value = String(data[name] ?? "");
+      return isMarkup ? value : escapeMarkup(value);
+    }),
+  )}`;
+}
