@@ -201,6 +201,9 @@ export class ProfilingService extends EventDispatcher {
     if (DEFAULT_EVENTS.includes(type)) this.triggerEvent(new Event(type, context, data));
   }
 
+  /** Nothing is exported: the developer tools of the web view do that. */
+  exportToFile(): void {}
+
   #measuresWith(isWanted: (parts: string[]) => boolean): TimingEntry[] {
     return this.getEntriesByType("measure").filter(({ name }) => isWanted(name.split("_")));
   }
@@ -212,7 +215,8 @@ function measurementName(name: string, type?: string, action?: string): string {
 
 /** The server ends its times with a zone letter that it does not mean. */
 function localTime(time = ""): number {
-  return new Date(time.replace(/[A-Za-z]$/, "").replaceAll(": ", ":")).getTime();
+  const [year, month, day, hours, minutes, seconds] = time.split(/[-T:]/).map(Number.parseFloat) as number[];
+  return new Date(year!, month! - 1, day, hours, minutes, 0, Math.round(seconds! * 1000)).getTime();
 }
 
 KLOR.getProfilingService = ProfilingService.getInstance;
