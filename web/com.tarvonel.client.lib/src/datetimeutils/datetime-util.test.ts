@@ -23,6 +23,23 @@ describe("the user's time", () => {
     expect(DatetimeUtil.convertToTimezone(user, null, true)).toBe(server);
   });
 
+  it.each(["America/Los_Angeles", "Europe/Berlin", "Australia/Lord_Howe"])("loses no hour of a year in %s", (zone) => {
+    DatetimeUtil.setTimezone(zone);
+    const halfHours = Array.from({ length: 365 * 48 }, (_, index) => Date.UTC(2026, 0, 1, 0, index * 30));
+    const shown = halfHours.map((time) => DatetimeUtil.convertToTimezone(new Date(time).toISOString()));
+    const again = shown.map((user) => {
+      return DatetimeUtil.convertToTimezone(DatetimeUtil.convertToTimezone(user, null, true));
+    });
+    expect(again).toEqual(shown);
+  });
+
+  it("goes on as before in the hour that the clock skips", () => {
+    DatetimeUtil.setTimezone("America/Los_Angeles");
+    expect(DatetimeUtil.convertToTimezone("2015-03-08 02:30:00", null, true)).toBe("2015-03-08 10:30:00");
+    DatetimeUtil.setTimezone("Europe/Berlin");
+    expect(DatetimeUtil.convertToTimezone("2026-03-29 02:30:00", null, true)).toBe("2026-03-29 01:30:00");
+  });
+
   it("keeps to a fixed offset where no zone is named", () => {
     DatetimeUtil.setTimezoneOffset("+05:30");
     expect(DatetimeUtil.convertToTimezone("2015-03-08 20:00:00")).toBe("2015-03-09 01:30:00");
@@ -62,10 +79,13 @@ it.each([
   expect(DatetimeUtil.manipulateDatetime("2014-03-14 01:01:01", unit, amount)).toBe(moved);
 });
 
-it.each(["NaN-NaN-NaN 00:00:00", "NaN-Foo 00:00", "Hello World"])('leaves "%s" alone, which is no time', (text) => {
-  expect(DatetimeUtil.manipulateDatetime(text, "days", 1)).toBe(text);
-  expect(DatetimeUtil.getDurationBetween(text, "2014-03-14 01:01:01").isValid()).toBe(false);
-});
+it.each(["NaN-NaN-NaN 00:00:00", "NaN-Foo 00:00", "Hello World", "2026-02-30", "2026-12-22 10:75", ""])(
+  'leaves "%s" alone, which is no time',
+  (text) => {
+    expect(DatetimeUtil.manipulateDatetime(text, "days", 1)).toBe(text);
+    expect(DatetimeUtil.getDurationBetween(text, "2014-03-14 01:01:01").isValid()).toBe(false);
+  },
+);
 
 it.each([
   ["2014-03-14 15:30:01", 149, "PT2H29M"],
@@ -83,6 +103,7 @@ describe("texts for people", () => {
     expect(DatetimeUtil.humanizeRelativeDate("2026-12-21 00:00:01", 1)).toBe("Yesterday, 12:00 AM");
     expect(DatetimeUtil.humanizeRelativeDate("2026-12-21 00:00:00", 1)).toBe("12/21/2026 12:00 AM");
     expect(DatetimeUtil.humanizeRelativeDate("2026-12-18 08:00:00")).toBe("Friday, 8:00 AM");
+    expect(DatetimeUtil.humanizeRelativeDate("2026-12-15 08:00:00")).toBe("12/15/2026");
     expect(() => DatetimeUtil.humanizeRelativeDate("2026-12-18 08:00:00", 8)).toThrow("timespan");
   });
 
@@ -101,6 +122,21 @@ describe("texts for people", () => {
     );
     expect(DatetimeUtil.convertFormatToJSFormat("M/d/yy")).toBe("M/D/YY");
   });
+});
+
+it.each([
+  ["en-AU", "en"],
+  ["en_GB", "en-gb"],
+  ["zh-Hant-TW", "zh-tw"],
+  ["zh", "zh-cn"],
+  ["tlh", "en"],
+])("serves the locale %s with the texts of %s", (name, locale) => {
+  DatetimeUtil.setLocale(name);
+  expect(DatetimeUtil.getLocale()).toBe(locale);
+});
+
+it("tells hours to 12 from hours to 24", () => {
+  expect(["h:mm A", "HH [h] mm"].map(DatetimeUtil.isFormat24HourTime)).toEqual([12, 24]);
 });
 
 it("gives a date-only value back as it was, on every device", () => {

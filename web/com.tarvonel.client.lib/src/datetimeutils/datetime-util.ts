@@ -1,9 +1,11 @@
 import type { Dayjs } from "dayjs";
 import { BaseObject } from "#lib/api/object";
+import { readDisplayedTime } from "#lib/datetimeutils/displayed-time";
 import { Duration } from "#lib/datetimeutils/duration";
 import {
   convertDevicePattern,
   convertFormat,
+  isTwelveHourFormat,
   readStatedTime,
   SAVED_DATE,
   SAVED_DATETIME,
@@ -45,13 +47,14 @@ export class DatetimeUtil extends BaseObject {
   static #dateFormat = SAVED_DATE;
   static #timeFormat = "HH:mm";
   static #longDateFormat = "LL";
-  static #amPm = ["AM", "PM"];
+  static #amPm?: [am: string, pm: string];
   static #invalidDate = "Invalid date";
 
   /** Chooses the locale, unless there is none of that name, and changes some of its texts. */
   static setLocale(locale?: string | LocaleTexts, texts?: LocaleTexts): void {
     const changes = typeof locale === "string" ? texts : (texts ?? locale);
     if (typeof locale === "string") DatetimeUtil.#locale = findLocale(locale) ?? DatetimeUtil.#locale;
+    if (DatetimeUtil.#amPm) DatetimeUtil.setAmPmText(...DatetimeUtil.#amPm);
     if (!changes) return;
     changeTexts(DatetimeUtil.#locale, changes);
     DatetimeUtil.#invalidDate = "";
@@ -61,6 +64,7 @@ export class DatetimeUtil extends BaseObject {
     return DatetimeUtil.#locale;
   }
 
+  /** The user's own words for morning and afternoon; they hold in every locale. */
   static setAmPmText(am: string, pm: string): void {
     DatetimeUtil.#amPm = [am, pm];
     changeTexts(DatetimeUtil.#locale, { meridiem: (hour: number) => (hour < 12 ? am : pm) });
@@ -95,17 +99,17 @@ export class DatetimeUtil extends BaseObject {
   }
 
   /** The user's format for a field of this kind. */
-  static getDisplayDatetimeFormat(kind = ""): string {
+  static getDisplayDatetimeFormat(kind?: string | null): string {
     return isDateOnly(kind) ? DatetimeUtil.#dateFormat : DatetimeUtil.getDefaultDatetimeFormat();
   }
 
   /** How a field of this kind is stored. */
-  static getSaveFormat(kind = ""): string {
+  static getSaveFormat(kind?: string | null): string {
     return isDateOnly(kind) ? SAVED_DATE : SAVED_DATETIME;
   }
 
   static isFormat24HourTime(format: string): 12 | 24 {
-    return /h/.test(format) ? 12 : 24;
+    return isTwelveHourFormat(format) ? 12 : 24;
   }
 
   static setTimezoneOffset(offset: number | string): void {
@@ -168,11 +172,9 @@ export class DatetimeUtil extends BaseObject {
 
   /** Server time for a date that carries the user's clock. A text is in server time already. */
   static convertDatetimeForSave(value: DateValue): string {
+    if (typeof value === "string") return DatetimeUtil.getFormattedUTCDatetime(value, SAVED_DATETIME);
     const clock = DatetimeUtil.#clockOf(value);
-    return DatetimeUtil.#write(
-      typeof value === "string" ? clock : fromClock(clock, DatetimeUtil.#zone),
-      SAVED_DATETIME,
-    );
+    return Number.isNaN(clock) ? DatetimeUtil.#invalidDate : saved(fromClock(clock, DatetimeUtil.#zone));
   }
 
   static getCurrentDatetime(format = DatetimeUtil.getDefaultDatetimeFormat()): string {
@@ -190,13 +192,13 @@ export class DatetimeUtil extends BaseObject {
 
   /** What "Now", "Today", "Yesterday" or "Tomorrow" means. The days are the user's and begin at 00:00; "Now" is UTC. */
   static macroDrivenDatetime(
-    macro: string,
+    macro: string | null | undefined,
     dateFormat?: string | null,
     timeFormat?: string | null,
     displayMode?: string | null,
     sample?: string | null,
   ): string {
-    const name = macro.toLowerCase();
+    const name = macro?.toLowerCase() ?? "";
     const days = MACRO_DAYS[name];
     let clock = name === "now" ? Date.now() : DatetimeUtil.#userClock();
     if (days !== undefined) clock = (Math.floor(clock / DAY) + days) * DAY;
@@ -219,7 +221,7 @@ export class DatetimeUtil extends BaseObject {
   /** The start of the named day on the device's clock, so that the date reads the same wherever the technician is. */
   static parseDateOnly(value: DateValue, format = SAVED_DATE): Date {
     const isForeign = typeof value === "string" && format !== SAVED_DATE;
-    const clock = isForeign ? dayjs.utc(value, format).valueOf() : DatetimeUtil.#clockOf(value);
+    const clock = isForeign ? readDisplayedTime(value, [format], DatetimeUtil.#locale) : DatetimeUtil.#clockOf(value);
     return deviceDate(Math.floor(clock / DAY) * DAY);
   }
 
@@ -252,8 +254,10 @@ export class DatetimeUtil extends BaseObject {
     const today = Math.floor(DatetimeUtil.#userClock() / DAY);
     const daysAgo = Math.trunc((today * DAY - clock) / DAY);
     if (Number.isNaN(clock) || daysAgo >= span || daysAgo < -span) return DatetimeUtil.getFormattedDatetime(datetime);
+    const daysAhead = Math.floor(clock / DAY) - today;
+    if (Math.abs(daysAhead) >= 7) return DatetimeUtil.#write(clock, "L"); // its weekday is that of a nearer day
     const time = DatetimeUtil.#write(clock, DatetimeUtil.#timeFormat);
-    return `${DatetimeUtil.#nameOfDay(clock, Math.floor(clock / DAY) - today)}, ${time}`;
+    return `${DatetimeUtil.#nameOfDay(clock, daysAhead)}, ${time}`;
   }
 
   static convertFormatToFormat(format: string, tokens: Record<string, string>): string {
@@ -262,6 +266,11 @@ export class DatetimeUtil extends BaseObject {
 
   static convertFormatToJSFormat(pattern: string): string {
     return convertDevicePattern(pattern);
+  }
+
+  /** The screen toolkit takes our formats as they are. */
+  static convertFormatForExt(format: string): string {
+    return format;
   }
 
   static #nameOfDay(clock: number, daysAhead: number): string {
@@ -277,7 +286,9 @@ export class DatetimeUtil extends BaseObject {
 
   static #write(clock: number, format: string): string {
     if (Number.isNaN(clock)) return DatetimeUtil.#invalidDate;
-    return format === SAVED_DATETIME ? saved(clock) : dayjs.utc(clock).locale(DatetimeUtil.#locale).format(format);
+    return format === SAVED_DATETIME
+      ? saved(clock)
+      : dayjs(clock, { utc: true, locale: DatetimeUtil.#locale }).format(format);
   }
 
   /** What the clock shows that a value comes from. */
@@ -295,20 +306,17 @@ export class DatetimeUtil extends BaseObject {
     return stated ? stated.clock - (stated.offset ?? 0) : DatetimeUtil.#readDisplayed(value);
   }
 
-  /** Reads a time as the user writes it, with their own words for morning and afternoon in any letter case. */
   static #readDisplayed(text: string): number {
-    const [am, pm] = DatetimeUtil.#amPm.map((word) => new RegExp(`\\s*${escaped(word)}`, "i")) as [RegExp, RegExp];
-    const formats = [DatetimeUtil.getDefaultDatetimeFormat(), DatetimeUtil.#dateFormat];
-    const numbers = text.trim().replace(pm, "").replace(am, "");
-    const wholeDay = formats.map((format) => format.replace(/\s*a/i, "").replaceAll("h", "H"));
-    const read = dayjs(numbers, wholeDay, DatetimeUtil.#locale, true);
-    const half = pm.test(text) ? (read.hour() < 12 ? 12 : 0) : am.test(text) && read.hour() === 12 ? -12 : 0;
-    return DatetimeUtil.#clockOf(read.add(half, "hours"));
+    return readDisplayedTime(
+      text,
+      [DatetimeUtil.getDefaultDatetimeFormat(), DatetimeUtil.#dateFormat],
+      DatetimeUtil.#locale,
+    );
   }
 }
 
-function isDateOnly(kind: string): boolean {
-  return ["date", "dateonly"].includes(kind.toLowerCase());
+function isDateOnly(kind?: string | null): boolean {
+  return /^date(only)?$/i.test(kind ?? "");
 }
 
 function minutesOf(offset: number | string): number {
@@ -331,10 +339,6 @@ function deviceDate(clock: number): Date {
     shown.getUTCSeconds(),
     shown.getUTCMilliseconds(),
   );
-}
-
-function escaped(text: string): string {
-  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 }
 
 KLOR.Package("com.tarvonel.client.lib.datetimeutils").Class("DatetimeUtil", DatetimeUtil);

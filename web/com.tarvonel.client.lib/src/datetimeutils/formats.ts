@@ -11,24 +11,21 @@ export interface StatedTime {
 }
 
 const STATED =
-  /^\s*(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d+))?)?\s*(Z|[-+]\d{2}:?\d{2})?)?\s*$/i;
+  /^\s*(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d+))?)?\s*(Z|[-+]\d{2}:?\d{2})?)?\s*$/i;
 
 /** Reads a date or date-time in storage form or by ISO 8601. */
 export function readStatedTime(text: string): StatedTime | undefined {
-  const [, year, month, day, hour = 0, minute = 0, second = 0, fraction = 0, zone] = STATED.exec(text) ?? [];
-  if (!year) return undefined;
-  const clock = Date.UTC(
-    +year,
-    +month! - 1,
-    +day!,
-    +hour,
-    +minute,
-    +second,
-    Math.trunc(Number(`0.${fraction}`) * 1000),
-  );
-  const isReal = new Date(clock).getUTCDate() === +day!; // "2026-02-30" is no date
-  if (!isReal && +hour < 24) return undefined;
-  return zone ? { clock, offset: parseOffset(zone === "Z" || zone === "z" ? "+00:00" : zone) * 60_000 } : { clock };
+  const parts = STATED.exec(text);
+  if (!parts) return undefined;
+  const numbers = parts.slice(1, 7).map((part) => Number(part ?? 0));
+  const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = numbers;
+  const date = Date.UTC(year, month - 1, day);
+  const isReal = new Date(date).getUTCDate() === day && hour <= 24 && minute < 60 && second < 60;
+  if (!isReal) return undefined; // such as "2026-02-30"
+
+  const milliseconds = Number((parts[7] ?? "").slice(0, 3).padEnd(3, "0"));
+  const clock = date + ((hour * 60 + minute) * 60 + second) * 1000 + milliseconds;
+  return parts[8] ? { clock, offset: parseOffset(parts[8]) * 60_000 } : { clock };
 }
 
 /** Replaces the words of a format by those of a table and leaves everything between them in place. */
@@ -52,6 +49,8 @@ const DEVICE_PATTERN: Record<string, string> = {
   LLL: "MMM",
   LLLL: "MMMM",
   a: "A",
+  b: "A",
+  B: "A",
   K: "h",
   k: "H",
   kk: "HH",
@@ -59,11 +58,13 @@ const DEVICE_PATTERN: Record<string, string> = {
 
 /** Turns a pattern of the device, as its globalization gives it, into a format of ours. Quoted text stays as it is. */
 export function convertDevicePattern(pattern: string): string {
-  return pattern
-    .split(/('(?:[^']|'')*')/)
-    .map((part) => {
-      if (!part.startsWith("'")) return convertFormat(part, DEVICE_PATTERN);
-      return part === "''" ? "'" : `[${part.slice(1, -1).replaceAll("''", "'")}]`;
-    })
-    .join("");
+  return pattern.replace(/'((?:[^']|'')*)'|([A-Za-z])\2*/g, (found, quoted?: string) => {
+    if (quoted === undefined) return DEVICE_PATTERN[found] ?? found;
+    return quoted ? `[${quoted.replaceAll("''", "'")}]` : "'";
+  });
+}
+
+/** Whether a format counts the hours to 12; text in brackets, such as the "h" in French times, doesn't count. */
+export function isTwelveHourFormat(format: string): boolean {
+  return /h/.test(format.replace(/\[[^\]]*\]/g, ""));
 }

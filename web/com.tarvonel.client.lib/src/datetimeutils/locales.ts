@@ -19,6 +19,7 @@ import "dayjs/locale/pt.js";
 import "dayjs/locale/ru.js";
 import "dayjs/locale/sv.js";
 import "dayjs/locale/zh-cn.js";
+import "dayjs/locale/zh-hk.js";
 import "dayjs/locale/zh-tw.js";
 
 dayjs.extend(utc);
@@ -35,10 +36,14 @@ export interface LocaleTexts {
   [text: string]: unknown;
 }
 
-/** The locale whose texts serve a name such as "de_AT": its own, else those of its language. */
+/** The locale whose texts serve a name such as "de_AT" or "zh-Hans-CN": its own, else one of its language. */
 export function findLocale(name: string): string | undefined {
-  const wanted = name.toLowerCase().replace("_", "-");
-  return [wanted, wanted.split("-")[0]!].find((candidate) => candidate in dayjs.Ls);
+  const [language, ...rest] = name.toLowerCase().split(/[-_]/);
+  const known = Object.keys(dayjs.Ls);
+  return (
+    [`${language}-${rest.at(-1)}`, language].find((candidate) => known.includes(candidate!)) ??
+    known.find((candidate) => candidate.startsWith(`${language}-`))
+  );
 }
 
 export function changeTexts(locale: string, texts: LocaleTexts): void {

@@ -1,4 +1,5 @@
 const MINUTE = 60_000;
+const QUARTER = 15 * MINUTE;
 const DAY = 24 * 60 * MINUTE;
 
 /** How the user's clock differs from UTC, in milliseconds, at a point in time. */
@@ -11,11 +12,10 @@ export function fixedOffset(minutes: number): TimeZone {
   return { offsetAt: () => minutes * MINUTE };
 }
 
-/** A zone with its summer times. Asking the platform takes long, so each day is asked for once. */
+/** A zone with its summer times. Asking the platform takes long, so it is asked once a day, where the clock is steady. */
 export class NamedZone implements TimeZone {
   readonly #format: Intl.DateTimeFormat;
-  /** Days on which the clock isn't changed; on the others every time is asked for. */
-  readonly #steadyDays = new Map<number, number | undefined>();
+  readonly #offsets = new Map<number, number>();
 
   /** Throws a RangeError for a name that no zone has. */
   constructor(name: string) {
@@ -23,24 +23,27 @@ export class NamedZone implements TimeZone {
   }
 
   offsetAt(time: number): number {
-    const day = Math.floor(time / DAY);
-    if (!this.#steadyDays.has(day)) {
-      const morning = this.#ask(day * DAY);
-      this.#steadyDays.set(day, morning === this.#ask((day + 1) * DAY) ? morning : undefined);
-    }
-    return this.#steadyDays.get(day) ?? this.#ask(time);
+    const day = Math.floor(time / DAY) * DAY;
+    const offset = this.#ask(day);
+    if (offset === this.#ask(day + DAY)) return offset;
+    return this.#ask(Math.floor(time / QUARTER) * QUARTER); // clocks are changed at a full quarter
   }
 
   #ask(time: number): number {
-    const text = this.#format.format(time);
-    return parseOffset(text.slice(text.indexOf("GMT"))) * MINUTE;
+    let offset = this.#offsets.get(time);
+    if (offset === undefined) {
+      const text = this.#format.format(time);
+      offset = parseOffset(text.slice(text.indexOf("GMT"))) * MINUTE;
+      this.#offsets.set(time, offset);
+    }
+    return offset;
   }
 }
 
-/** UTC of what the user's clock shows. A time that the clock skips counts as the one after the change. */
+/** UTC of what the user's clock shows. A time that the clock skips is read as if it had not. */
 export function fromClock(clock: number, zone: TimeZone): number {
-  const guess = clock - zone.offsetAt(clock);
-  return clock - zone.offsetAt(guess);
+  const offset = zone.offsetAt(clock - zone.offsetAt(clock));
+  return clock - Math.min(offset, zone.offsetAt(clock - offset));
 }
 
 /** Minutes east of UTC of a text that ends with an offset such as "-07:30" or "0730"; 0 without one. */

@@ -1,0 +1,47 @@
+import { dayjs } from "#lib/datetimeutils/locales";
+
+const LITERAL_OR_HALF_DAY = /(\[[^\]]*\])|a/gi;
+
+/** Reads a time that was written for people, in the first of the formats that fits; NaN if none does. */
+export function readDisplayedTime(text: string, formats: string[], locale: string): number {
+  for (const format of formats) {
+    const clock = showsHalfDays(format) ? readHalfDay(text, format, locale) : read(text, format, locale).valueOf();
+    if (!Number.isNaN(clock)) return clock;
+  }
+  return Number.NaN;
+}
+
+/** Whether the format has a place for the words that tell morning from afternoon. */
+function showsHalfDays(format: string): boolean {
+  return withoutHalfDay(format) !== tidy(format);
+}
+
+/** The library mistakes noon for midnight when the words are not its own; so they are taken out and read here. */
+function readHalfDay(text: string, format: string, locale: string): number {
+  const wordAt = (hour: number) => dayjs.utc().locale(locale).hour(hour).format("A");
+  const words = new Set(Array.from({ length: 24 }, (_, hour) => wordAt(hour)));
+  for (const word of words) {
+    const time = read(withoutLast(word, text), withoutHalfDay(format), locale);
+    if (!time.isValid()) continue;
+    const morning = time.hour() % 12;
+    return time.hour(wordAt(morning) === word ? morning : morning + 12).valueOf();
+  }
+  return Number.NaN;
+}
+
+function read(text: string, format: string, locale: string): dayjs.Dayjs {
+  return (dayjs.utc as typeof dayjs)(tidy(text), tidy(format), locale, true);
+}
+
+function withoutHalfDay(format: string): string {
+  return tidy(format.replace(LITERAL_OR_HALF_DAY, (_, literal?: string) => literal ?? " "));
+}
+
+function withoutLast(word: string, text: string): string {
+  const start = text.toLowerCase().lastIndexOf(word.toLowerCase());
+  return start < 0 ? text : `${text.slice(0, start)} ${text.slice(start + word.length)}`;
+}
+
+function tidy(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
