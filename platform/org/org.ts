@@ -1,19 +1,27 @@
 import type { AddressInfo } from "node:net";
 import fastify from "fastify";
+import { fillWithDemonstration } from "#org/crm/demonstration";
+import { Records } from "#org/crm/records";
 import { refuseInWords } from "#org/refusal";
+import { answerDataApi } from "#org/rest/data-api";
 import { answerService } from "#org/service/service";
 import { letPagesAsk } from "#org/sign-in/page-access";
 import { Sessions } from "#org/sign-in/sessions";
 import { answerSignIn } from "#org/sign-in/sign-in";
+import type { State } from "#org/state";
+import { allOff, type Switches } from "#org/switches";
 
 export interface Options {
   /** The port on loopback; 0 takes a free one. */
   port?: number;
+  /** How many times the ordinary number of records the org holds. */
+  scale?: number;
 }
 
 export interface Org {
   /** Where technicians sign in, and where all requests go. */
   address: string;
+  switches: Switches;
   stop(): Promise<void>;
 }
 
@@ -22,7 +30,7 @@ const LONGEST_HEAD = 256 * 1024;
 const LONGEST_BODY = 64 * 1024 * 1024;
 
 /** Brings up a CRM org of our own, with everything that a technician's day needs. */
-export async function startOrg({ port = 0 }: Options = {}): Promise<Org> {
+export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<Org> {
   const server = fastify({
     http: { maxHeaderSize: LONGEST_HEAD },
     routerOptions: { maxParamLength: LONGEST_HEAD, ignoreTrailingSlash: true },
@@ -32,16 +40,19 @@ export async function startOrg({ port = 0 }: Options = {}): Promise<Org> {
   // clients name all kinds of content types; each service knows what it reads
   server.removeAllContentTypeParsers();
   server.addContentTypeParser("*", { parseAs: "string" }, (_, body, done) => done(null, body));
-  const sessions = new Sessions();
+  const state: State = { records: new Records(), contents: new Map(), sessions: new Sessions(), switches: allOff() };
+  fillWithDemonstration(state.records, { scale });
 
   refuseInWords(server);
   letPagesAsk(server);
-  answerSignIn(server, sessions);
-  answerService(server, sessions);
+  answerSignIn(server, state);
+  answerDataApi(server, state);
+  answerService(server, state);
 
   await server.listen({ host: "127.0.0.1", port });
   return {
     address: `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`,
+    switches: state.switches,
     stop: () => server.close(),
   };
 }

@@ -1,10 +1,8 @@
 import { createHash } from "node:crypto";
-import type { FastifyInstance, FastifyRequest } from "fastify";
-import { Refusal } from "#org/refusal";
+import type { FastifyInstance } from "fastify";
 import { findClient } from "#org/sign-in/clients";
 import { loginPage, unknownClientPage } from "#org/sign-in/login-page";
-import type { Sessions } from "#org/sign-in/sessions";
-import { type User, users } from "#org/sign-in/users";
+import { crmFor, type State } from "#org/state";
 
 const PASSWORD = "demo";
 const HTML = "text/html; charset=utf-8";
@@ -12,7 +10,9 @@ const HTML = "text/html; charset=utf-8";
 type Fields = Record<string, string | undefined>;
 
 /** The OAuth services: from the login page to the identity of who has signed in. */
-export function answerSignIn(server: FastifyInstance, sessions: Sessions): void {
+export function answerSignIn(server: FastifyInstance, state: State): void {
+  const { sessions, records } = state;
+
   server.addHook("onRequest", async (_, reply) => {
     reply.headers({
       "Cache-Control": "no-store",
@@ -32,7 +32,7 @@ export function answerSignIn(server: FastifyInstance, sessions: Sessions): void 
       if (method === "GET") return loginPage();
 
       const { username = "", password } = fieldsOf(body);
-      const user = users.find((each) => each.Username === username.trim().toLowerCase());
+      const [user] = records.of("User").where("Username", username.trim().toLowerCase());
       if (!user || password !== PASSWORD) {
         return loginPage({ username, problem: "Please check your username and password." });
       }
@@ -65,8 +65,9 @@ export function answerSignIn(server: FastifyInstance, sessions: Sessions): void 
     method: ["GET", "POST"],
     url: "/id/:org/:user",
     handler: (request) => {
-      const { Id, Username, Name } = signedIn(request, sessions);
-      return { user_id: Id, username: Username, display_name: Name, timezone: "America/Phoenix", locale: "en_US" };
+      const { user, zone } = crmFor(request, state);
+      const { Id, Username, Name, LocaleSidKey } = user;
+      return { user_id: Id, username: Username, display_name: Name, timezone: zone, locale: LocaleSidKey };
     },
   });
 
@@ -102,14 +103,6 @@ export function answerSignIn(server: FastifyInstance, sessions: Sessions): void 
       token_type: "Bearer",
     };
   }
-}
-
-/** Who sends a request. Nobody else gets an answer. */
-export function signedIn({ headers }: FastifyRequest, sessions: Sessions): User {
-  const [, token = ""] = /^(?:OAuth|Bearer) (.+)$/.exec(headers.authorization ?? "") ?? [];
-  const user = users.find(({ Id }) => Id === sessions.userOf(token));
-  if (!user) throw new Refusal(401, "SESSION_EXPIRED", "Session expired");
-  return user;
 }
 
 function fieldsOf(form = ""): Fields {

@@ -9,12 +9,16 @@ export function fullId(short: string): string {
 
 /** Adds the three check characters to an id of 15 characters. */
 export function withCheck(id: string): string {
-  const check = [0, 5, 10].map((start) => {
-    const capitals = [...id.slice(start, start + 5)].reduce(
-      (sum, each, at) => sum + (/[A-Z]/.test(each) ? 1 << at : 0),
-      0,
-    );
-    return "ABCDEFGHIJKLMNOPQRSTUVWXYZ012345"[capitals];
-  });
-  return id + check.join("");
+  let check = "";
+  for (let start = 0; start < 15; start += 5) {
+    let capitals = 0;
+    for (let at = 0; at < 5; at++) {
+      const character = id.charCodeAt(start + at);
+      if (character >= CAPITAL_A && character <= CAPITAL_Z) capitals |= 1 << at;
+    }
+    check += "ABCDEFGHIJKLMNOPQRSTUVWXYZ012345"[capitals];
+  }
+  return id + check;
 }
+
+const [CAPITAL_A, CAPITAL_Z] = [65, 90];

@@ -1,0 +1,149 @@
+import { computedFields } from "#org/crm/computed";
+import { fullId } from "#org/crm/ids";
+import { type CrmObject, type Field, findObject, objectOf } from "#org/crm/objects";
+import type { CrmRecord, Records } from "#org/crm/records";
+import { Rights } from "#org/crm/rights";
+import { momentAt } from "#org/crm/times";
+import { emptyValue, readValue, type Value } from "#org/crm/values";
+import { Refusal } from "#org/refusal";
+
+/** The org's records as one person may see and change them. All services work through it. */
+export class Crm {
+  readonly rights: Rights;
+  /** The zone in which this person reads times. */
+  readonly zone: string;
+
+  constructor(
+    private readonly records: Records,
+    readonly user: CrmRecord,
+    /** What changes are signed with: the device that sends them, else the person. */
+    readonly author: string = user.Id,
+  ) {
+    this.rights = new Rights(user);
+    this.zone = String(user["TimeZoneSidKey"]);
+  }
+
+  /** Finds an object that this person knows. */
+  object(name: string): CrmObject {
+    const object = findObject(name);
+    if (!object || !this.rights.knows(object.name)) {
+      throw new Refusal(404, "NOT_FOUND", `There is no object ${name}, or you may not see it`);
+    }
+    return object;
+  }
+
+  /** A record that exists and that this person sees. */
+  find(id: Value | undefined): CrmRecord | undefined {
+    const record = typeof id === "string" ? this.records.find(id) : undefined;
+    return record && !record["IsDeleted"] && this.rights.viewOf(objectOf(record.Id)!.name)(record) ? record : undefined;
+  }
+
+  all(object: string, { withDeleted = false } = {}): CrmRecord[] {
+    return this.#visible(object, [...this.records.of(object).all()], withDeleted);
+  }
+
+  /** The records whose field holds one of these values. */
+  whereAny(object: string, field: string, values: Value[], { withDeleted = false } = {}): CrmRecord[] {
+    const table = this.records.of(object);
+    return this.#visible(
+      object,
+      values.flatMap((value) => table.where(field, value)),
+      withDeleted,
+    );
+  }
+
+  #visible(object: string, records: CrmRecord[], withDeleted: boolean): CrmRecord[] {
+    const sees = this.rights.viewOf(object);
+    return records.filter((record) => (withDeleted || !record["IsDeleted"]) && sees(record));
+  }
+
+  insert(objectName: string, given: Record<string, unknown>): CrmRecord {
+    const object = this.object(objectName);
+    if (!this.rights.mayChange(object.name)) throw refused(`You may not create ${object.labelPlural}`);
+    const table = this.records.of(object.name);
+    const number = table.nextNumber();
+    const now = momentAt(Date.now());
+    const values = { OwnerId: this.user.Id, ...this.#readFields(object, given, "createable") };
+    return this.#save(object, {
+      ...Object.fromEntries(object.fields.map((field) => [field.name, emptyValue(field)])),
+      ...(object.numbered && { [object.nameField]: numberedName(object.numbered, number) }),
+      ...values,
+      Id: fullId(`${object.keyPrefix}#${number}`),
+      CreatedDate: now,
+      CreatedById: this.user.Id,
+    });
+  }
+
+  update(id: string, given: Record<string, unknown>): CrmRecord {
+    const record = this.find(id);
+    const object = objectOf(id);
+    if (!record || !object) throw refused("The record is deleted, or you may not see it");
+    if (!this.rights.mayChange(object.name)) throw refused(`You may not change ${object.labelPlural}`);
+    return this.#save(object, { ...record, ...this.#readFields(object, given, "updateable") });
+  }
+
+  /** Deletes a record. One that is gone already counts as deleted. */
+  remove(id: string): void {
+    const object = objectOf(id);
+    const record = this.find(id);
+    if (!record || !object) return;
+    if (!this.rights.mayDelete(object.name)) throw refused(`You may not delete ${object.labelPlural}`);
+    this.#write(object, { ...record, IsDeleted: true });
+  }
+
+  #save(object: CrmObject, record: CrmRecord): CrmRecord {
+    const missing = object.fields.filter(
+      ({ name, nillable }) => (!nillable || object.needs.includes(name)) && (record[name] ?? "") === "",
+    );
+    if (missing.length > 0) {
+      throw refused(`Required field missing: ${missing.map(({ label }) => label).join(", ")}`);
+    }
+    return this.#write(object, { ...record, ...computedFields(object.name, record) });
+  }
+
+  #write(object: CrmObject, record: CrmRecord): CrmRecord {
+    const now = momentAt(Date.now());
+    const written = {
+      ...record,
+      LastModifiedDate: now,
+      LastModifiedById: this.user.Id,
+      SystemModstamp: now,
+      ChangedBy: this.author,
+    };
+    this.records.of(object.name).put(written);
+    return written;
+  }
+
+  /** Takes the fields that this person may write, and leaves out what the org alone writes. */
+  #readFields(object: CrmObject, given: Record<string, unknown>, right: "createable" | "updateable") {
+    const values: Record<string, Value> = {};
+    for (const [name, value] of Object.entries(given)) {
+      const field = fieldOf(object, name);
+      if (!field[right]) continue;
+      values[field.name] = readValue(field, value);
+      if (field.type === "reference") this.#checkReference(field, values[field.name]!);
+    }
+    return values;
+  }
+
+  #checkReference(field: Field, id: Value): void {
+    if (id === null || this.records.find(String(id))) return;
+    throw refused(`${field.label}: there is no record ${id}`);
+  }
+}
+
+/** A field that has to be there. */
+export function fieldOf(object: CrmObject, name: string): Field {
+  const field = object.field(name);
+  if (!field) throw new Refusal(400, "INVALID_FIELD", `${object.label} has no field ${name}`);
+  return field;
+}
+
+/** "WO-00000" and 12 become "WO-00012". */
+export function numberedName(pattern: string, number: number): string {
+  return pattern.replace(/0+$/, (zeros) => String(number).padStart(zeros.length, "0"));
+}
+
+function refused(message: string): Refusal {
+  return new Refusal(400, "APEX_ERROR", message);
+}

@@ -1,0 +1,121 @@
+import { computedFields } from "#org/crm/computed";
+import { numberedName } from "#org/crm/crm";
+import { fullId } from "#org/crm/ids";
+import { type CrmObject, type Field, findObject, objects } from "#org/crm/objects";
+import type { CrmRecord, Records } from "#org/crm/records";
+import { momentAt } from "#org/crm/times";
+import { readValue, type Value } from "#org/crm/values";
+import { localTime, momentIn } from "#org/crm/zones";
+import { dataFilesIn, readData } from "#org/data/files";
+
+type Entry = Record<string, Value>;
+
+/** What data/records says of an object; see the README there. */
+interface Group {
+  all?: Entry;
+  records?: Entry[];
+  series?: { numbers?: [number, number]; extra?: number; record: Record<string, Value | Value[]> }[];
+}
+
+/** The technicians' zone: what "08:00" means in the files. */
+const ZONE = "Europe/Berlin";
+const FIRST_EXTRA = 1001;
+const OWNER = fullId("005#1");
+const DATES = { CreatedDate: "D-10 09:00", LastModifiedDate: "D-1 12:00" };
+
+/** Fills the org with the demonstration, with all dates counted from `now`. */
+export function fillWithDemonstration(records: Records, { scale = 1, now = Date.now() } = {}): void {
+  const calendar = new Calendar(now);
+  const add = (object: CrmObject, entry: Entry): void => {
+    records.of(object.name).put(createRecord(object, entry, calendar));
+  };
+  for (const { name: SobjectType, recordTypes } of objects.values()) {
+    for (const { id: Id, name: Name } of recordTypes.filter(({ name }) => name !== "Master")) {
+      add(findObject("RecordType")!, { Id, Name, SobjectType });
+    }
+  }
+  for (const file of dataFilesIn("records")) {
+    for (const [name, group] of Object.entries(readData<Record<string, Group | Entry[]>>(file))) {
+      const object = findObject(name);
+      if (!object) throw new Error(`${file}: there is no object ${name}`);
+      const { all = {}, records: single = [], series = [] } = Array.isArray(group) ? { records: group } : group;
+      for (const record of single) add(object, { ...all, ...record });
+      for (const { numbers, extra = 0, record } of series) {
+        for (const [at, number] of runningNumbers(numbers, extra, scale).entries()) {
+          add(object, { ...all, ...(fillIn(record, number, at) as Entry) });
+        }
+      }
+    }
+  }
+}
+
+function runningNumbers(numbers: [number, number] | undefined, extra: number, scale: number): number[] {
+  const [first, last] = numbers ?? [1, 0];
+  const perSize = numbers ? last - first + 1 : extra;
+  return [
+    ...Array.from({ length: last - first + 1 }, (_, at) => first + at),
+    ...Array.from({ length: Math.round(perSize * (scale - 1)) }, (_, at) => FIRST_EXTRA + at),
+  ];
+}
+
+function fillIn(template: Record<string, Value | Value[]>, number: number, at: number): Entry {
+  return Object.fromEntries(
+    Object.entries(template).map(([field, given]) => {
+      const value = Array.isArray(given) ? given[at % given.length]! : given;
+      if (typeof value !== "string" || !value.includes("<n")) return [field, value];
+      const text = value.replace(/<(n+)(?:\+(\d+))?>/g, (_, digits: string, more = "0") =>
+        String(number + Number(more)).padStart(digits.length, "0"),
+      );
+      return [field, /^\w{3}#\d+$/.test(text) ? fullId(text) : text];
+    }),
+  );
+}
+
+function createRecord(object: CrmObject, entry: Entry, calendar: Calendar): CrmRecord {
+  const record: Record<string, Value> & { Id: string } = { Id: "" };
+  for (const [name, value] of Object.entries({ OwnerId: OWNER, ...DATES, ...entry })) {
+    const field = object.field(name);
+    if (!field) throw new Error(`${entry["Id"]}: ${object.name} has no field ${name}`);
+    record[name] = isTime(field) ? calendar.read(field, String(value)) : readValue(field, value);
+  }
+  const { Id, OwnerId = null, LastModifiedDate = null } = record;
+  const number = Number(Id.slice(3, 15));
+  return {
+    [object.nameField]: numberedName(object.numbered ?? `${object.label} 0`, number),
+    CreatedById: OwnerId,
+    LastModifiedById: OwnerId,
+    SystemModstamp: LastModifiedDate,
+    ...record,
+    ...computedFields(object.name, record),
+  };
+}
+
+function isTime({ type }: Field): boolean {
+  return type === "date" || type === "datetime";
+}
+
+/** What "D-1 12:00", "D+3" and "now+26h" mean in this org. */
+class Calendar {
+  /** The same words stand in thousands of records. */
+  readonly #known = new Map<string, Value>();
+
+  constructor(private readonly now: number) {}
+
+  read(field: Field, words: string): Value {
+    const key = field.type + words;
+    const known = this.#known.get(key) ?? readValue(field, this.#read(words, field.type));
+    this.#known.set(key, known);
+    return known;
+  }
+
+  #read(words: string, type: string): string {
+    const [, hours] = /^now\+(\d+)h$/.exec(words) ?? [];
+    if (hours) return momentAt(this.now + Number(hours) * 3_600_000);
+    const [isRelative, days = "0", time = "00:00", gmt] = /^D([+-]\d+)?(?: (\d\d:\d\d)(Z)?)?$/.exec(words) ?? [];
+    if (!isRelative) return words;
+    const today = Date.parse(localTime(ZONE, this.now).slice(0, 10));
+    const day = new Date(today + Number(days) * 86_400_000).toISOString().slice(0, 10);
+    if (type === "date") return day;
+    return momentAt(gmt ? Date.parse(`${day}T${time}Z`) : momentIn(ZONE, `${day}T${time}:00`));
+  }
+}

@@ -1,0 +1,90 @@
+import { withCheck } from "#org/crm/ids";
+import { findObject, objectOf } from "#org/crm/objects";
+import type { Value } from "#org/crm/values";
+
+/** Fields without a value may be missing. */
+export interface CrmRecord {
+  readonly Id: string;
+  readonly [field: string]: Value | undefined;
+}
+
+/** All records of the org in memory, without regard to who asks. */
+export class Records {
+  readonly #tables = new Map<string, Table>();
+
+  /** The table of an object that exists. */
+  of(object: string): Table {
+    const existing = this.#tables.get(object);
+    if (existing) return existing;
+    if (!findObject(object)) throw new Error(`There is no object ${object}`);
+    const table = new Table();
+    this.#tables.set(object, table);
+    return table;
+  }
+
+  /** A record by its id, which also names its object. */
+  find(id: string): CrmRecord | undefined {
+    const object = objectOf(id);
+    return object && this.of(object.name).get(id);
+  }
+}
+
+/** The records of one object, in the order in which they came. */
+export class Table {
+  readonly #records = new Map<string, CrmRecord>();
+  /** By field and value; made for a field when somebody first asks. */
+  readonly #indexes = new Map<string, Map<Value, Set<string>>>();
+  #lastNumber = 0;
+
+  get(id: string): CrmRecord | undefined {
+    return this.#records.get(id.length === 15 ? withCheck(id) : id);
+  }
+
+  all(): Iterable<CrmRecord> {
+    return this.#records.values();
+  }
+
+  get size(): number {
+    return this.#records.size;
+  }
+
+  /** The records whose field holds exactly this value. */
+  where(field: string, value: Value): CrmRecord[] {
+    const ids = this.#indexOf(field).get(value) ?? [];
+    return Array.from(ids, (id) => this.#records.get(id)!);
+  }
+
+  /** Adds a record or takes the place of the one with its id. */
+  put(record: CrmRecord): void {
+    const before = this.#records.get(record.Id);
+    this.#records.set(record.Id, record);
+    for (const [field, index] of this.#indexes) {
+      const [from, to] = [before?.[field] ?? null, record[field] ?? null];
+      if (before && from === to) continue;
+      if (before) index.get(from)?.delete(record.Id);
+      enter(index, to, record.Id);
+    }
+    const number = Number(record.Id.slice(3, 15));
+    if (number > this.#lastNumber) this.#lastNumber = number;
+  }
+
+  /** The number of the next new record, greater than that of any other. */
+  nextNumber(): number {
+    return this.#lastNumber + 1;
+  }
+
+  #indexOf(field: string): Map<Value, Set<string>> {
+    const existing = this.#indexes.get(field);
+    if (existing) return existing;
+    const index = new Map<Value, Set<string>>();
+    for (const record of this.#records.values()) enter(index, record[field] ?? null, record.Id);
+    this.#indexes.set(field, index);
+    return index;
+  }
+}
+
+function enter(index: Map<Value, Set<string>>, value: Value, id: string): void {
+  const ids = index.get(value);
+  if (ids) ids.add(id);
+  else index.set(value, new Set([id]));
+}

@@ -1,0 +1,19 @@
+/** A moment as records hold it: "2026-01-31T09:00:00.000+0000". As text it sorts by time. */
+export type Moment = string;
+
+/** Records are dated to the second. */
+export function momentAt(milliseconds: number): Moment {
+  return `${new Date(milliseconds).toISOString().slice(0, 19)}.000+0000`;
+}
+
+/** Reads a moment with its zone, or one in GMT without any: "2026-01-31 09:00:00". */
+export function readMoment(text: string): Moment | undefined {
+  const withZone = /([Z+]|-\d\d:?\d\d)/.test(text.slice(19)) ? text : `${text.replace(" ", "T")}Z`;
+  const milliseconds = Date.parse(withZone);
+  return Number.isNaN(milliseconds) ? undefined : momentAt(milliseconds);
+}
+
+/** As the sync service writes times: "2026-01-31 09:00:00" in GMT. */
+export function syncTime(moment: Moment): string {
+  return moment.slice(0, 19).replace("T", " ");
+}

@@ -1,0 +1,76 @@
+import type { Field } from "#org/crm/objects";
+import { momentAt, readMoment } from "#org/crm/times";
+import type { Value } from "#org/crm/values";
+import { localTime, momentIn } from "#org/crm/zones";
+import { Refusal } from "#org/refusal";
+
+/** What a query compares a field with: one value, or a span of time from its first moment up to the next span's. */
+export type Literal = { value: Value } | { from: string; until: string };
+
+const DAY = 86_400_000;
+const DAYS: Record<string, number> = { YESTERDAY: -1, TODAY: 0, TOMORROW: 1 };
+
+/** Reads a value of a query. What the field can't hold is refused, as it would never be found. */
+export function readLiteral(field: Field, text: string, type: string, zone: string): Literal {
+  switch (type) {
+    case "NULL":
+      return { value: null };
+    case "STRING":
+      if (isText(field)) return { value: idChecked(field, unquoted(text)) || null };
+      break;
+    case "BOOLEAN":
+      if (field.type === "boolean") return { value: text.toUpperCase() === "TRUE" };
+      break;
+    case "INTEGER":
+    case "DECIMAL":
+      if (isNumeric(field)) return { value: Number(text) };
+      break;
+    case "DATETIME":
+      if (field.type === "datetime") return { value: readMoment(text) ?? null };
+      break;
+    case "DATE":
+      return readDay(field, text, zone);
+    case "DATE_LITERAL": {
+      const days = DAYS[text.toUpperCase()];
+      if (days === undefined) throw refused(`The word ${text} is unknown`);
+      return readDay(field, localTime(zone, Date.now() + days * DAY).slice(0, 10), zone);
+    }
+  }
+  throw refused(`${field.name} is a ${field.type} and can't be compared with ${text}`);
+}
+
+function readDay(field: Field, day: string, zone: string): Literal {
+  if (field.type === "date") return { value: day };
+  if (field.type !== "datetime") throw refused(`${field.name} is a ${field.type} and can't be compared with a day`);
+  const next = new Date(Date.parse(day) + DAY).toISOString().slice(0, 10);
+  const startOf = (each: string) => momentAt(momentIn(zone, `${each}T00:00:00`));
+  return { from: startOf(day), until: startOf(next) };
+}
+
+function isText({ type }: Field): boolean {
+  return !["boolean", "date", "datetime"].includes(type) && !isNumeric({ type } as Field);
+}
+
+function isNumeric({ type }: Field): boolean {
+  return ["double", "currency", "percent", "int"].includes(type);
+}
+
+function idChecked({ name, type }: Field, text: string): string {
+  const isId = type === "id" || type === "reference";
+  if (isId && text !== "" && !/^[A-Za-z0-9]{15}([A-Za-z0-9]{3})?$/.test(text)) {
+    throw refused(`${name}: "${text}" is no id`);
+  }
+  return text;
+}
+
+function unquoted(text: string): string {
+  return text.slice(1, -1).replace(/\\(u([0-9a-f]{4})|.)/gi, (_, character: string, code?: string) => {
+    if (code) return String.fromCharCode(Number.parseInt(code, 16));
+    if (character === "%" || character === "_") return `\\${character}`; // LIKE has to know that it was escaped
+    return { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f" }[character] ?? character;
+  });
+}
+
+function refused(message: string): Refusal {
+  return new Refusal(400, "MALFORMED_QUERY", message);
+}

@@ -1,0 +1,75 @@
+import { beforeAll, expect, it } from "vitest";
+import { Crm } from "#org/crm/crm";
+import { fillWithDemonstration } from "#org/crm/demonstration";
+import { Records } from "#org/crm/records";
+import { runQuery } from "#org/query/query";
+
+const records = new Records();
+let crm: Crm;
+
+beforeAll(() => {
+  fillWithDemonstration(records);
+  crm = new Crm(records, records.find("005000000000001AAA")!);
+});
+
+function names(text: string): unknown[] {
+  const { fields, records } = runQuery(crm, text);
+  return records.map((record) => fields.at(-1)!.read(record));
+}
+
+it.each([
+  ["a text in any letter case", "select name FROM account WHERE NAME = 'harbour clinic'", ["Harbour Clinic"]],
+  [
+    "a pattern, over a reference",
+    "SELECT Name FROM ZAVAZ__Site__c WHERE ZAVAZ__Account__r.Name LIKE 'north%' AND NOT (Name LIKE '%PLANT')",
+    ["Filling Hall"],
+  ],
+  [
+    "NOT before OR, AND before OR",
+    "SELECT Name FROM Account WHERE NOT Name LIKE '%a%' OR Phone != null AND NumberOfEmployees > 100",
+    ["Northfield Dairy"],
+  ],
+  [
+    "what a query inside names, and a list",
+    `SELECT Name FROM Product2 WHERE Id IN (SELECT ZAVAZ__Product__c FROM ZAVAZ__Installed_Product__c
+      WHERE ZAVAZ__Company__c IN ('001000000000001')) AND Family NOT IN ('Seals', 'Pumps') ORDER BY Name DESC`,
+    ["Filling Machine FM-20", "Control Panel CP-2"],
+  ],
+  [
+    "nothing, as an empty text too",
+    "SELECT Name FROM ZAVAZ__Installed_Product__c WHERE ZAVAZ__Company__c = '' OR ZAVAZ__Site__c = null",
+    ["Spare Pump No. 2002"],
+  ],
+  [
+    "the day by the person's own clock",
+    "SELECT Subject FROM Event WHERE StartDateTime = YESTERDAY OR Subject = 'Van check'",
+    ["Van check", "Belt check"],
+  ],
+  [
+    "a part of the sorted rows, empty ones last",
+    "SELECT BillingCity, Name FROM Account ORDER BY BillingCity NULLS LAST, Name DESC LIMIT 2 OFFSET 1",
+    ["Harbour Clinic", "Old Mill Bakery"],
+  ],
+  [
+    "texts with signs of their own",
+    "SELECT Name FROM Attachment WHERE Name = 'Driver\\'s note.txt' OR Name LIKE '%\\_%' OR Name = 'pl\\u0061n A/B.pdf'",
+    [],
+  ],
+])("finds %s", (_, text, found) => {
+  expect(names(text)).toEqual(found);
+});
+
+it.each([
+  ["SELECT Nonsense FROM Account", "Account has no field Nonsense"],
+  ["SELECT Id FROM Travel", "no object Travel"],
+  ["SELECT Id FROM ZAVAZ__Travel_Policy__c", "you may not see it"],
+  ["SELECT Id FROM Account WHERE Id = 'a0W_local_1_1'", "is no id"],
+  ["SELECT Id FROM Account WHERE NumberOfEmployees = '7'", "NumberOfEmployees is a int"],
+  ["SELECT Id FORM Account", "FORM"],
+])("refuses %s and says why", (text, reason) => {
+  expect(() => runQuery(crm, text)).toThrow(reason);
+});
+
+it("shows nobody the appointments of others", () => {
+  expect(names("SELECT Subject FROM Event WHERE Subject = 'Wartung'")).toEqual([]);
+});

@@ -1,0 +1,70 @@
+import type { FastifyInstance } from "fastify";
+import type { Crm } from "#org/crm/crm";
+import { findObject } from "#org/crm/objects";
+import type { CrmRecord } from "#org/crm/records";
+import { runQuery } from "#org/query/query";
+import { Refusal } from "#org/refusal";
+import { describe } from "#org/rest/describe";
+import { QueryAnswers } from "#org/rest/query-answers";
+import { allFields } from "#org/rest/record-json";
+import { crmFor, type State } from "#org/state";
+
+type Asked<Name extends string = never> = {
+  Params: Record<Name | "version", string>;
+  Querystring: { q?: string };
+  Body?: string;
+};
+
+const API = "/services/data/:version";
+
+/** The CRM's own REST service: queries, describes, single records and the contents of files. */
+export function answerDataApi(server: FastifyInstance, state: State): void {
+  const answers = new QueryAnswers();
+
+  for (const [name, withDeleted] of [
+    ["query", false],
+    ["queryAll", true],
+  ] as const) {
+    server.get<Asked>(`${API}/${name}`, (request) => {
+      const crm = crmFor(request, state);
+      const found = runQuery(crm, request.query.q ?? "", { withDeleted });
+      return answers.first(crm, found, request.params.version, state.switches.pageSize);
+    });
+  }
+  server.get<Asked<"place">>(`${API}/query/:place`, (request) => {
+    const { place, version } = request.params;
+    return answers.next(crmFor(request, state), place, version, state.switches.pageSize);
+  });
+
+  server.get<Asked<"object">>(`${API}/sobjects/:object/describe`, (request) =>
+    describe(crmFor(request, state), request.params.object),
+  );
+
+  server.get<Asked<"object" | "id">>(`${API}/sobjects/:object/:id`, (request) => {
+    const { object, id, version } = request.params;
+    return allFields(existing(crmFor(request, state), object, id), version);
+  });
+
+  server.get<Asked<"object" | "id">>(`${API}/sobjects/:object/:id/Body`, (request, reply) => {
+    const { Id } = existing(crmFor(request, state), request.params.object, request.params.id);
+    reply.type("application/octet-stream");
+    return state.contents.get(Id) ?? Buffer.alloc(0);
+  });
+
+  server.post<Asked<"object">>(`${API}/sobjects/:object`, (request, reply) => {
+    const { Body, ...fields } = JSON.parse(request.body || "{}");
+    const crm = crmFor(request, state);
+    const content = typeof Body === "string" ? Buffer.from(Body, "base64") : undefined;
+    const record = crm.insert(request.params.object, { ...fields, ...(content && { BodyLength: content.length }) });
+    if (content) state.contents.set(record.Id, content);
+    return reply.code(201).send({ id: record.Id, success: true, errors: [] });
+  });
+}
+
+function existing(crm: Crm, objectName: string, id: string): CrmRecord {
+  const record = crm.find(id);
+  if (!record?.Id.startsWith(findObject(objectName)?.keyPrefix ?? "-")) {
+    throw new Refusal(404, "NOT_FOUND", "The record is deleted, or you may not see it");
+  }
+  return record;
+}

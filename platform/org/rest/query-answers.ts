@@ -1,0 +1,43 @@
+import { randomUUID } from "node:crypto";
+import type { Crm } from "#org/crm/crm";
+import type { Found } from "#org/query/query";
+import { Refusal } from "#org/refusal";
+import { chosenFields } from "#org/rest/record-json";
+
+/** How many long answers wait for somebody who fetches the rest. */
+const MOST_WAITING = 100;
+
+/** Answers queries page by page. Later pages show what was found when the first one went out. */
+export class QueryAnswers {
+  readonly #waiting = new Map<string, { found: Found; userId: string }>();
+
+  first(crm: Crm, found: Found, version: string, pageSize: number): object {
+    if (found.records.length <= pageSize) return this.#page(crm, found, version, 0, pageSize);
+    const id = randomUUID();
+    this.#waiting.set(id, { found, userId: crm.user.Id });
+    const [oldest] = this.#waiting.keys();
+    if (this.#waiting.size > MOST_WAITING) this.#waiting.delete(oldest!);
+    return this.#page(crm, found, version, 0, pageSize, id);
+  }
+
+  /** The page at a place that an earlier one has named. */
+  next(crm: Crm, place: string, version: string, pageSize: number): object {
+    const [, id = "", start] = /^(.*)-(\d+)$/.exec(place) ?? [];
+    const waiting = this.#waiting.get(id);
+    if (waiting?.userId !== crm.user.Id) throw new Refusal(400, "INVALID_QUERY_LOCATOR", "This list is gone");
+    return this.#page(crm, waiting.found, version, Number(start), pageSize, id);
+  }
+
+  #page(crm: Crm, found: Found, version: string, start: number, pageSize: number, id?: string): object {
+    const end = start + pageSize;
+    const isLast = end >= found.records.length;
+    return {
+      totalSize: found.records.length,
+      done: isLast,
+      ...(!isLast && { nextRecordsUrl: `/services/data/${version}/query/${id}-${end}` }),
+      records: found.fields.length
+        ? found.records.slice(start, end).map((record) => chosenFields(crm, record, found.fields, version))
+        : [],
+    };
+  }
+}

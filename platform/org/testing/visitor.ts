@@ -1,0 +1,39 @@
+import type { Org } from "#org/org";
+
+/** Somebody who is signed in and asks the org as a client does. */
+export interface Visitor {
+  token: string;
+  get<T = Record<string, unknown>>(path: string): Promise<Answer<T>>;
+  post<T = Record<string, unknown>>(path: string, body?: unknown): Promise<Answer<T>>;
+}
+
+export interface Answer<T> {
+  status: number;
+  body: T;
+}
+
+export async function signIn(org: Org, username = "tech@demo.example"): Promise<Visitor> {
+  const query = { response_type: "token", client_id: "field-service", redirect_uri: "KLOR:///" };
+  const login = await fetch(`${org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`, {
+    method: "POST",
+    body: new URLSearchParams({ username, password: "demo" }),
+    redirect: "manual",
+  });
+  const token = new URLSearchParams(login.headers.get("location")!.split("#")[1]).get("access_token")!;
+
+  async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
+    const headers = { Authorization: `OAuth ${token}` };
+    const answer = await fetch(org.address + path, { ...request, headers });
+    const text = await answer.text();
+    return { status: answer.status, body: isJson(answer) ? JSON.parse(text) : text };
+  }
+  return {
+    token,
+    get: (path) => send(path, {}),
+    post: (path, body) => send(path, { method: "POST", body: typeof body === "string" ? body : JSON.stringify(body) }),
+  };
+}
+
+function isJson({ headers }: Response): boolean {
+  return headers.get("content-type")?.startsWith("application/json") ?? false;
+}
