@@ -9,7 +9,8 @@ import { letPagesAsk } from "#org/sign-in/page-access";
 import { Sessions } from "#org/sign-in/sessions";
 import { answerSignIn } from "#org/sign-in/sign-in";
 import type { State } from "#org/state";
-import { allOff, type Switches } from "#org/switches";
+import { letThingsGoWrong } from "#org/switches/mishaps";
+import { allOff, type Switches } from "#org/switches/switches";
 
 export interface Options {
   /** The port on loopback; 0 takes a free one. */
@@ -45,6 +46,7 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
 
   refuseInWords(server);
   letPagesAsk(server);
+  letThingsGoWrong(server, state.switches);
   answerSignIn(server, state);
   answerDataApi(server, state);
   answerService(server, state);

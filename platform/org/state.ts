@@ -3,7 +3,7 @@ import { Crm } from "#org/crm/crm";
 import type { Records } from "#org/crm/records";
 import { Refusal } from "#org/refusal";
 import type { Sessions } from "#org/sign-in/sessions";
-import type { Switches } from "#org/switches";
+import type { Switches } from "#org/switches/switches";
 
 /** What all services of one org share. */
 export interface State {

@@ -1,0 +1,61 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
+import type { Switches } from "#org/switches/switches";
+
+/** Something that goes wrong between a client and the org: `{ kind: "busy", on: "TX_FETCH", times: 3 }`. */
+export interface Mishap {
+  kind: keyof typeof kinds;
+  /** Happens only to requests whose address or body contains this text. */
+  on?: string;
+  /** How often it happens; without a number until it is taken away. */
+  times?: number;
+}
+
+type Effect = (request: FastifyRequest, reply: FastifyReply) => void;
+
+const kinds = {
+  busy: refuse(503, "SERVER_UNAVAILABLE", "Service temporarily unavailable"),
+  broken: refuse(500, "UNKNOWN_EXCEPTION", "An unexpected error occurred."),
+  expired: refuse(401, "SESSION_EXPIRED", "Session expired"),
+  forbidden: refuse(403, "INSUFFICIENT_ACCESS", "You may not see this"),
+  /** A hotel's network shows its own log-in page whatever is asked for. */
+  "foreign network": (_, reply) =>
+    reply.type("text/html").send("<!doctype html><title>Hotel</title><p>Please log in to use the network."),
+  /** The connection breaks before the org has done anything. */
+  cut: ({ raw }, reply) => {
+    reply.hijack();
+    raw.socket.destroy();
+  },
+  /** The org does what it is asked for, and then the connection breaks. */
+  "answer lost": undefined,
+} satisfies Record<string, Effect | undefined>;
+
+/** Lets mishaps happen to the requests that they are meant for. The org's own pages stay as they are. */
+export function letThingsGoWrong(server: FastifyInstance, switches: Switches): void {
+  const lost = new WeakSet<FastifyRequest>();
+
+  server.addHook("preHandler", async (request, reply) => {
+    if (!/^\/(services|id)\//.test(request.url)) return;
+    if (switches.delay) await wait(switches.delay);
+    const mishap = switches.mishaps.find(({ on = "" }) => textOf(request).includes(on));
+    if (!mishap) return;
+    if (mishap.times !== undefined && --mishap.times <= 0) switches.mishaps.splice(switches.mishaps.indexOf(mishap), 1);
+    const effect: Effect | undefined = kinds[mishap.kind];
+    if (effect) {
+      effect(request, reply);
+      return reply;
+    }
+    lost.add(request);
+  });
+  server.addHook("onSend", async (request) => {
+    if (lost.has(request)) request.raw.socket.destroy();
+  });
+}
+
+function refuse(status: number, errorCode: string, message: string): Effect {
+  return (_, reply) => reply.code(status).send([{ errorCode, message }]);
+}
+
+function textOf({ url, body }: FastifyRequest): string {
+  return `${decodeURIComponent(url.replaceAll("+", " "))}\n${body ?? ""}`;
+}

@@ -1,0 +1,15 @@
+import type { Mishap } from "#org/switches/mishaps";
+
+/** What is different while it is thrown. Tests and people do it while the org runs. */
+export interface Switches {
+  /** Milliseconds that every answer takes longer. */
+  delay: number;
+  /** Records that a page of a long answer holds at most. */
+  pageSize: number;
+  /** Answers that go wrong; see there. */
+  mishaps: Mishap[];
+}
+
+export function allOff(): Switches {
+  return { delay: 0, pageSize: 2000, mishaps: [] };
+}
