@@ -45,7 +45,7 @@ export class DataRecord extends BaseObject {
   declare protected _isSavedToServer: boolean;
   declare private __listeners: Map<string, ListenerReference[]>;
   declare private __listenerCount: number;
-  declare private __waiting?: ((record: this) => void)[];
+  declare private __waiting?: (() => void)[];
 
   constructor(data: DataRecord | Row = {}, tableName?: string) {
     super();
@@ -78,12 +78,12 @@ export class DataRecord extends BaseObject {
     for (const { name } of fields.getFieldsByType("picklist")) this._displayValues[name] = this[name];
     const waiting = this.__waiting ?? [];
     this.__waiting = undefined;
-    for (const callback of waiting) callback(this);
+    for (const callback of waiting) callback();
   }
 
   onReady(callback: (record: this) => void): void {
     if (this._fields) callback(this);
-    else this.__waiting?.push(callback);
+    else this.__waiting?.push(() => callback(this));
   }
 
   /** Supplied by the data layer. */
