@@ -4,6 +4,7 @@ import { fillWithDemonstration } from "#org/crm/demonstration";
 import { Records } from "#org/crm/records";
 import { refuseInWords } from "#org/refusal";
 import { answerDataApi } from "#org/rest/data-api";
+import { Runs } from "#org/service/runs";
 import { answerService } from "#org/service/service";
 import { letPagesAsk } from "#org/sign-in/page-access";
 import { Sessions } from "#org/sign-in/sessions";
@@ -41,7 +42,13 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
   // clients name all kinds of content types; each service knows what it reads
   server.removeAllContentTypeParsers();
   server.addContentTypeParser("*", { parseAs: "string" }, (_, body, done) => done(null, body));
-  const state: State = { records: new Records(), contents: new Map(), sessions: new Sessions(), switches: allOff() };
+  const state: State = {
+    records: new Records(),
+    contents: new Map(),
+    sessions: new Sessions(),
+    runs: new Runs(),
+    switches: allOff(),
+  };
   fillWithDemonstration(state.records, { scale });
 
   refuseInWords(server);

@@ -117,7 +117,8 @@ export class Crm {
   /** Takes the fields that this person may write, and leaves out what the org alone writes. */
   #readFields(object: CrmObject, given: Record<string, unknown>, right: "createable" | "updateable") {
     const values: Record<string, Value> = {};
-    for (const [name, value] of Object.entries(given)) {
+    const { attributes: _, ...fields } = given;
+    for (const [name, value] of Object.entries(fields)) {
       const field = fieldOf(object, name);
       if (!field[right]) continue;
       values[field.name] = readValue(field, value);

@@ -6,6 +6,10 @@ export function momentAt(milliseconds: number): Moment {
   return `${new Date(milliseconds).toISOString().slice(0, 19)}.000+0000`;
 }
 
+export function now(): Moment {
+  return momentAt(Date.now());
+}
+
 /** Reads a moment with its zone, or one in GMT without any: "2026-01-31 09:00:00". */
 export function readMoment(text: string): Moment | undefined {
   const withZone = /([Z+]|-\d\d:?\d\d)/.test(text.slice(19)) ? text : `${text.replace(" ", "T")}Z`;

@@ -1,14 +1,40 @@
-import type { FastifyInstance } from "fastify";
-import { crmFor, type State } from "#org/state";
+import type { FastifyInstance, FastifyRequest } from "fastify";
+import { Refusal } from "#org/refusal";
+import { clientInfo, type Reply, type SyncRequest } from "#org/service/envelope";
+import { events } from "#org/service/events";
+import { noteTimes } from "#org/service/job-log";
+import { methods } from "#org/service/methods";
+import { crmFor, type State, tokenOf } from "#org/state";
 
-/** The product's own REST service. */
+const SERVICE = "/services/apexrest/ZAVAZ/klor";
+
+type Asked = { Params: { method: string }; Body?: string };
+
+/** The product's own REST service: the sync service with its events, and other methods. */
 export function answerService(server: FastifyInstance, state: State): void {
-  server.post("/services/apexrest/ZAVAZ/klor/MobServiceIntf/getKLORVersion", (request) => {
-    crmFor(request, state);
-    return [{ value: "14.20000" }];
-  });
-  server.post("/services/apexrest/ZAVAZ/klor/MobServiceIntf/MetaSyncRequest", (request) => {
-    crmFor(request, state);
-    return { values: ["a2P000000000090EAA"] };
-  });
+  for (const name of ["MetaSyncRequest", "DataSyncRequest"]) {
+    server.post<Asked>(`${SERVICE}/MobServiceIntf/${name}`, (request) => answerEvent(request, state));
+  }
+  for (const place of ["MobServiceIntf/:method", "rest/:service/:method/:version"]) {
+    server.post<Asked>(`${SERVICE}/${place}`, (request) => {
+      const { method } = request.params;
+      const answer = Object.hasOwn(methods, method) && methods[method];
+      if (!answer) throw new Refusal(404, "NOT_FOUND", `The service has no method ${method}`);
+      return answer({ crm: crmFor(request, state), state, body: bodyOf(request), token: tokenOf(request) });
+    });
+  }
+}
+
+async function answerEvent(request: FastifyRequest<Asked>, state: State): Promise<Reply> {
+  const asked: SyncRequest = bodyOf(request);
+  const { eventName = "" } = asked;
+  const crm = crmFor(request, state, clientInfo(asked, "clientudid"));
+  const answer = Object.hasOwn(events, eventName) && events[eventName];
+  if (!answer) throw new Refusal(400, "APEX_ERROR", `The sync service has no event ${eventName}`);
+  const reply = await answer({ request: asked, crm, run: state.runs.of(asked.value), state });
+  return noteTimes(crm, asked, { success: true, ...reply });
+}
+
+function bodyOf<T>({ body }: FastifyRequest<Asked>): T {
+  return JSON.parse(body || "{}");
 }

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { FastifyInstance } from "fastify";
 import { findClient } from "#org/sign-in/clients";
 import { loginPage, unknownClientPage } from "#org/sign-in/login-page";
-import { crmFor, type State } from "#org/state";
+import { crmFor, ORG_ID, type State } from "#org/state";
 
 const PASSWORD = "demo";
 const HTML = "text/html; charset=utf-8";
@@ -97,7 +97,7 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
     return {
       access_token: accessToken,
       instance_url: address,
-      id: `${address}/id/00D000000000001EAA/${userId}`,
+      id: `${address}/id/${ORG_ID}/${userId}`,
       scope: "api refresh_token",
       issued_at: String(Date.now()),
       token_type: "Bearer",

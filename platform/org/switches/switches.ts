@@ -6,10 +6,14 @@ export interface Switches {
   delay: number;
   /** Records that a page of a long answer holds at most. */
   pageSize: number;
+  /** Nobody belongs to a group of mobile technicians any more. */
+  noProfile: boolean;
+  /** The second value of each setting counts. */
+  secondSettings: boolean;
   /** Answers that go wrong; see there. */
   mishaps: Mishap[];
 }
 
 export function allOff(): Switches {
-  return { delay: 0, pageSize: 2000, mishaps: [] };
+  return { delay: 0, pageSize: 2000, noProfile: false, secondSettings: false, mishaps: [] };
 }

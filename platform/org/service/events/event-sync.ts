@@ -1,0 +1,10 @@
+import { now, syncTime } from "#org/crm/times";
+import { namedRecords } from "#org/service/id-lists";
+import type { SyncEvent } from "#org/service/sync-event";
+import { calendarRecords } from "#org/service/wanted";
+
+/** All appointments and tasks with the records that they name. */
+export const eventSync: SyncEvent = (call) => {
+  const time = syncTime(now());
+  return { valueMap: [{ key: "LAST_SYNC", value: time }, ...namedRecords(calendarRecords(call))] };
+};

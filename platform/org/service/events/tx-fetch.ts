@@ -1,0 +1,18 @@
+import { objectOf } from "#org/crm/objects";
+import { entryOf } from "#org/service/envelope";
+import { recordText } from "#org/service/record-text";
+import type { SyncEvent } from "#org/service/sync-event";
+
+/** The records themselves. Those that are deleted or hidden may be deleted on the device as well. */
+export const txFetch: SyncEvent = ({ request, crm }) => {
+  const { value: object, values: ids = [] } = entryOf(request.valueMap, "TX_OBJECT") ?? {};
+  const records = ids.flatMap((id) => crm.find(id) ?? []).filter(({ Id }) => objectOf(Id)?.name === object);
+  const found = new Set(records.map(({ Id }) => Id));
+  const gone = ids.filter((id) => !found.has(id));
+  return {
+    valueMap: [
+      { values: records.map((record) => recordText(crm, record)) },
+      ...(gone.length > 0 ? [{ key: "SAFE_TO_DELETE", valueMap: [{ key: String(object), values: gone }] }] : []),
+    ],
+  };
+};

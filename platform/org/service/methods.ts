@@ -1,0 +1,9 @@
+import type { Method } from "#org/service/method";
+import { getKlorVersion } from "#org/service/methods/get-klor-version";
+import { getUserInfo } from "#org/service/methods/get-user-info";
+
+/** The methods of the product's service beside the sync, by the name in their address. A new one is a file and a line. */
+export const methods: Record<string, Method> = {
+  getKLORVersion: getKlorVersion,
+  getUserInfo,
+};

@@ -1,0 +1,21 @@
+/** What follow-up requests of a sync run rely on but don't repeat. */
+export interface Run {
+  /** Since when the explorer's records are asked for; empty for everything. */
+  explorerSince?: string;
+}
+
+/** The sync runs that are under way, by the client id that the device has given them. */
+export class Runs {
+  readonly #runs = new Map<string, Run>();
+
+  of(clientId: string | undefined): Run {
+    if (!clientId) return {};
+    const run = this.#runs.get(clientId) ?? {};
+    this.#runs.set(clientId, run);
+    return run;
+  }
+
+  forget(clientId: string | undefined): void {
+    this.#runs.delete(clientId ?? "");
+  }
+}

@@ -1,0 +1,102 @@
+import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { settingOf } from "#org/configuration/settings";
+import type { Crm } from "#org/crm/crm";
+import { objectOf } from "#org/crm/objects";
+import type { CrmRecord } from "#org/crm/records";
+import { type Moment, momentAt } from "#org/crm/times";
+import { readData } from "#org/data/files";
+import { runQuery } from "#org/query/query";
+import { RecordSet } from "#org/service/record-set";
+import { stockOf, technicianOf } from "#org/service/technician";
+import type { State } from "#org/state";
+
+const { criteria, staysWith, withdrawn } = readData<{
+  criteria: Record<string, string | null>;
+  staysWith: string[];
+  withdrawn: string[];
+}>("download");
+
+const DAY = 86_400_000;
+const EVENTS = { Event: "OwnerId", ZAVAZ__KLOR_Event__c: "ZAVAZ__Technician__c" };
+
+export type Asking = { crm: Crm; state: State };
+
+/** The technician's appointments and tasks, with the records that they name. */
+export function calendarRecords(asking: Asking): RecordSet {
+  const { crm } = asking;
+  const tasks = crm.whereAny("Task", "OwnerId", [crm.user.Id]);
+  return withContext(crm, [...eventsOf("Event", asking), ...eventsOf("ZAVAZ__KLOR_Event__c", asking), ...tasks]);
+}
+
+/** The ids of all appointments that the device shall have. It drops the others. */
+export function* remainingEvents(asking: Asking): Iterable<[object: string, ids: string[]]> {
+  for (const object of ["Event", "ZAVAZ__KLOR_Event__c"] as const) {
+    const ids = eventsOf(object, asking).map(({ Id }) => Id);
+    yield [object, ids.filter((id) => !withdrawn.includes(id))];
+  }
+}
+
+function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecord[] {
+  const days = (setting: string) => Number(settingOf(setting, state)) * DAY;
+  const earliest = momentAt(Date.now() - days("Synchronization To Remove Events"));
+  const latest = momentAt(Date.now() + days("Synchronization To Get Events"));
+  const [start, end] =
+    object === "Event" ? ["StartDateTime", "EndDateTime"] : ["ZAVAZ__StartDateTime__c", "ZAVAZ__EndDateTime__c"];
+  const owner = object === "Event" ? crm.user.Id : (technicianOf(crm)?.Id ?? "nobody");
+  return crm
+    .whereAny(object, EVENTS[object], [owner])
+    .filter((event) => String(event[end]) >= earliest && String(event[start]) <= latest);
+}
+
+/** The objects whose records devices hold by themselves. */
+export const criteriaObjects = Object.keys(criteria);
+
+/** The records of such an object that this technician's device holds. */
+export function recordsByCriteria(object: string, { crm }: Asking): CrmRecord[] {
+  const condition = criteria[object]?.replace("{user}", crm.user.Id).replace("{stock}", stockOf(crm)?.Id ?? "");
+  return runQuery(crm, `SELECT Id FROM ${object}${condition ? ` WHERE ${condition}` : ""}`).records.filter(
+    leavesServer,
+  );
+}
+
+/** What has changed, together with what it refers to: a new appointment brings its old work order. */
+export function changedSince(since: Moment | undefined, records: Iterable<CrmRecord>, crm: Crm): RecordSet {
+  if (!since) return new RecordSet(records);
+  return withContext(
+    crm,
+    [...records].filter(({ LastModifiedDate }) => String(LastModifiedDate) >= since),
+  );
+}
+
+/** Adds whatever the records refer to, step by step, and the lines of work orders. */
+function withContext(crm: Crm, records: CrmRecord[]): RecordSet {
+  const found = new RecordSet();
+  const toSee = records.filter(leavesServer);
+  for (const record of toSee) {
+    if (found.has(record)) continue;
+    found.add(record);
+    toSee.push(...related(crm, record).filter(leavesServer)); // the loop goes on with them
+  }
+  return found;
+}
+
+function related(crm: Crm, record: CrmRecord): CrmRecord[] {
+  const { name, fields } = objectOf(record.Id)!;
+  const references = fields.flatMap((field) => {
+    const isReference = field.type === "reference" || field.name === "ZAVAZ__WhatId__c";
+    const other = isReference ? crm.find(record[field.name]) : undefined;
+    return other && !comesWithConfiguration(other) ? other : [];
+  });
+  const isOrder = name === "ZAVAZ__Service_Order__c";
+  return isOrder
+    ? [...references, ...crm.whereAny("ZAVAZ__Service_Order_Line__c", "ZAVAZ__Service_Order__c", [record.Id])]
+    : references;
+}
+
+function comesWithConfiguration({ Id }: CrmRecord): boolean {
+  return (tables as Record<string, Table>)[objectOf(Id)!.name]?.life === "config";
+}
+
+function leavesServer({ OwnerId }: CrmRecord): boolean {
+  return !staysWith.includes(String(OwnerId));
+}
