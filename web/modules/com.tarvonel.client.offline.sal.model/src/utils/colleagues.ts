@@ -35,6 +35,11 @@ export function getConsole(): Console | undefined {
   return KLOR.getCurrentApplication<Console>();
 }
 
+/** Everybody gets a copy of their own; empty while nobody is signed in. */
+export function getUserInfo(): UserInfo {
+  return getConsole()?.getUserInfo?.() ?? {};
+}
+
 export function getSyncManager(): SyncManager | undefined {
   return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
 }

@@ -7,12 +7,18 @@ export type Values<Table extends string> = Table extends TableName ? Partial<Row
 
 /** A list stands for any of its values. */
 export type Conditions<Table extends string> = {
-  [Column in keyof Values<Table>]?: Values<Table>[Column] | readonly string[];
+  [Column in keyof Values<Table>]?: Values<Table>[Column] | readonly (string | number)[];
 };
 
 export function insertInto<Table extends string>(table: Table, row: Values<Table>): string {
   const columns = Object.keys(row).map(sqlName);
   return `INSERT INTO ${sqlName(table)} (${columns.join(", ")}) VALUES (${sqlLiteral(Object.values(row))})`;
+}
+
+/** Adds the row that the UPDATE before it in the same list did not find. */
+export function insertIfNotUpdated<Table extends string>(table: Table, row: Values<Table>): string {
+  const columns = Object.keys(row).map(sqlName);
+  return `INSERT INTO ${sqlName(table)} (${columns.join(", ")}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;
 }
 
 export function update<Table extends string>(table: Table, values: Values<Table>, where: Conditions<Table>): string {

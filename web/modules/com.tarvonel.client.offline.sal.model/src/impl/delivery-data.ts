@@ -1,0 +1,237 @@
+import { Event, EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import type { Pair, SavedRecord, SaveRequest } from "../targetrecord/save-request.ts";
+import { readFromJSCache, registerJSCache } from "../utils/cache/memory-cache.ts";
+import { typedValue } from "./field-types.ts";
+import {
+  type Bubble,
+  type DetailDataSet,
+  listOf,
+  type PageData,
+  type PageDataSet,
+  type TransactionRecord,
+} from "./page-data.ts";
+
+export interface DeletedLine {
+  /** The section. */
+  alias: string;
+  id: string;
+}
+
+export interface RawValuesOptions {
+  /** One part of wrapped values in their place. */
+  referenceValue?: "key" | "value";
+  /** A line, in place of the header. */
+  data?: TransactionRecord;
+  /** By object and field: turns texts into what they mean. */
+  fieldTypes?: Record<string, Record<string, string>>;
+}
+
+const RECORD_TYPES = "DPXDELIVERY.RecordTypes";
+
+/**
+ * The records of an open transaction. Its page binds fields to paths in them, and hears of "MODEL_UPDATED",
+ * "DETAIL_RECORDS_ADDED" and "DETAIL_RECORDS_DELETED".
+ */
+export class DPXDeliveryData extends EventDispatcher {
+  readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-SAL_DATA");
+  /** Lines that are still in the database. The save takes them out of this list as it deletes them. */
+  readonly __deletedRecords: DeletedLine[] = [];
+  readonly #sourceRecordId?: string;
+  readonly #error?: unknown;
+  #targetRecordId?: string;
+  #pageData: PageData;
+
+  constructor(pageData: PageData) {
+    super();
+    const { pageDataSet, error } = pageData;
+    this.#pageData = pageData;
+    this.#error = error;
+    this.#targetRecordId = pageDataSet.sobjectinfo["Id"] as string | undefined;
+    this.#sourceRecordId = pageDataSet.sourceRecordID;
+    this.#putTogether();
+  }
+
+  /** Takes other data for the same transaction. */
+  reset(pageData: PageData, notify?: boolean): void {
+    this.#logger.info("Performing reset of sal-model");
+    this.#pageData = pageData;
+    this.#putTogether();
+    this.#logger.info("Notifying the listeners that the sal-model has been reset");
+    if (notify) this.triggerEvent(new Event("MODEL_UPDATED", this, {}));
+  }
+
+  updateFromEvent(pageData: PageData): void {
+    this.reset(pageData, true);
+  }
+
+  /** Takes over what a code snippet has made of the records. */
+  copyFromTargetRecord({ headerRecord, detailRecords }: SaveRequest): void {
+    this.updateFromEvent({
+      pageDataSet: dataSetOf(headerRecord.objName, headerRecord.records[0]?.targetRecordAsKeyValue ?? []),
+      detailDataSet: listOf(detailRecords).map(({ aliasName, objName, records }) => ({
+        aliasName,
+        pageDataSet: listOf(records).map((record) => lineOf(objName, record)),
+      })),
+    });
+  }
+
+  getTargetRecordId(): string | undefined {
+    return this.#targetRecordId;
+  }
+
+  /** A sync may have given the open record another id. */
+  setTargetRecordId(recordId: string): void {
+    this.#targetRecordId = recordId;
+  }
+
+  getSourceRecordId(): string | undefined {
+    return this.#sourceRecordId;
+  }
+
+  getDeletedRecords(): DeletedLine[] {
+    return this.__deletedRecords;
+  }
+
+  getError(): unknown {
+    return this.#error;
+  }
+
+  getRawData(): PageData {
+    return this.#pageData;
+  }
+
+  /** A field's value, or with "details." and an alias the lines of a section. */
+  getValueFromPath(path: string): unknown {
+    let found: unknown = this.#record;
+    for (const step of path.split(".")) {
+      if (!found) break;
+      found = (found as TransactionRecord)[step];
+    }
+    return found;
+  }
+
+  /** A value whose path breaks off is put where it does. */
+  setValueToPath(path: string, value: unknown): void {
+    let holder = this.#record;
+    const steps = path.split(".");
+    while (steps.length > 1 && holder[steps[0]!]) holder = holder[steps.shift()!] as TransactionRecord;
+    holder[steps[0]!] = value;
+  }
+
+  /** The header itself, or a copy of one record in which values are what its reader wants them to be. */
+  getRawValues(options?: RawValuesOptions): TransactionRecord {
+    if (!options) return this.#record;
+    const { data = this.#record, referenceValue, fieldTypes } = options;
+    const types = fieldTypes && data.attributes && (fieldTypes[data.attributes.type ?? ""] ?? {});
+    const copy: TransactionRecord = {};
+    for (const [name, value] of Object.entries(data)) {
+      const { fieldvalue } = (name === "details" ? {} : (value ?? {})) as Partial<WrappedValue>;
+      const wanted = fieldvalue && referenceValue && referenceValue in fieldvalue ? fieldvalue[referenceValue] : value;
+      copy[name] = types ? typedValue(wanted, types[name]) : wanted;
+    }
+    return copy;
+  }
+
+  /** Positions count as they are after the earlier deletions of the same call. */
+  deleteDetailRecords(records: { rowIndex: number }[], alias: string): void {
+    const bindingPath = `details.${alias}`;
+    const lines = this.#linesOf(alias);
+    for (const { rowIndex } of records) {
+      const [line] = lines.splice(rowIndex, 1);
+      if (line?.Id) this.__deletedRecords.push({ alias, id: line.Id });
+    }
+    this.triggerEvent(new Event("DETAIL_RECORDS_DELETED", this, { lines: records, bindingPath }));
+  }
+
+  /** The page completes the new lines and then calls back. */
+  addNewDetailRecords(records: PageDataSet[], alias: string, onSuccess?: () => void): void {
+    const lines = records.map(({ sobjectinfo, bubbleInfo }) =>
+      complete({ sobjectinfo: plainCopy(sobjectinfo), bubbleInfo: KLOR.cloneObject(bubbleInfo) }),
+    );
+    this.#linesOf(alias).push(...lines);
+    const newRecords = KLOR.cloneObject({ lines });
+    this.triggerEvent(
+      new Event("DETAIL_RECORDS_ADDED", this, { newRecords, bindingPath: `details.${alias}`, onSuccess }),
+    );
+  }
+
+  get #record(): TransactionRecord {
+    return this.#pageData.dpxData!;
+  }
+
+  #linesOf(alias: string): TransactionRecord[] {
+    this.#record.details ??= {};
+    this.#record.details[alias] ??= { lines: [] };
+    return this.#record.details[alias].lines;
+  }
+
+  #putTogether(): void {
+    const { pageDataSet, detailDataSet } = this.#pageData;
+    const header = complete(pageDataSet);
+    if (header.attributes) nameRecordType(header);
+    header.details = {};
+    for (const { aliasName, pageDataSet: lines } of listOf<DetailDataSet>(detailDataSet)) {
+      header.details[aliasName] = { lines: listOf(lines).map((line) => nameRecordType(complete(line))) };
+    }
+    this.#pageData.dpxData = header;
+  }
+}
+
+/** Puts the values that are shown in their own way into the record. */
+function complete({ sobjectinfo, bubbleInfo, sourceRecordID }: PageDataSet): TransactionRecord {
+  const record = sobjectinfo as TransactionRecord;
+  for (const { fieldapiname, fieldvalue } of listOf<Bubble>(bubbleInfo)) {
+    record[fieldapiname] = fieldapiname === "Id" ? fieldvalue?.value : wrappedValue(fieldapiname, fieldvalue);
+  }
+  if (sourceRecordID && typeof sourceRecordID === "string") record.sourceRecordID = sourceRecordID;
+  if (record.Id && typeof record.Id === "object") delete record.Id; // how an empty element of XML arrives
+  return record;
+}
+
+function wrappedValue(fieldapiname: string, shown: Bubble["fieldvalue"]): object {
+  if (!shown) return { fieldapiname, fieldvalue: {} };
+  const { key, value, value1, ...flags } = shown;
+  return { fieldapiname, fieldvalue: { ...(value1 ? { key: value, value: value1 } : { key, value }), ...flags } };
+}
+
+/** Shows a record type by its name in the technician's language. */
+function nameRecordType(record: TransactionRecord): TransactionRecord {
+  const { fieldvalue } = (record.RecordTypeId ?? {}) as Partial<WrappedValue>;
+  if (!fieldvalue?.key) return record;
+  registerJSCache(RECORD_TYPES, 10);
+  const types = readFromJSCache<{ recordTypeId: string; name?: string }[]>(RECORD_TYPES, record.attributes?.type ?? "");
+  const name = types?.find(({ recordTypeId }) => recordTypeId === fieldvalue.key)?.name;
+  if (name) fieldvalue.value = name;
+  return record;
+}
+
+function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
+  if (!(record instanceof DataRecord)) return KLOR.cloneObject(record);
+  const copy: TransactionRecord = { attributes: { type: record.getTableName(), url: "TODO" } };
+  record.forEachField(({ name }) => {
+    if (record[name] !== undefined) copy[name] = record[name];
+  });
+  if (record["__new"]) copy["__new"] = true;
+  return copy;
+}
+
+function lineOf(objectName: string, { targetRecordAsKeyValue, sourceRecordId }: SavedRecord): PageDataSet {
+  const line = dataSetOf(objectName, targetRecordAsKeyValue);
+  if (sourceRecordId) line.sobjectinfo["sourceRecordID"] = sourceRecordId;
+  return line;
+}
+
+/** The pair "Id" ends as the record's plain id. */
+function dataSetOf(objectName: string, pairs: Pair[]): PageDataSet {
+  return {
+    sobjectinfo: { attributes: { type: objectName, url: "TODO" } },
+    bubbleInfo: pairs.map(({ key, value, value1 }) => ({
+      fieldapiname: key,
+      fieldvalue: { key: value, value: value1 ?? value },
+    })),
+  };
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.impl").Class("DPXDeliveryData", DPXDeliveryData);

@@ -1,0 +1,55 @@
+/** The data of an open transaction, as operations answer them and as screens read them. */
+import type { DataRecord, WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+
+export interface PageData {
+  pageDataSet: PageDataSet;
+  detailDataSet?: DetailDataSet | DetailDataSet[];
+  response?: { stringMap: { key: string; value: string }[] };
+  klorConstants?: { key: string; value: string | null; value1?: null; fieldsToNull?: null }[];
+  /** Why the data could not be loaded. */
+  error?: unknown;
+  /** The header with its lines, put together from the above. */
+  dpxData?: TransactionRecord;
+}
+
+/** A record with the values that are shown in a way of their own. */
+export interface PageDataSet {
+  sobjectinfo: DataRecord | Record<string, unknown>;
+  bubbleInfo?: Bubble | Bubble[];
+  /** The record that this one is made from. */
+  sourceRecordID?: string;
+}
+
+/** The lines of a section. */
+export interface DetailDataSet {
+  /** The id of the section's layout. */
+  aliasName: string;
+  pageDataSet?: PageDataSet | PageDataSet[];
+}
+
+export interface Bubble {
+  fieldapiname: string;
+  fieldvalue?: {
+    key?: unknown;
+    value?: unknown;
+    /** Filled by events: then `value` is what is stored. */
+    value1?: unknown;
+    isNameSyncData?: boolean;
+    hasViewDPX?: boolean;
+  };
+}
+
+/** A header or a line, its values plain or wrapped, by field name. */
+export interface TransactionRecord {
+  Id?: string;
+  attributes?: { type?: string; url?: string };
+  /** The lines by section; the header has them. */
+  details?: Record<string, { lines: TransactionRecord[] }>;
+  sourceRecordID?: string;
+  RecordTypeId?: WrappedValue | string | null;
+  [field: string]: unknown;
+}
+
+export function listOf<Item>(items: Item | Item[] | null | undefined): Item[] {
+  return items ? ([items].flat() as Item[]) : [];
+}

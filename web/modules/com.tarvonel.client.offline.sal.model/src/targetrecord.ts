@@ -1,0 +1,3 @@
+/** What code snippets and web services see of a transaction. */
+export * from "./targetrecord/save-request.ts";
+export * from "./targetrecord/target-record.ts";

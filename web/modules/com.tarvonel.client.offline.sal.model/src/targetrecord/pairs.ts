@@ -1,0 +1,33 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import type { TransactionRecord } from "../impl/page-data.ts";
+import type { Pair } from "./save-request.ts";
+
+const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
+
+/** The fields of a record: those of its object, or whatever a plain record holds. */
+export function pairsOf(record: TransactionRecord): Pair[] {
+  return fieldsOf(record).flatMap((key): Pair[] => {
+    const value = record[key];
+    // a cell of a grid leaves what was chosen beside the field
+    const chosen = record[`${key}__key`] as WrappedValue["fieldvalue"] | undefined;
+    const wrapped = chosen || (value as Partial<WrappedValue> | null | undefined)?.fieldvalue;
+    if (wrapped) return [{ key, value: stored(wrapped.key), value1: wrapped.value }];
+    if (typeof value === "function" || (typeof value === "object" && value)) return [];
+    if (key === "RecordTypeId" && !value) return [];
+    return [value === undefined ? { key } : { key, value: stored(value) }];
+  });
+}
+
+function fieldsOf(record: TransactionRecord): string[] {
+  const names: string[] = [];
+  if (record instanceof DataRecord) record.forEachField(({ name }) => names.push(name));
+  else names.push(...Object.keys(record));
+  return names.filter((name) => !/^_|__key$/.test(name) && !["attributes", "sourceRecordID"].includes(name));
+}
+
+/** Pricing reads times in their stored form only. */
+function stored(value: unknown): unknown {
+  const isTime = typeof value === "string" && ISO_TIME.test(value);
+  return isTime ? DatetimeUtil.getFormattedUTCDatetime(value, DatetimeUtil.getSaveFormat("dateTime")) : value;
+}

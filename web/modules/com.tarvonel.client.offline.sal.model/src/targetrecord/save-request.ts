@@ -1,0 +1,41 @@
+/** What code snippets and web services get to see of a transaction. */
+export interface SaveRequest {
+  dpxProcessId?: string;
+  eventType?: string;
+  headerRecord: HeaderSection;
+  /** One entry for each line section, in the order of the page. */
+  detailRecords: DetailSection[];
+  stringMap?: { key: string; value: string }[];
+}
+
+export interface HeaderSection {
+  objName: string;
+  pageLayoutId: string;
+  /** Exactly one. */
+  records: SavedRecord[];
+}
+
+export interface DetailSection {
+  /** The id of the section's layout, twice. */
+  aliasName: string;
+  pageLayoutId: string;
+  objName: string;
+  /** The field of a line that holds the id of its header. */
+  parentColumnName: string | null;
+  records: SavedRecord[];
+  /** Lines that the technician has deleted. */
+  deleteRecID: string[];
+}
+
+export interface SavedRecord {
+  targetRecordId?: string;
+  sourceRecordId?: string;
+  targetRecordAsKeyValue: Pair[];
+}
+
+/** A field. `value1` is what is shown, where that is not what is stored. */
+export interface Pair {
+  key: string;
+  value?: unknown;
+  value1?: unknown;
+}

@@ -1,0 +1,149 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { TransactionRecord } from "../impl/page-data.ts";
+import { pairsOf } from "./pairs.ts";
+import type { DetailSection, SavedRecord, SaveRequest } from "./save-request.ts";
+
+/** A transaction's page layout, as far as it says what the records are. */
+export interface PageLayout {
+  page: {
+    header: { hdrLayoutId: string; headerLayout: Record<string, unknown> };
+    details: DetailLayout[];
+  };
+  response: {
+    dpxProcessType: string;
+    /** The field that points to the header, by the layout id of the lines. */
+    stringMap: { key: string; value: string }[];
+  };
+}
+
+export interface DetailLayout {
+  dtlLayoutId: string;
+  DetailLayout: Record<string, unknown>;
+}
+
+export interface SaveContext {
+  dpxProcessId?: string;
+  processId?: string;
+  eventType?: string;
+}
+
+/** Writes the records of an open transaction as lists of fields, for code snippets and web services. */
+export class DPXTargetRecord extends BaseObject {
+  constructor(
+    private readonly data: DPXDeliveryData,
+    private readonly layout: PageLayout,
+    private readonly context: SaveContext,
+  ) {
+    super();
+  }
+
+  getRequest(): SaveRequest {
+    const { dpxProcessId, processId, eventType } = this.context;
+    const [header] = this.getHeaderRecords();
+    this.#addHeaderIds(header!);
+    return {
+      dpxProcessId: dpxProcessId ?? processId,
+      eventType,
+      headerRecord: { objName: this.getParentObjectName(), pageLayoutId: this.getHeaderLayoutId(), records: [header!] },
+      detailRecords: this.getDetailRecords(),
+    };
+  }
+
+  getParentObjectName(): string {
+    return objectNameIn(this.layout.page.header.headerLayout);
+  }
+
+  getHeaderLayoutId(): string {
+    return this.layout.page.header.hdrLayoutId;
+  }
+
+  getProcessType(): string {
+    return this.layout.response.dpxProcessType;
+  }
+
+  getHeaderRecords(): SavedRecord[] {
+    return [{ targetRecordAsKeyValue: pairsOf(this.#header) }];
+  }
+
+  /** The line sections that the page has, in its order. */
+  getDetailRecords(): DetailSection[] {
+    return Object.entries(this.#header.details ?? {})
+      .map(([alias, { lines }]) => ({ lines, layout: this.getDetailMetadata(alias) }))
+      .filter((section): section is { lines: TransactionRecord[]; layout: DetailLayout } => section.layout !== null)
+      .sort((a, b) => sequenceOf(a.layout) - sequenceOf(b.layout))
+      .map(({ lines, layout }) => ({
+        aliasName: layout.dtlLayoutId,
+        pageLayoutId: layout.dtlLayoutId,
+        objName: objectNameIn(layout.DetailLayout),
+        parentColumnName: this.getDetailParentColumnName(layout),
+        deleteRecID: this.getDetailDeletedRecords(layout.dtlLayoutId),
+        records: lines.map(savedLine),
+      }));
+  }
+
+  getDetailDeletedRecords(alias: string): string[] {
+    return this.data
+      .getDeletedRecords()
+      .filter((deleted) => deleted.alias === alias)
+      .map(({ id }) => id);
+  }
+
+  getDetailMetadata(alias: string): DetailLayout | null {
+    return this.layout.page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias) ?? null;
+  }
+
+  getDetailParentColumnName({ dtlLayoutId }: DetailLayout): string | null {
+    const { stringMap } = this.layout.response;
+    return stringMap.find(({ key }) => key !== "PROCESSTYPE" && key === dtlLayoutId)?.value ?? null;
+  }
+
+  get #header(): TransactionRecord {
+    return this.data.getRawData().dpxData!;
+  }
+
+  #addHeaderIds(header: SavedRecord): void {
+    const [targetId, sourceId] = [this.data.getTargetRecordId(), this.data.getSourceRecordId()];
+    switch (this.getProcessType()) {
+      case "STANDALONE EDIT":
+      case "STANDALONE CREATE":
+        header.targetRecordId = targetId;
+        break;
+      case "SOURCE TO TARGET ALL":
+        if (targetId) {
+          header.targetRecordId = targetId;
+          header.targetRecordAsKeyValue.push({ key: "Id", value: targetId });
+        }
+        header.sourceRecordId = sourceId;
+        break;
+      case "SOURCE TO TARGET CHILD":
+        header.targetRecordId = targetId;
+        header.sourceRecordId = targetId;
+        break;
+      case "CHECKLIST":
+        header.sourceRecordId = sourceId;
+    }
+  }
+}
+
+function savedLine(line: TransactionRecord): SavedRecord {
+  return {
+    ...(line.Id && { targetRecordId: line.Id }),
+    ...(line.sourceRecordID && { sourceRecordId: line.sourceRecordID }),
+    targetRecordAsKeyValue: pairsOf(line),
+  };
+}
+
+function objectNameIn(layout: Record<string, unknown>): string {
+  return layout[`${KLOR.OrgNamespace}__Object_Name__c`] as string;
+}
+
+function sequenceOf({ DetailLayout }: DetailLayout): number {
+  return Number(DetailLayout[`${KLOR.OrgNamespace}__Sequence__c`]);
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.targetrecord.impl").Class(
+  "DPXTargetRecord",
+  DPXTargetRecord,
+);

@@ -1,0 +1,35 @@
+import { AbstractLogTarget, type LogLine, type LogTargetOptions } from "#lib/services";
+import { KLOR } from "#lib/utils";
+import { isTableInDatabase, registerNewTableInDatabase } from "./meta-data/object-maps.ts";
+import { execQuery } from "./query.ts";
+import { insertInto, sqlName } from "./statements.ts";
+
+/** Writes log lines into a table of the local database. */
+export class DBLogTarget extends AbstractLogTarget {
+  override isDefaultTarget = false;
+  override defaultLogLevel = "DEBUG" as const;
+  readonly tableName: string;
+  #isWriting = false;
+
+  constructor(options: LogTargetOptions & { tableName?: string } = {}) {
+    super(options);
+    this.tableName = options.tableName || "UserLog";
+  }
+
+  override log(message: unknown, { type, source, timeStamp }: LogLine): void {
+    if (this.#isWriting) return; // the way to the database complains about itself
+    const text = message instanceof Error ? (message.stack ?? message.message) : String(message);
+    const line: Record<string, string> = { source, level: type, text, json: "", created_at: timeStamp };
+    const queryArray = [insertInto(this.tableName, line)];
+    if (!isTableInDatabase(this.tableName)) {
+      const columns = Object.keys(line).map((column) => `${sqlName(column)} varchar`);
+      queryArray.unshift(`CREATE TABLE IF NOT EXISTS ${sqlName(this.tableName)} (${columns.join(", ")})`);
+      registerNewTableInDatabase(this.tableName);
+    }
+    this.#isWriting = true;
+    execQuery({ queryArray });
+    this.#isWriting = false;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.utils").Class("DBLogTarget", DBLogTarget);

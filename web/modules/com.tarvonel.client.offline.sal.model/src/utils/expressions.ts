@@ -1,0 +1,11 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { evaluate, loadExpressionIntoCache } from "./expressions/evaluate.ts";
+
+/** Configured tests that decide what a record qualifies for. */
+export class Expressions extends BaseObject {
+  static readonly loadExpressionIntoCache = loadExpressionIntoCache;
+  static readonly evaluate = evaluate;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.utils").Class("Expressions", Expressions);

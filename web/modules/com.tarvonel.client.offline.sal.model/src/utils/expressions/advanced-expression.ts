@@ -1,0 +1,53 @@
+const TOKEN = /\s*(\d+|AND|OR|NOT|[()])/iy;
+
+/** Combines the results of conditions as a text such as "1 AND (2 OR NOT 3)" says. Throws when the text says nothing. */
+export function combine(expression: string, results: readonly boolean[]): boolean {
+  const tokens = tokensOf(expression);
+  if (tokens.length === 0) return false;
+  const result = either();
+  if (tokens.length > 0) throw new SyntaxError(`${tokens[0]} is one too many`);
+  return result;
+
+  function either(): boolean {
+    let result = both();
+    while (take("OR")) result = both() || result;
+    return result;
+  }
+
+  function both(): boolean {
+    let result = single();
+    while (take("AND")) result = single() && result;
+    return result;
+  }
+
+  function single(): boolean {
+    if (take("NOT")) return !single();
+    if (take("(")) {
+      const result = either();
+      if (!take(")")) throw new SyntaxError("a parenthesis stays open");
+      return result;
+    }
+    const number = tokens.shift();
+    if (!number || !/^\d/.test(number)) throw new SyntaxError(`a number is missing before ${number ?? "the end"}`);
+    return results[Number(number) - 1] ?? false;
+  }
+
+  function take(token: string): boolean {
+    if (tokens[0] !== token) return false;
+    tokens.shift();
+    return true;
+  }
+}
+
+function tokensOf(expression: string): string[] {
+  const tokens: string[] = [];
+  const text = expression.trimEnd();
+  TOKEN.lastIndex = 0;
+  while (TOKEN.lastIndex < text.length) {
+    const rest = text.slice(TOKEN.lastIndex);
+    const token = TOKEN.exec(text)?.[1];
+    if (!token) throw new SyntaxError(`${rest} can't be read`);
+    tokens.push(token.toUpperCase());
+  }
+  return tokens;
+}

@@ -1,0 +1,36 @@
+import type { Row } from "../../tables.ts";
+
+export type Condition = Pick<Row<"SFExpressionComponent">, "source_field_name" | "field_type" | "operator" | "value">;
+
+const NUMBERS = ["int", "currency", "double", "percent"];
+const DATES = ["date", "datetime"];
+const DAYS = ["yesterday", "today", "tomorrow"];
+
+/** The comparison that a condition stands for, such as `$DATELT($DATE(Due__c),$DATETODAY())`. */
+export function comparisonFor({ source_field_name: field, field_type, operator, value }: Condition): string {
+  const type = (field_type ?? "").toLowerCase();
+  const name = operator.toUpperCase().replace(/^NOTCONTAIN$/, "NOTCONTAINS");
+  const asksForValue = name === "ISNULL" || name === "ISNOTNULL";
+  const isDate = DATES.includes(type);
+  const left = asksForValue ? field : recordSide(field, type, value);
+  return `$${isDate && !asksForValue ? "DATE" : ""}${name}(${left},${conditionSide(type, value)})`;
+}
+
+function recordSide(field: string, type: string, value: string | null): string {
+  if (NUMBERS.includes(type)) return `Number(${field})`;
+  // the day of a time is the technician's, unless it is compared with this very moment
+  if (type === "datetime" && value !== "now") return `$TIMEZONEDATE(${field})`;
+  return DATES.includes(type) ? `$DATE(${field})` : field;
+}
+
+function conditionSide(type: string, value: string | null): string {
+  if (NUMBERS.includes(type)) return `Number(${quoted(value)})`;
+  if (!DATES.includes(type)) return quoted(value);
+  if (value === "now") return "$DATENOW()";
+  const day = (value ?? "").toLowerCase();
+  return DAYS.includes(day) ? `$DATE${day.toUpperCase()}()` : `$DATE(${quoted(value)})`;
+}
+
+function quoted(value: string | null): string {
+  return value === null ? "null" : `"${value.replace(/["\\]/g, "\\$&")}"`;
+}

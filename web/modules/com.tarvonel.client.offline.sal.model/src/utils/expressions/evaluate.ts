@@ -1,0 +1,114 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import type { Row } from "../../tables.ts";
+import { answer } from "../answer.ts";
+import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
+import { getRecord } from "../data/read-record.ts";
+import { type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
+import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
+import { getProcess } from "../meta-data/processes.ts";
+import { execQuery, logger } from "../query.ts";
+import { combine } from "./advanced-expression.ts";
+import { type Condition, comparisonFor } from "./condition.ts";
+import "#modules/com.tarvonel.client.runtime/src/jsee";
+
+/** An offline record, or any object of field values. */
+type Data = DataRecord | Record<string, unknown>;
+
+export interface EvaluateRequest {
+  expressionId?: string | null;
+  /** Takes the expression of this process, by its unique id. */
+  processId?: string;
+  data?: Data | Data[] | null;
+  /** Reads this record in place of `data`. */
+  recordId?: string | null;
+  /** Answers with reasons in place of bare truth values. */
+  returnMessage?: boolean;
+  /** One verdict for each record; a single one for all when there is no such expression. */
+  onSuccess?(verdicts: Verdict[]): void;
+  onError?(reason: unknown): void;
+}
+
+export type Verdict = boolean | { result: boolean; message?: string | null };
+
+/** A condition with the expression that it belongs to. Without conditions there is one row that holds none. */
+type ExpressionRow = Row<"SFExpression"> & { [Column in keyof Condition]: Condition[Column] | null };
+
+const CACHE = "Expressions";
+
+/** Tells whether records meet a configured expression. */
+export function evaluate(request: EvaluateRequest): Outcome<Verdict[]> {
+  return answer(judge(request), request.onSuccess, request.onError);
+}
+
+export function loadExpressionIntoCache(request: {
+  expressionId: string;
+  onSuccess?(): void;
+  onError?(reason: unknown): void;
+}): void {
+  answer(loadExpression(request.expressionId), () => request.onSuccess?.(), request.onError);
+}
+
+async function judge(request: EvaluateRequest): Promise<Verdict[]> {
+  const { recordId, processId, returnMessage } = request;
+  const data = recordId ? await getRecord({ Id: recordId }) : request.data;
+  const records = Array.isArray(data) ? data : [data ?? {}];
+  const expressionId = request.expressionId || (processId && (await getProcess({ processId }))[0]?.expression_id);
+  if (!expressionId && processId) return records.map(() => (returnMessage ? { result: true } : true));
+  if (!expressionId) logger().error("Expression evaluate with no expressionId or valid processId failed");
+
+  try {
+    const objectName = (records[0] as DataRecord).attributes?.type ?? "";
+    const { recordTypeInfos } = await shareDescribe(objectName);
+    const rows = await loadExpression(expressionId || "");
+    return records.map((record) => {
+      const result = meets(valuesOf(record, recordTypeInfos), rows);
+      return returnMessage ? { result, message: rows[0]!.error_message } : result;
+    });
+  } catch (reason) {
+    logger().error(`evaluateExpressions Failed to find Expression: ${reason}`);
+    return [returnMessage ? { result: false } : true];
+  }
+}
+
+async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
+  registerJSCache(CACHE, 15);
+  const known = readFromJSCache<ExpressionRow[]>(CACHE, expressionId);
+  if (known) return known;
+  const rows = await execQuery<ExpressionRow>({
+    query: `SELECT SFExpression.*, source_field_name, field_type, operator, value FROM SFExpression
+      LEFT JOIN SFExpressionComponent ON SFExpressionComponent.expression_id = SFExpression.expression_id
+      WHERE SFExpression.expression_id = ${sqlLiteral(expressionId)} GROUP BY sequence ORDER BY CAST(sequence AS INTEGER)`,
+  });
+  if (rows.length === 0) throw new Error(`No expressions found in DB for ${expressionId}`);
+  writeToJSCache(CACHE, expressionId, rows);
+  return rows;
+}
+
+/** What the conditions look at: texts as they are shown, and the record type by the name that the configuration uses. */
+function valuesOf(record: Data, recordTypes: readonly RecordTypeInfo[]): Record<string, unknown> {
+  const values =
+    record instanceof DataRecord
+      ? record.getRawValues()
+      : Object.fromEntries(Object.entries(record).map(([field, value]) => [field, unwrap(value)]));
+  const type = values["RecordTypeId"];
+  const id = recordTypes.find(({ name }) => name === type)?.recordTypeId ?? type;
+  if (id) values["RecordTypeId"] = getRecordTypeNameFromId(String(id)) ?? id;
+  return values;
+}
+
+function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]): boolean {
+  const conditions = rows.filter(({ operator }) => operator) as Condition[];
+  const results = KLOR.executeExpressions(conditions.map(comparisonFor), values).map((result) => result === true);
+  const expression = rows[0]?.advance_expression;
+  if (results.length === 0) return false;
+  if (!expression || expression === "1") return results.every(Boolean);
+  try {
+    return combine(expression, results);
+  } catch (error) {
+    const source = "offline.sal.model.getExpressions";
+    KLOR.getLoggingService().getLogger(source).error(`EXPR:${expression} can't be understood: ${error}`);
+    return false;
+  }
+}

@@ -1,0 +1,112 @@
+import { Event } from "#lib/api";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
+import type { Row } from "../../tables.ts";
+import { readFromJSCache, registerJSCache, shareFromJSCache, writeToJSCache } from "../cache/memory-cache.ts";
+import { execQuery, logger } from "../query.ts";
+import { getRecordTypeNameFromId } from "./object-maps.ts";
+
+/** What the server tells of an object, with everything that it says. */
+export interface ObjectDescribe {
+  name: string;
+  label: string;
+  fields: DescribedField[];
+  recordTypeInfos: RecordTypeInfo[];
+  [member: string]: unknown;
+}
+
+export interface DescribedField extends FieldDescribe {
+  accessible: true;
+  dataType: string;
+}
+
+export interface RecordTypeInfo {
+  recordTypeId: string;
+  /** In the technician's language. */
+  name: string;
+  /** As the configuration calls it. */
+  fixedName?: string;
+  defaultRecordTypeMapping?: boolean;
+  [member: string]: unknown;
+}
+
+export interface DescribeRequest {
+  objectName: string;
+  /** Answers before the call returns, if the describe is known. */
+  sync?: boolean;
+  onSuccess?(describe: ObjectDescribe, objectName?: string): void;
+  onError?(event: Event<{ data: unknown }>, objectName: string): void;
+}
+
+const CACHE = "DescribeObject";
+/** Objects that are being read, so that nobody reads them twice. */
+const underWay = new Map<string, Deferred<ObjectDescribe>>();
+
+/** Each answer is the asker's own to change. */
+export function describeObject(request: DescribeRequest): Outcome<ObjectDescribe> {
+  const { objectName, sync, onSuccess, onError } = request;
+  registerJSCache(CACHE, 15);
+  const known = readFromJSCache<ObjectDescribe>(CACHE, objectName);
+  if (known) {
+    const answer = new Deferred<ObjectDescribe>().done((describe) => onSuccess?.(describe));
+    if (sync) answer.resolve(known);
+    else KLOR.doLater(() => answer.resolve(known));
+    return answer.promise();
+  }
+
+  let describe = underWay.get(objectName);
+  if (!describe) {
+    describe = new Deferred<ObjectDescribe>();
+    underWay.set(objectName, describe);
+    readDescribe(objectName, describe);
+  }
+  describe.done((answer) => onSuccess?.(answer, objectName));
+  describe.fail((event: Event<{ data: unknown }>) => onError?.(event, objectName));
+  return describe.promise();
+}
+
+/** For the data layer itself, which reads a describe for every record: the same object for all, to be left as it is. */
+export async function shareDescribe(objectName: string): Promise<Readonly<ObjectDescribe>> {
+  registerJSCache(CACHE, 15);
+  const known = shareFromJSCache<ObjectDescribe>(CACHE, objectName);
+  if (known) return known;
+  const answer = new Deferred<ObjectDescribe>();
+  describeObject({ objectName, sync: true })
+    .done((describe) => answer.resolve(describe))
+    .fail(({ data }: Event<{ data: unknown }>) => answer.reject(reasonOf(data?.data, objectName)));
+  return answer;
+}
+
+function reasonOf(data: unknown, objectName: string): string {
+  return typeof data === "string" && data ? data : `The device has no describe of ${objectName}`;
+}
+
+function readDescribe(objectName: string, outcome: Deferred<ObjectDescribe>): void {
+  const query = `SELECT object_describe FROM SFObjectDescribe WHERE object_name = ${sqlLiteral(objectName)}`;
+  const fail = (data: unknown) => {
+    logger().error(`DescribeObject Failed: ${query}; ${data}`);
+    underWay.delete(objectName);
+    outcome.reject(new Event("REQUEST_ERROR", undefined, { data }), objectName);
+  };
+  execQuery<Row<"SFObjectDescribe">>({ query })
+    .done((rows) => {
+      const describe = prepare(rows[0]?.object_describe);
+      if (!describe) return fail(rows);
+      writeToJSCache(CACHE, objectName, describe);
+      underWay.delete(objectName);
+      outcome.resolve(describe);
+    })
+    .fail(fail);
+}
+
+function prepare(text = ""): ObjectDescribe | undefined {
+  const describe = KLOR.toObject<ObjectDescribe>(text);
+  if (!Array.isArray(describe?.fields) || !Array.isArray(describe.recordTypeInfos)) return undefined;
+  for (const field of describe.fields) {
+    field.accessible = true;
+    field.dataType = field.type ?? "";
+  }
+  for (const info of describe.recordTypeInfos) info.fixedName = getRecordTypeNameFromId(info.recordTypeId);
+  return describe;
+}

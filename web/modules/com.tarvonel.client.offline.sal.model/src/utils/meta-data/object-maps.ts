@@ -1,0 +1,133 @@
+/** What is known of all objects without waiting. Read when the framework loads, and again after a new configuration. */
+import { AbstractExtension } from "#lib/api";
+import type { Outcome } from "#lib/utils";
+import type { Row } from "../../tables.ts";
+import { execQuery, logger } from "../query.ts";
+
+interface KeyPrefix {
+  prefix: string;
+  label: string;
+}
+
+const NAME_FIELDS: Record<string, string> = {
+  Case: "CaseNumber",
+  Event: "Subject",
+  Solution: "SolutionName",
+  PartnerNetworkConnection: "ConnectionName",
+  Task: "Subject",
+};
+
+let tablesInDatabase: Record<string, true> | undefined;
+let viewableObjects = new Set<string>();
+let recordTypeNames = new Map<string, string>();
+let objectsByPrefix = new Map<string, string>();
+let prefixesByObject = new Map<string, KeyPrefix>();
+
+export function isTableInDatabase(table: string, callback?: (isThere: boolean) => void): boolean {
+  const isThere = tablesInDatabase?.[table] ?? false;
+  callback?.(isThere);
+  return isThere;
+}
+
+/** Marks a table as there. Before the database has been looked at, that look will find it. */
+export function registerNewTableInDatabase(table: string): void {
+  if (tablesInDatabase) tablesInDatabase[table] = true;
+}
+
+export function getTablesInDatabase(): Readonly<Record<string, true>> {
+  return tablesInDatabase ?? {};
+}
+
+export function doesObjectHaveViewProcess(objectName: string): boolean {
+  return viewableObjects.has(objectName);
+}
+
+export function getRecordTypeNameFromId(recordTypeId: string): string | undefined {
+  return recordTypeNames.get(recordTypeId);
+}
+
+/** The object of a record; the ids of records made on the device tell it too. */
+export function getTableForId(
+  recordId: string | null | undefined,
+  callback?: (objectName: string | undefined) => void,
+): string | undefined {
+  const objectName = objectsByPrefix.get(String(recordId).slice(0, 3));
+  callback?.(objectName);
+  return objectName;
+}
+
+export function getIdForTable(objectName: string): string | undefined {
+  return prefixesByObject.get(objectName)?.prefix;
+}
+
+/** The field that names the records of an object, whatever its describe says. */
+export function getNameField(objectName: string, callback?: (fieldName: string) => void): string {
+  const fieldName = NAME_FIELDS[objectName] ?? "Name";
+  callback?.(fieldName);
+  return fieldName;
+}
+
+export class SetupTableInDBExtension extends AbstractExtension {
+  override perform(): Outcome<void> {
+    return load<{ name: string }>("__setupTableInDBData", "SELECT name FROM sqlite_master", (rows) => {
+      tablesInDatabase = Object.fromEntries(rows.map(({ name }) => [name, true]));
+    });
+  }
+}
+
+export class CacheObjectsWithViewProcessesExtension extends AbstractExtension {
+  override perform(): Outcome<void> {
+    const query = `SELECT object_name FROM SFProcess
+      LEFT JOIN SFProcessComponent ON SFProcessComponent.process_id = SFProcess.process_id
+      WHERE process_type = 'VIEW RECORD' GROUP BY object_name`;
+    return load<Row<"SFProcessComponent">>("__setupObjectsWithViewProcesses", query, (rows) => {
+      viewableObjects = new Set(rows.map(({ object_name }) => object_name));
+    });
+  }
+}
+
+export class CacheRecordTypeIdsExtension extends AbstractExtension {
+  override perform(): Outcome<void> {
+    return load<Row<"RecordType">>("__setupRecordTypeIds", "SELECT Name, Id FROM RecordType", (rows) => {
+      recordTypeNames = new Map(rows.map(({ Id, Name }) => [Id, Name]));
+    });
+  }
+}
+
+export class SetupTableIdPrefixExtension extends AbstractExtension {
+  override perform(): Outcome<void> {
+    const query = "SELECT object_name, key_prefix, label FROM SFObjectDescribe";
+    const use = (rows: Row<"SFObjectDescribe">[]) => {
+      objectsByPrefix = new Map(rows.map(({ key_prefix, object_name }) => [key_prefix, object_name]));
+      prefixesByObject = new Map(
+        rows.map(({ object_name, key_prefix: prefix, label }) => [object_name, { prefix, label }]),
+      );
+    };
+    return load("setupTableIdPrefixes", query, use, "FATAL ERROR");
+  }
+}
+
+/** Nothing to set up: which fields name records is settled. */
+export class SetupNameFieldExtension extends AbstractExtension {}
+
+/** The application must start also when a table can't be read: before the first sync, none is there. */
+function load<Found extends object>(
+  name: string,
+  query: string,
+  use: (rows: Found[]) => void,
+  severity = "ERROR",
+): Outcome<void> {
+  return execQuery<Found>({ query }).then(
+    (rows) => {
+      try {
+        use(rows);
+      } catch (error) {
+        logger().error(`SERIOUS ERROR IN ${name}: ${error}`);
+      }
+    },
+    () => {
+      const hint = "this error is expected prior to initial sync and is serious if it occurs after sync";
+      logger().error(`${severity}: ${name} failed; ${hint}`);
+    },
+  );
+}

@@ -1,0 +1,40 @@
+import { RecordSet as BaseRecordSet, type Row } from "#modules/com.tarvonel.client.data/src/impl";
+import { getAllReferences } from "../data/references.ts";
+import { execQuery, logger, type Query } from "../query.ts";
+import { OfflineRecord } from "./record.ts";
+
+export interface RecordSetRequest {
+  query: string;
+  queryParams?: Query["queryParams"];
+  tableName: string;
+  onSuccess(records: RecordSet): void;
+  onError?: Query["onError"];
+}
+
+/** Records of one local table, in the order of their rows. */
+export class RecordSet extends BaseRecordSet<OfflineRecord> {
+  static getRecordSet({ query, queryParams, tableName, onSuccess, onError }: RecordSetRequest): void {
+    execQuery({
+      query,
+      queryParams,
+      onSuccess: ({ data }) => onSuccess(new RecordSet(data!.data, tableName)),
+      onError,
+    });
+  }
+
+  protected override _createRecord(row: Row, tableName: string): OfflineRecord {
+    return new OfflineRecord(row, tableName);
+  }
+
+  /** Lets the reference fields of all records show the names of what they refer to. */
+  override resolveReferences(success: () => void): void {
+    const [first] = this.toArray();
+    if (!first) return void success();
+    getAllReferences({ data: this.toArray() })
+      .done(() => {
+        for (const record of this.toArray()) record.unwrapReferences();
+      })
+      .fail((reason) => logger().error(`The references of a list stay ids: ${reason}`))
+      .always(() => success());
+  }
+}

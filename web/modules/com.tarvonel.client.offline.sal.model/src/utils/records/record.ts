@@ -1,0 +1,92 @@
+import { Deferred, type Outcome } from "#lib/utils";
+import {
+  FieldSet as BaseFieldSet,
+  DataRecord,
+  type Field,
+  type LoadReferencesOptions,
+  type WrappedValue,
+} from "#modules/com.tarvonel.client.data/src/impl";
+import { type RecordData, storedPart } from "../data/column-values.ts";
+import { type DeleteRequest, deleteRecord } from "../data/delete-record.ts";
+import { type WriteRequest, writeRecord } from "../data/write-record.ts";
+import { getTableForId } from "../meta-data/object-maps.ts";
+import { execQuery, logger } from "../query.ts";
+import { selectFrom } from "../statements.ts";
+import { FieldSet } from "./field-set.ts";
+
+/** A row of a local table with the fields of its object; on its package it is called "Record". */
+export class OfflineRecord extends DataRecord {
+  #loading?: Outcome<void>;
+
+  protected override __loadFieldSet(tableName = ""): void {
+    FieldSet.getFieldSet(tableName)
+      .done((fields) => this._useFieldSet(fields))
+      .fail((reason: string) => {
+        logger().error(`A record does without fields: ${reason}`);
+        this._useFieldSet(noFields(tableName));
+      });
+  }
+
+  override writeRecord(onSuccess?: WriteRequest["onSuccess"], onError?: WriteRequest["onError"]) {
+    return writeRecord({ data: this as RecordData, type: this.getTableName()!, onSuccess, onError });
+  }
+
+  override deleteRecord(onSuccess?: DeleteRequest["onSuccess"], onError?: DeleteRequest["onError"]) {
+    return deleteRecord({ Id: String(this["Id"]), onSuccess, onError });
+  }
+
+  /** Finds the records that this one refers to, and with them what a person reads in its reference fields. */
+  override loadReferences(options: LoadReferencesOptions): Outcome<void> {
+    if (this.#loading) return this.#loading.then(() => this.loadReferences(options));
+    const fields = options.fields?.flatMap((field) => this.getFieldDef(field) ?? []);
+    const wanted = (fields ?? this.getFieldsByType("reference")).filter((field) => this.#lacksReference(field));
+    const loaded = new Deferred<void>().done(options.onSuccess);
+    if (wanted.length === 0) return loaded.resolve().promise();
+
+    this.#loading = loaded.promise();
+    Promise.all(wanted.map((field) => this.#loadReference(field))).then(() => {
+      this.#loading = undefined;
+      loaded.resolve();
+    });
+    return loaded.promise();
+  }
+
+  /** Takes wrapped references apart: the id becomes the value, the name what is shown. */
+  unwrapReferences(): void {
+    for (const field of this.getFieldsByType("reference")) {
+      const { fieldvalue } = (this[field.name] ?? {}) as Partial<WrappedValue>;
+      if (!fieldvalue) continue;
+      this.setValue(field, fieldvalue.key);
+      this.__setDisplayValue(field, fieldvalue.value);
+    }
+    for (const field of this.getFieldsByType("picklist")) this.__setDisplayValue(field, this[field.name]);
+  }
+
+  #lacksReference(field: Field): boolean {
+    return !this.getDisplayValue(field) && Boolean(this.#referenceIn(field));
+  }
+
+  #referenceIn({ name }: Field): string {
+    return String(storedPart(this[name]) ?? "");
+  }
+
+  /** A record that isn't on the device leaves the field without a name. */
+  async #loadReference(field: Field): Promise<void> {
+    const id = this.#referenceIn(field);
+    const table = getTableForId(id);
+    if (!table) return;
+    const [row] = await execQuery({ query: selectFrom(table, { Id: id }) }).then(null, () => []);
+    if (!row) return;
+    const record = new OfflineRecord(row, table);
+    await new Promise<void>((resolve) => record.onReady(() => resolve()));
+    this.__setDisplayValue(field, record.getNameValue());
+    this.__setReferenceRecord(field, record);
+  }
+}
+
+/** An empty set, which other records of the table must not find. */
+function noFields(tableName: string): BaseFieldSet {
+  const fields = new BaseFieldSet([], tableName);
+  delete BaseFieldSet.fieldSets[tableName];
+  return fields;
+}

@@ -1,0 +1,27 @@
+import {
+  DataRecord,
+  type FieldDescribe,
+  FieldSet,
+  type LoadReferencesOptions,
+} from "#modules/com.tarvonel.client.data/src/impl";
+
+/** A record that lives on screen only. It brings the describe of its fields along. */
+export class VirtualRecord extends DataRecord {
+  declare objectDescribe: { fields: FieldDescribe[] };
+
+  protected override __loadFieldSet(tableName = ""): void {
+    this._useFieldSet(new FieldSet(this.objectDescribe.fields, tableName));
+  }
+
+  override writeRecord(success?: () => void): void {
+    success?.();
+  }
+
+  override deleteRecord(success?: () => void): void {
+    success?.();
+  }
+
+  override loadReferences({ onSuccess }: LoadReferencesOptions): void {
+    onSuccess?.();
+  }
+}

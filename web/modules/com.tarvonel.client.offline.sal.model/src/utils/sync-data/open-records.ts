@@ -1,0 +1,78 @@
+/**
+ * Lets screens and the data sync work on the same records: which records are shown, and which ids of the device the server
+ * has replaced by its own since the page was loaded.
+ */
+
+/** An open transaction, or "SYNC". */
+type Owner = string | null;
+
+let currentOwner: Owner = null;
+const recordsByOwner = new Map<Owner, string[]>();
+const serverIds: Record<string, string> = {};
+const localIds = new Map<string, string>();
+
+/** In place of whatever the owner has shown before. */
+export function addOpenRecords(owner: Owner, recordIds: string[]): void {
+  recordsByOwner.set(owner, [...recordIds]);
+}
+
+export function removeOpenRecords(owner: Owner): void {
+  recordsByOwner.delete(owner);
+}
+
+export function removeOpenRecord(owner: Owner, recordId: string): void {
+  const records = recordsByOwner.get(owner) ?? [];
+  const index = records.indexOf(recordId);
+  if (index >= 0) records.splice(index, 1);
+}
+
+export function updateOpenRecordId(localId: string, serverId: string): void {
+  for (const records of recordsByOwner.values()) {
+    const index = records.indexOf(localId);
+    if (index >= 0) records[index] = serverId;
+  }
+}
+
+export function getOpenRecords(): string[] {
+  return [...recordsByOwner.values()].flat();
+}
+
+export function isRecordOpen(recordId: string): boolean {
+  return getOpenRecords().includes(recordId);
+}
+
+export function setOwnerId(owner: Owner): void {
+  currentOwner = owner;
+}
+
+export function getOwnerId(): Owner {
+  return currentOwner;
+}
+
+/** The server has taken a record of the device and given it an id. */
+export function addOpenRecordRemoteId(localId: string, serverId: string): void {
+  serverIds[localId] = serverId;
+  localIds.set(serverId, localId);
+  updateOpenRecordId(localId, serverId);
+}
+
+/** Grows while it is read. */
+export function getOpenRecordRemoteIds(): Readonly<Record<string, string>> {
+  return serverIds;
+}
+
+export function getOpenRecordRemoteId(localId: string): string | undefined {
+  return serverIds[localId];
+}
+
+/** The id by which the server knows the record, where it does. */
+export function currentIdOf<Id extends string | undefined>(recordId: Id): Id {
+  return ((recordId && serverIds[recordId]) ?? recordId) as Id;
+}
+
+/** Every id under which the record may stand in a table: the sync replaces an id a little after it has learnt the new one. */
+export function allIdsOf(recordId: string): string[] {
+  const id = currentIdOf(recordId);
+  const localId = localIds.get(id);
+  return localId ? [id, localId] : [id];
+}

@@ -1,0 +1,41 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { Row } from "../tables.ts";
+import { getUserInfo } from "./colleagues.ts";
+import { isTableInDatabase } from "./meta-data/object-maps.ts";
+import { execQuery, logger } from "./query.ts";
+
+export type { UserInfo } from "./colleagues.ts";
+
+type Tag = Pick<Row<"MobileDeviceTags">, "tag_id" | "value" | "module_id">;
+
+/** The part of the translation service that is filled here. */
+interface Translations {
+  isEmpty: boolean;
+  setData(tags: Tag[]): void;
+}
+
+/** Who is signed in, and the texts of the screens in their language. */
+export class SystemData extends BaseObject {
+  static readonly getUserInfo = getUserInfo;
+
+  /** Answers with the translation service, which is empty before the first sync: screens then use their own texts. */
+  static getDisplayTags(request: {
+    onSuccess(translations: Translations): void;
+    onError?(translations: Translations): void;
+  }): void {
+    const translations = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation") as Translations;
+    if (!translations.isEmpty || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
+    execQuery<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags" })
+      .done((tags) => {
+        translations.setData(tags);
+        request.onSuccess(translations);
+      })
+      .fail((reason) => {
+        logger().error(`getDisplayTags failed:${reason}`);
+        request.onError?.(translations);
+      });
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.utils").Class("SystemData", SystemData);
