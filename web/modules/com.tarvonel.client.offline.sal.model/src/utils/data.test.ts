@@ -1,0 +1,168 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { findTable, type Row } from "../tables.ts";
+import { TestDevice } from "../testing/device.ts";
+import { Data, type OfflineRecord, type RecordData, type ReferenceValue, SyncData } from "../utils.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const KNOWN_ORDER = "a0W000000000001AAA";
+
+let device: TestDevice;
+
+beforeEach(async () => {
+  device = await prepared();
+});
+
+afterEach(() => device.stop());
+
+async function prepared(): Promise<TestDevice> {
+  const device = await TestDevice.start();
+  device.fill("Account", [{ Id: "001000000000001AAA", Name: "O'Neil & Søn" }]);
+  device.fill("SFRecordName", [{ Id: "003000000000007AAA", Name: "Eve" }]);
+  device.fill(ORDER, [
+    {
+      Id: KNOWN_ORDER,
+      Name: "WO-1",
+      IsDeleted: "false",
+      ZAVAZ__City__c: "Rome",
+      ZAVAZ__Company__c: "001000000000001AAA",
+      ZAVAZ__Contact__c: "003000000000007AAA",
+      ZAVAZ__Site__c: "a0S000000000001AAA",
+    },
+  ]);
+  return device;
+}
+
+/** A save as screens do it: records first, then the change log. */
+async function save(change: (order: OfflineRecord) => void): Promise<void> {
+  const order = await Data.getRecord({ Id: KNOWN_ORDER });
+  change(order);
+  const { change: update } = await order.writeRecord();
+  const line = { ZAVAZ__Service_Order__c: KNOWN_ORDER, ZAVAZ__Line_Type__c: "Parts" };
+  const { change: insert } = await Data.writeRecord({
+    data: line,
+    type: "ZAVAZ__Service_Order_Line__c",
+    parentId: KNOWN_ORDER,
+  });
+  await Data.writeSyncRecords([insert!], update && [update]);
+}
+
+const log = () => device.read("SELECT parent_id, operation, old_values, new_values FROM ClientSyncLog");
+const count = (table: string) => device.read<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table}`)[0]!.n;
+
+describe("a save", () => {
+  it("leaves the records and one row for each in the change log", async () => {
+    await save((order) => order.setValue("City", "Oslo"));
+    expect(device.read(`SELECT Name, ZAVAZ__City__c FROM ${ORDER}`)).toEqual([
+      { Name: "WO-1", ZAVAZ__City__c: "Oslo" },
+    ]);
+    expect(log()).toEqual([
+      { parent_id: KNOWN_ORDER, operation: "insert", old_values: "", new_values: "" },
+      {
+        parent_id: "",
+        operation: "update",
+        old_values: JSON.stringify({ Id: KNOWN_ORDER, ZAVAZ__City__c: "Rome" }),
+        new_values: JSON.stringify({ Id: KNOWN_ORDER, ZAVAZ__City__c: "Oslo" }),
+      },
+    ]);
+    expect(count("ClientWriteIntent")).toBe(0);
+  });
+
+  it("that changes nothing says nothing", async () => {
+    const order = await Data.getRecord({ Id: KNOWN_ORDER });
+    expect(await order.writeRecord()).toEqual({ isInsert: false, change: null });
+    expect(count("ClientWriteIntent")).toBe(0);
+  });
+
+  it("is whole or not there when the power fails between any two of its requests", async () => {
+    const outcomes = new Set<string>();
+    for (let requests = 0, isDone = false; !isDone; requests++) {
+      device.stop();
+      device = await prepared();
+      device.requestsLeft = requests;
+      isDone = await save((order) => order.setValue("City", "Oslo")).then(
+        () => true,
+        () => false,
+      );
+      device.restart();
+      await SyncData.logInterruptedWrites();
+      const [order] = device.read<{ City: string }>(`SELECT ZAVAZ__City__c AS City FROM ${ORDER}`);
+      const operations = log().map(({ operation }) => operation);
+      outcomes.add(`${order!.City}, ${count("ZAVAZ__Service_Order_Line__c")} lines: ${operations}`);
+      expect(count("ClientWriteIntent")).toBe(0);
+    }
+    expect([...outcomes]).toEqual(["Rome, 0 lines: ", "Oslo, 0 lines: update", "Oslo, 1 lines: insert,update"]);
+  });
+});
+
+describe("a record", () => {
+  const odd = '\'); DROP TABLE Account; -- "{{Id}}" $& \\ \r\n\t🔧 שלום \u2028 &#10; `x`';
+
+  it("comes back as it went in, whatever its fields hold", async () => {
+    const fields = { ...findTable(ORDER)!.columns };
+    const values: Record<string, unknown> = {
+      picklist: odd,
+      string: odd,
+      textarea: odd,
+      reference: odd,
+      id: "a0W000000000002AAA",
+    };
+    Object.assign(values, { boolean: "true", double: -0.1, currency: 1e15, datetime: "2026-12-31 23:59:59" });
+    const data = Object.fromEntries(Object.entries(fields).map(([name, { sftype = "id" }]) => [name, values[sftype]]));
+    await Data.writeRecord({ data: { ...data }, type: ORDER });
+    expect(device.read(`SELECT * FROM ${ORDER} WHERE Id = '${data["Id"]}'`)).toEqual([data]);
+
+    const changed = { ...data, Name: `${odd}!` };
+    const { change } = await Data.writeRecord({ data: changed, type: ORDER });
+    await Data.writeSyncRecords(null, [change!]);
+    const [logged] = device.read<Row<"ClientSyncLog">>("SELECT * FROM ClientSyncLog");
+    expect(SyncData.parseSyncRecord(logged!)).toMatchObject({
+      oldValues: { Name: odd },
+      newValues: { Name: `${odd}!` },
+    });
+    const record = await Data.getRecord({ Id: String(data["Id"]) });
+    expect(record.getValue("Name")).toBe(`${odd}!`);
+  });
+
+  it("shows the names of what it refers to, from wherever they are known", async () => {
+    const order = await Data.getRecord({ Id: KNOWN_ORDER, convertPicklists: true });
+    const shown = (field: string) => (order.getValue(field) as ReferenceValue).fieldvalue;
+    expect(shown("Company")).toMatchObject({ key: "001000000000001AAA", value: "O'Neil & Søn" });
+    expect(shown("Company").isNameSyncData).toBeUndefined();
+    expect(shown("Contact")).toMatchObject({ value: "Eve", isNameSyncData: true });
+    expect(shown("Site")).toMatchObject({ value: "a0S000000000001AAA", isNameSyncData: true });
+    expect(shown("Product")).toEqual({ key: "", value: "", hasViewDPX: false, isNameSyncData: true });
+    expect(shown("SLA_Clock_Paused")).toEqual({ key: "false", value: "false" });
+
+    const rows = device.read(`SELECT * FROM ${ORDER}`);
+    const [row] = await Data.getAllReferences({ data: rows, replaceReferenceWithString: true });
+    expect(row).toMatchObject({
+      ZAVAZ__Company__c: "O'Neil & Søn",
+      ZAVAZ__Contact__c: "Eve",
+      ZAVAZ__Site__c: "a0S000000000001AAA",
+    });
+  });
+
+  it("stays one when the sync gives it the server's id in the middle of its work", async () => {
+    const data: RecordData = { ZAVAZ__City__c: "Rome" };
+    const { change } = await Data.writeRecord({ data, type: ORDER });
+    const localId = data.Id!;
+    SyncData.addOpenRecordRemoteId(localId, "a0W000000000002AAA"); // the row follows later
+    await Data.writeRecord({ data: { Id: localId, ZAVAZ__City__c: "Oslo" }, type: ORDER });
+    await Data.writeSyncRecords([change!]);
+    expect(device.read(`SELECT Id, ZAVAZ__City__c AS City FROM ${ORDER} WHERE Name = ''`)).toEqual([
+      { Id: "a0W000000000002AAA", City: "Oslo" },
+    ]);
+
+    await Data.deleteRecord({ Id: localId });
+    expect(count(ORDER)).toBe(1);
+  });
+
+  it.each<[string, RecordData, string]>([
+    ["a word in a number field", { ZAVAZ__Latitude__c: "north" }, 'ZAVAZ__Latitude__c takes a number, not "north"'],
+    ["a table that nobody has described", { attributes: { type: "Nothing" } }, "The device has no describe of Nothing"],
+  ])("is refused with a reason: %s", async (_, data, reason) => {
+    const type = (data as { attributes?: { type: string } }).attributes?.type ?? ORDER;
+    await expect(Data.writeRecord({ data, type })).rejects.toBe(reason);
+    expect(count("ClientWriteIntent")).toBe(0);
+  });
+});

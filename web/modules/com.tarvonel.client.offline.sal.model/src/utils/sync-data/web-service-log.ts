@@ -1,0 +1,115 @@
+/** Calls of web services that belong to saves. The device makes them with the next data sync, since it may be offline now. */
+import type { AbstractOperation, Responds } from "#lib/api";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
+import type { Row } from "../../tables.ts";
+import type { SaveRequest } from "../../targetrecord/save-request.ts";
+import { DPXTargetRecord, type PageLayout, type SaveContext } from "../../targetrecord/target-record.ts";
+import { answer } from "../answer.ts";
+import { execQuery, logger } from "../query.ts";
+import { insertInto } from "../statements.ts";
+
+type Action = Row<"DpxWebServiceActionsLog">;
+
+export interface WebServiceInfo {
+  /** The header. */
+  recordId: string;
+  processId: string;
+  processType: string;
+  /** Milliseconds since 1970. */
+  actionTime: number;
+  actions: { eventType: Action["event_type"]; methodName: string; callType: Action["call_type"] }[];
+}
+
+export interface WebServiceRequest extends SaveContext {
+  recordId: string;
+  processId: string;
+  requesterId: string;
+  /** Records that the server doesn't have as they are here. */
+  excludeIds?: string[];
+}
+
+export interface WebServiceData {
+  /** False when one of the transaction's records is excluded. */
+  triggerable: boolean;
+  targetRecord: SaveRequest | null;
+}
+
+const OPERATIONS = "com.tarvonel.client.offline.sal.model.dpxdelivery.operations";
+
+/** Writes down which services to call. What waits for this record, process and event already is not called twice. */
+export function writeSyncWebServiceRecords(request: {
+  wsInfo?: WebServiceInfo | null;
+  isSuccessive?: boolean;
+  callback?(): void;
+}): Outcome<void> {
+  const { wsInfo, isSuccessive, callback } = request;
+  const written = wsInfo?.actions.length ? writeActions(wsInfo, isSuccessive) : Promise.resolve();
+  return answer(
+    written.catch((reason) => logger().error(reason)),
+    callback,
+  );
+}
+
+/** What a service is told about the transaction: its records as they are now. */
+export function getSyncWebServiceData(request: WebServiceRequest): Outcome<WebServiceData> {
+  return answer(readTransaction(request));
+}
+
+async function writeActions(info: WebServiceInfo, isSuccessive?: boolean): Promise<void> {
+  const { recordId: Id, processId: dpx_process_id, processType, actionTime } = info;
+  const logged = await execQuery<Action>({
+    query: "SELECT Id, event_type FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?",
+    queryBinds: [Id, dpx_process_id],
+  }).then(null, () => []);
+  const queryArray = info.actions
+    .filter(({ eventType }) => !logged.some(({ event_type }) => event_type === eventType))
+    .map(({ eventType, methodName, callType }) =>
+      insertInto("DpxWebServiceActionsLog", {
+        Id,
+        record_type: "master",
+        dpx_process_id,
+        event_type: eventType,
+        process_type: processType,
+        action_time: String(actionTime),
+        method_name: methodName,
+        call_type: callType,
+        sync_type: isSuccessive ? "successive" : "",
+      }),
+    );
+  if (queryArray.length > 0) await execQuery({ queryArray });
+}
+
+async function readTransaction(request: WebServiceRequest): Promise<WebServiceData> {
+  const [layout, data] = await Promise.all([
+    perform<PageLayout & { error?: unknown }>("GetPageLayout", request),
+    perform<DPXDeliveryData>("GetPageData", request),
+  ]);
+  const error = layout?.error ?? data?.getError();
+  if (error || !layout?.page || !data) {
+    throw new Error(`The transaction ${request.processId} of ${request.recordId} can't be read: ${KLOR.toJSON(error)}`);
+  }
+
+  const { excludeIds = [], processId, recordId } = request;
+  const header = data.getRawData().dpxData!;
+  const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
+  const isExcluded = [header, ...lines].some(({ Id }) => Id && excludeIds.includes(Id));
+  if (isExcluded) return { triggerable: false, targetRecord: null };
+  const targetRecord = new DPXTargetRecord(data, layout, request).getRequest();
+  targetRecord.stringMap = [
+    { key: "KLOR_processId", value: processId },
+    { key: "KLOR_recordId", value: recordId },
+  ];
+  return { triggerable: true, targetRecord };
+}
+
+/** The operations of transactions stand above the data layer, which knows them by name only. */
+function perform<Answer>(operation: string, request: WebServiceRequest): Outcome<Answer> {
+  const outcome = new Deferred<Answer>();
+  const responder: Responds<Answer> = {
+    result: (data) => void outcome.resolve(data),
+    fault: (reason) => void outcome.reject(reason),
+  };
+  KLOR.create<AbstractOperation>(`${OPERATIONS}.${operation}`).performAsync(request, responder);
+  return outcome.promise();
+}
