@@ -8,6 +8,26 @@ import { KLOR } from "#lib/utils";
 export interface Console extends AbstractApplication {
   getUserInfo?(): UserInfo;
   getSyncImpl?(): Synchronizer | undefined;
+  getRoot?(): { hideLoading?(): void } | undefined;
+  launchConsoleApp(appId: string, options: LaunchOptions): void;
+  findConsoleAppByWindowId(windowId: string): { __opener?: unknown } | undefined;
+  showConsoleApp(windowId: string): void;
+  getApplicationMessageUIHandler(): { showMessage(message: Message): void };
+}
+
+/** What the console opens an application with. */
+export interface LaunchOptions {
+  KLOR_processId?: string;
+  KLOR_recordId?: string;
+  KLOR_record?: unknown;
+}
+
+export interface Message {
+  type: "INFO";
+  text: string;
+  buttons: string[];
+  /** Gets the button that was pressed. */
+  handler(buttonId: string): void;
 }
 
 export interface Synchronizer {
@@ -31,6 +51,12 @@ export interface UserInfo {
   [detail: string]: unknown;
 }
 
+export interface Translations {
+  isEmpty: boolean;
+  setData(tags: object[]): void;
+  getDictionary(name: string): { T(tag: string, text?: string): string };
+}
+
 export function getConsole(): Console | undefined {
   return KLOR.getCurrentApplication<Console>();
 }
@@ -42,4 +68,8 @@ export function getUserInfo(): UserInfo {
 
 export function getSyncManager(): SyncManager | undefined {
   return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
+}
+
+export function getTranslations(): Translations {
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.translation") as Translations;
 }

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { logInterruptedWrites } from "./data/write-intent.ts";
+import { InterruptedWritesExtension, logInterruptedWrites } from "./data/write-intent.ts";
 import { type Change, parseSyncRecord } from "./sync-data/change.ts";
 import { writeSyncRecords } from "./sync-data/change-log.ts";
 import { isRecordInConflict } from "./sync-data/conflicts.ts";
@@ -52,4 +52,6 @@ export class SyncData extends BaseObject {
   static readonly getSyncWebServiceData = getSyncWebServiceData;
 }
 
-KLOR.Package("com.tarvonel.client.offline.sal.model.utils").Class("SyncData", SyncData);
+const utils = KLOR.Package("com.tarvonel.client.offline.sal.model.utils");
+utils.Class("SyncData", SyncData);
+utils.Class("InterruptedWritesExtension", InterruptedWritesExtension);

@@ -1,19 +1,13 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { Row } from "../tables.ts";
-import { getUserInfo } from "./colleagues.ts";
+import { getTranslations, getUserInfo, type Translations } from "./colleagues.ts";
 import { isTableInDatabase } from "./meta-data/object-maps.ts";
 import { execQuery, logger } from "./query.ts";
 
 export type { UserInfo } from "./colleagues.ts";
 
 type Tag = Pick<Row<"MobileDeviceTags">, "tag_id" | "value" | "module_id">;
-
-/** The part of the translation service that is filled here. */
-interface Translations {
-  isEmpty: boolean;
-  setData(tags: Tag[]): void;
-}
 
 /** Who is signed in, and the texts of the screens in their language. */
 export class SystemData extends BaseObject {
@@ -24,7 +18,7 @@ export class SystemData extends BaseObject {
     onSuccess(translations: Translations): void;
     onError?(translations: Translations): void;
   }): void {
-    const translations = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation") as Translations;
+    const translations = getTranslations();
     if (!translations.isEmpty || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
     execQuery<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags" })
       .done((tags) => {

@@ -1,0 +1,55 @@
+import { Event, ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
+import { getConsole, getSyncManager, getTranslations } from "../utils/colleagues.ts";
+import { provideImages } from "./document-images.ts";
+import type { Placeholder } from "./offline-services.ts";
+
+interface ServiceRequestOptions {
+  options?: { type?: string; endPoint?: string; namespace?: string | null };
+  handler(service: Placeholder): void;
+  context?: unknown;
+}
+
+/** The activator of the offline data layer, which its operations also ask for a few things. */
+export class Module extends ModuleActivator {
+  static instance: Module;
+
+  constructor() {
+    super();
+    Module.instance = this;
+    this._logger = KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL");
+  }
+
+  override initialize(): void {
+    KLOR.getClient().bind("DPXOPDOCDELIVERY.JSEE_CREATED", provideImages);
+  }
+
+  override afterInitialize(): void {
+    getSyncManager()?.bind("SYNC_STARTED", this.#forgetOldConfiguration, this);
+  }
+
+  /** Tells the technician that a save is done. */
+  checkResponseStatus(): void {
+    const message = getTranslations().getDictionary("DPXDELIVERY").T("TAG020", "Saved Succesfully");
+    if (!message) return;
+    const data = { request: { message, type: "KLOR_SUCCESS" }, responder: {} };
+    getConsole()?.triggerEvent(new Event("DPXDELIVERY.NOTIFY_QUICK_MESSAGE", this, data));
+  }
+
+  createServiceRequest({ options = {}, handler, context }: ServiceRequestOptions): void {
+    const { type = "REST", endPoint = "DPXDeliveryServiceIntf", namespace } = options;
+    KLOR.getClient().getServiceInstanceAsync("com.tarvonel.client.offline.sal.service.factory", {
+      handler: (factory) => {
+        const nameSpace = namespace === null ? undefined : KLOR.OrgNamespace;
+        handler.call(context, factory!.createServiceManager({ type, endPoint, nameSpace }).createService());
+      },
+    });
+  }
+
+  #forgetOldConfiguration(): void {
+    if (["INITIAL", "CONFIG"].includes(getSyncManager()?.getSyncType() ?? "")) resetAllJSCaches();
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.impl").Class("Module", Module);

@@ -1,0 +1,70 @@
+/** Fills the images of output documents from the device. */
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+
+/** Evaluates the expressions of one document. */
+interface ExpressionEngine {
+  addInterceptor(macro: string, interceptor: (imageName: string, parameters?: Parameters) => string | undefined): void;
+  getProperty(name: "ImageNameId"): Record<string, string> | undefined;
+}
+
+interface Parameters {
+  /** The image element that is being filled. */
+  node?: Element;
+  /** What the document has to wait for before its text is taken. */
+  pendingNodeItems?: { addItem(key: string, value: string): void; removeItem(key: string): void };
+}
+
+interface ImageQuery {
+  _performInternal(
+    request: { queryConfig: { api: string; fields: string; condition: string } },
+    callback: (path?: string) => void,
+    context: unknown,
+  ): void;
+}
+
+const QUERY = "com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations.SubmitQuery";
+
+export function provideImages({ data }: Event<{ jsee: ExpressionEngine }>): void {
+  const engine = data!.jsee;
+  const paths = new Map<string, string>();
+  const waiting = new Map<string, Element[]>();
+
+  engine.addInterceptor("$IMAGE", (name, { node, pendingNodeItems } = {}) => {
+    if (!node) return addressOnServer(engine, name);
+    if (!pendingNodeItems) return "";
+    const path = paths.get(name);
+    const others = waiting.get(name);
+    if (path) node.setAttribute("src", path);
+    else if (others) others.push(node);
+    else {
+      const nodes = [node];
+      waiting.set(name, nodes);
+      pendingNodeItems.addItem(name, name);
+      findImage(name, (found) => {
+        if (found) paths.set(name, found);
+        for (const each of found ? nodes : []) {
+          each.setAttribute("src", found!);
+          each.setAttribute("klor-data", name);
+        }
+        waiting.delete(name);
+        pendingNodeItems.removeItem(name);
+      });
+    }
+    return undefined;
+  });
+}
+
+function findImage(name: string, callback: (path?: string) => void): void {
+  const condition = `DeveloperName = ${sqlLiteral(name)}`;
+  const queryConfig = { api: "Document", fields: "Id, Description, DeveloperName, Type", condition };
+  KLOR.create<ImageQuery>(QUERY)._performInternal({ queryConfig }, callback, undefined);
+}
+
+function addressOnServer(engine: ExpressionEngine, name: string): string {
+  const id = engine.getProperty("ImageNameId")?.[name];
+  if (id) return `/servlet/servlet.FileDownload?file=${id}`;
+  KLOR.getLoggingService().getLogger().error(`Image was not found in collection: ${name}`);
+  return "";
+}

@@ -1,0 +1,263 @@
+import { BaseObject, Event } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Facade } from "../nativeservice.ts";
+import { getConsole, getTranslations, type LaunchOptions } from "../utils/colleagues.ts";
+import { Data, Expressions, MetaData, type OfflineRecord, type ReferenceValue } from "../utils.ts";
+import { isEmailAddress } from "./email-address.ts";
+
+/** What is to be opened. The id tells the object, if nobody else does. */
+export interface RecordToOpen {
+  key: string;
+  objectName?: string;
+}
+
+export interface Qualification {
+  isDPXProcess: true;
+  isQualified: boolean;
+  /** Why the record doesn't qualify. */
+  errorMessage?: string;
+}
+
+/** The transaction engine, as far as it is opened and closed from here. */
+export interface TransactionEngine {
+  returnUrl?: unknown;
+  nextStepId?: unknown;
+  onEngineReady?: unknown;
+  onEngineRendered?: unknown;
+  requestClose?: { context?: { getOpener?(): unknown } };
+  getRootContainerId(): string;
+  __loadInternal(options: object): void;
+  unblockApplication(): void;
+  doClose(): void;
+}
+
+/** The window of a console app. */
+interface AppWindow {
+  getId?(): string;
+}
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.platformspecifics": PlatformSpecifics;
+  }
+}
+
+const NOT_QUALIFIED = "This record does not meet the qualification criteria for this DPX Transaction";
+const NO_VIEW = "View not configured for this record. Please contact your system administrator.";
+
+/** What a page may say about itself. */
+const page = globalThis as {
+  klor_dpx_delivery_process_lmd?: unknown;
+  klor_dpx_delivery_attachments_enabled?: boolean;
+};
+
+/** What transactions do differently without a connection: decided from what is on the device. */
+export class PlatformSpecifics extends BaseObject {
+  readonly #logger = KLOR.getLoggingService().getLogger("DPXDelivery : PlatformSpecifics");
+  readonly #clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
+
+  /** "true" or "false". */
+  checkConnectivity(): Outcome<string> {
+    return Facade.createConnectivityRequest()
+      .execute()
+      .then(
+        ({ data }) => data,
+        () => "False",
+      );
+  }
+
+  /** Only code snippets run on the device. */
+  isEventSupported(event: Record<string, unknown>): boolean {
+    return event[`${KLOR.OrgNamespace}__Event_Call_Type__c`] === "JAVASCRIPT";
+  }
+
+  isActionButtonVisible({ buttonDetail }: { buttonDetail: Record<string, unknown> }): boolean {
+    return Boolean(buttonDetail[`${KLOR.OrgNamespace}__Show_In_iPad__c`]);
+  }
+
+  showRecordFrombubbleInfo(record: RecordToOpen): void {
+    const calendar = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxevent.platformspecifics");
+    (calendar as { showRecord(record: RecordToOpen): void }).showRecord(record);
+  }
+
+  getProcessLMD(): unknown {
+    return page.klor_dpx_delivery_process_lmd;
+  }
+
+  getAttachmentsEnabled(): boolean {
+    return page.klor_dpx_delivery_attachments_enabled ?? true;
+  }
+
+  /** Shows a reference by the column that its lookup is configured with. */
+  getRefDisplayValue(
+    _path: unknown,
+    reference: ReferenceValue,
+    field?: { fieldDetail: Record<string, unknown> } | null,
+  ): Outcome<ReferenceValue> {
+    const detail = field?.fieldDetail ?? {};
+    const search = detail["ZAVAZ__Named_Search__r"] as Record<string, string> | undefined;
+    const column = search?.["ZAVAZ__Default_Lookup_Column__c"];
+    const table = detail["ZAVAZ__Related_Object_Name__c"] as string | undefined;
+    if (!column || !table) return new Deferred<ReferenceValue>().resolve(reference).promise();
+
+    const { fieldvalue } = reference;
+    const nameField = detail["ZAVAZ__Related_Object_Name_Field__c"] as string | undefined;
+    return Data.getRefDisplayValue(String(fieldvalue.key), column, table, nameField)
+      .then(null, () => [])
+      .then(([row]) => {
+        const name = row && (row.RefName || row.DefaultName || translate("TAG031"));
+        if (row) fieldvalue.value = row.DisplayName || name;
+        fieldvalue.isNameSyncData = !name;
+        return reference;
+      });
+  }
+
+  /** Calls back with whether the process may open on the record. What can't be found out is no obstacle. */
+  getQualificationInfo(
+    recordId: string | null,
+    record: OfflineRecord | null,
+    processId: string,
+    callback: (qualification: Qualification) => void,
+  ): void {
+    Expressions.evaluate({ recordId, data: record, processId, returnMessage: true })
+      .done(([verdict]) => {
+        const { result: isQualified, message } = verdict as { result: boolean; message?: string };
+        if (!isQualified) getConsole()?.getRoot?.()?.hideLoading?.();
+        const errorMessage = isQualified ? "" : message || translate("IPAD023_TAG005", NOT_QUALIFIED);
+        callback({ isDPXProcess: true, isQualified, errorMessage });
+      })
+      .fail(() => {
+        const source = "OFFLINE-SAL-MODEL-PlatformSpecifics";
+        const logger = KLOR.getLoggingService().getLogger(source);
+        logger.error("IGNORING ERROR: Failed to get expressions in GetObjectData");
+        callback({ isDPXProcess: true, isQualified: true });
+      });
+  }
+
+  getBasicDisplayTags(): object {
+    return {};
+  }
+
+  /** Opens a process again, for a new record. */
+  performNewAfterSave({ data }: { data: { processId: string } }, engine: TransactionEngine): void {
+    const { returnUrl, nextStepId, onEngineReady, onEngineRendered, requestClose } = engine;
+    engine.__loadInternal({
+      processId: data.processId,
+      container: engine.getRootContainerId(),
+      returnUrl,
+      nextStepId,
+      onEngineReady,
+      onEngineRendered,
+      requestClose,
+    });
+  }
+
+  /** Opens the saved record. A laptop shows it in a window of its own, and closes the old one when that is there. */
+  navigateToTargetRecord(
+    recordId: string | null,
+    callback: (isDone: true) => void,
+    engine: TransactionEngine,
+    closesEngine: boolean,
+  ): void {
+    if (recordId) this.showRecordFrombubbleInfo({ key: recordId });
+    if (!closesEngine || this.#clientType !== "laptop") return void callback(true);
+
+    engine.unblockApplication();
+    const application = getConsole()!;
+    const takeOver = ({ data }: Event<AppWindow>) => {
+      application.unbind("DPXDELIVERY.VIEW_LOADED", takeOver);
+      engine.doClose();
+      const windowId = data?.getId?.();
+      const app = windowId && application.findConsoleAppByWindowId(windowId);
+      if (!app) return;
+      app.__opener = engine.requestClose?.context?.getOpener?.();
+      application.showConsoleApp(windowId);
+    };
+    application.bind("DPXDELIVERY.VIEW_LOADED", takeOver);
+  }
+
+  getItemFromCache(_key: string): boolean {
+    return false;
+  }
+
+  validateEmail(text: string): boolean {
+    return isEmailAddress(text);
+  }
+
+  /** The time is in GMT already, as it is stored. */
+  getFormattedDateTimeValue(value: string | null | undefined): string {
+    return value || "";
+  }
+
+  getFormattedDateValue(value: string | null | undefined): string {
+    return value || "";
+  }
+
+  /** Opens a record in its view, and remembers that it was opened. */
+  showRecord({ key: recordId, objectName: named }: RecordToOpen): Outcome<void> {
+    this.#logger.info("Performing DPX action => ");
+    const objectName = named || this.__getObjectName(recordId);
+    const open = (options: LaunchOptions) => {
+      const lastAccessed = DatetimeUtil.getCurrentDatetimeGMT();
+      const request = {
+        recordId,
+        objectName,
+        lastAccessed,
+        nameField: MetaData.getNameField(objectName),
+        type: "VIEW",
+      };
+      const logger = KLOR.getLoggingService().getLogger("dpxsearch");
+      const responder = { result: () => logger.info("Added Record to Recents"), fault: () => {} };
+      getConsole()!.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+      getConsole()!.launchConsoleApp("dpxdelivery", options);
+    };
+    return Deferred.of(this.#openView(recordId, objectName, open)).promise();
+  }
+
+  /** Puts the view of a record in the place of what is shown now. */
+  createNavigation({ recordId }: { recordId: string }): Outcome<void> {
+    const open = (options: LaunchOptions) => {
+      const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
+      (states as { replaceState(state: object): void }).replaceState({ app: "dpxdelivery", options });
+    };
+    return Deferred.of(this.#openView(recordId, this.__getObjectName(recordId), open)).promise();
+  }
+
+  /** The view in which records of the object open; nothing when there is none. */
+  __getProcessId(
+    record: OfflineRecord,
+    objectName: string,
+    _callback?: unknown,
+    noAlert?: boolean,
+  ): Outcome<string | null | undefined> {
+    const request = { objectName, record, processType: "VIEW RECORD", considerDefaultView: true };
+    return MetaData.getQualifiedProcessesForRecord(request).then(
+      ([process]) => process?.process_unique_id ?? (noAlert ? null : undefined),
+    );
+  }
+
+  __getObjectName(recordId: string): string {
+    return MetaData.getTableForId(recordId) ?? "";
+  }
+
+  async #openView(recordId: string, objectName: string, open: (options: LaunchOptions) => void): Promise<void> {
+    const record = await Data.getRecord({ Id: recordId, convertPicklists: true });
+    const processId = await this.__getProcessId(record, objectName);
+    if (processId) return open({ KLOR_processId: processId, KLOR_recordId: recordId, KLOR_record: record });
+
+    const text = getTranslations().getDictionary("IPAD").T("TODO", NO_VIEW);
+    await new Promise((handler) =>
+      getConsole()!
+        .getApplicationMessageUIHandler()
+        .showMessage({ type: "INFO", text, buttons: ["OK"], handler }),
+    );
+    throw new Error(text);
+  }
+}
+
+function translate(tag: string, text?: string): string {
+  return getTranslations().getDictionary("DPXDELIVERY").T(tag, text);
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.impl").Class("PlatformSpecifics", PlatformSpecifics);
