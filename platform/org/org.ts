@@ -49,7 +49,7 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
     runs: new Runs(),
     switches: allOff(),
   };
-  fillWithDemonstration(state.records, { scale });
+  fillWithDemonstration(state, { scale });
 
   refuseInWords(server);
   letPagesAsk(server);

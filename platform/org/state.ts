@@ -1,7 +1,7 @@
 import type { FastifyRequest } from "fastify";
 import { Crm } from "#org/crm/crm";
+import type { Store } from "#org/crm/demonstration";
 import { fullId } from "#org/crm/ids";
-import type { Records } from "#org/crm/records";
 import { Refusal } from "#org/refusal";
 import type { Runs } from "#org/service/runs";
 import type { Sessions } from "#org/sign-in/sessions";
@@ -12,10 +12,7 @@ export const ORG_ID = fullId("00D#1");
 export const PROFILE_ID = fullId("a2P#90");
 
 /** What all services of one org share. */
-export interface State {
-  records: Records;
-  /** What the files among the records contain, by their ids. */
-  contents: Map<string, Buffer>;
+export interface State extends Store {
   sessions: Sessions;
   runs: Runs;
   switches: Switches;

@@ -1,15 +1,28 @@
+import type { Rows } from "#org/configuration/row";
 import { readData } from "#org/data/files";
-import type { State } from "#org/state";
 
+/** A setting has one value, or another one for the org's second set. */
 const settings = readData<Record<string, string | [string, string]>>("configuration/settings");
+/** Texts by language, dictionary and tag. */
+const texts = readData<Record<string, Record<string, Record<string, string>>>>("configuration/tags");
 
-/** A setting of the mobile client. */
-export function settingOf(name: string, { switches }: State): string {
-  return allSettings(switches.secondSettings)[name] ?? "";
+export function settingOf(name: string, second: boolean): string {
+  const value = settings[name] ?? "";
+  return typeof value === "string" ? value : value[second ? 1 : 0];
 }
 
-export function allSettings(second: boolean): Record<string, string> {
-  return Object.fromEntries(
-    Object.entries(settings).map(([name, value]) => [name, typeof value === "string" ? value : value[second ? 1 : 0]]),
+export function settingRows(second: boolean): Rows<"MobileDeviceSettings"> {
+  return Object.keys(settings).map((setting_id) => ({ setting_id, value: settingOf(setting_id, second) }));
+}
+
+/** The texts in somebody's language, and in English where there are none. */
+export function textRows(language: string): Rows<"MobileDeviceTags"> {
+  const translated = Object.entries({ ...texts["en"], ...texts[language] }).map(([module_id]) => module_id);
+  return translated.flatMap((module_id) =>
+    Object.entries({ ...texts["en"]![module_id], ...texts[language]?.[module_id] }).map(([tag_id, value]) => ({
+      module_id,
+      tag_id,
+      value,
+    })),
   );
 }

@@ -19,6 +19,8 @@ export function computedFields(object: string, record: CrmRecord): Record<string
         ZAVAZ__DurationInMinutes__c: minutes,
       };
     }
+    case "ZAVAZ__Code_Snippet__c":
+      return { ZAVAZ__Data__c: String(record["ZAVAZ__Data__c"] ?? "").replaceAll("\n", "&#10;") };
     default:
       return {};
   }

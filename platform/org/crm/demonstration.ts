@@ -1,3 +1,4 @@
+import { finishedChecklist } from "#org/configuration/finished-checklist";
 import { computedFields } from "#org/crm/computed";
 import { numberedName } from "#org/crm/crm";
 import { fullId } from "#org/crm/ids";
@@ -6,7 +7,13 @@ import type { CrmRecord, Records } from "#org/crm/records";
 import { momentAt } from "#org/crm/times";
 import { readValue, type Value } from "#org/crm/values";
 import { localTime, momentIn } from "#org/crm/zones";
-import { dataFilesIn, readData } from "#org/data/files";
+import { dataFilesIn, readContent, readData, readSnippet } from "#org/data/files";
+
+/** Where records are, and what files contain, by the id of their record. */
+export interface Store {
+  records: Records;
+  contents: Map<string, Buffer>;
+}
 
 type Entry = Record<string, Value>;
 
@@ -24,10 +31,10 @@ const OWNER = fullId("005#1");
 const DATES = { CreatedDate: "D-10 09:00", LastModifiedDate: "D-1 12:00" };
 
 /** Fills the org with the demonstration, with all dates counted from `now`. */
-export function fillWithDemonstration(records: Records, { scale = 1, now = Date.now() } = {}): void {
+export function fillWithDemonstration({ records, contents }: Store, { scale = 1, now = Date.now() } = {}): void {
   const calendar = new Calendar(now);
   const add = (object: CrmObject, entry: Entry): void => {
-    records.of(object.name).put(createRecord(object, entry, calendar));
+    records.of(object.name).put(createRecord(object, completed(entry, contents), calendar));
   };
   for (const { name: SobjectType, recordTypes } of objects.values()) {
     for (const { id: Id, name: Name } of recordTypes.filter(({ name }) => name !== "Master")) {
@@ -69,6 +76,20 @@ function fillIn(template: Record<string, Value | Value[]>, number: number, at: n
       return [field, /^\w{3}#\d+$/.test(text) ? fullId(text) : text];
     }),
   );
+}
+
+/** Replaces the words of the files that stand for more than a value. */
+function completed({ File, ActiveSection, Snippet, ...entry }: Entry, contents: Store["contents"]): Entry {
+  if (File) {
+    const content = readContent(String(File));
+    contents.set(String(entry["Id"]), content);
+    return { ...entry, BodyLength: content.length };
+  }
+  if (ActiveSection !== undefined) {
+    const page = finishedChecklist(String(entry["ZAVAZ__ChecklistProcessID__c"]), Number(ActiveSection));
+    return { ...entry, ZAVAZ__ChecklistMetaJSON__c: page };
+  }
+  return Snippet ? { ...entry, ZAVAZ__Data__c: readSnippet(String(Snippet)) } : entry;
 }
 
 function createRecord(object: CrmObject, entry: Entry, calendar: Calendar): CrmRecord {

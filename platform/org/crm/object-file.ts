@@ -9,6 +9,7 @@ export interface Entry {
   plural?: string;
   namedBy?: string;
   numbered?: string;
+  internal?: true;
   needs?: string[];
   required?: string[];
   fields?: Record<string, FieldEntry>;
@@ -95,6 +96,7 @@ export function createObject(name: string, entry: Entry): CrmObject {
     numbered,
     needs,
     recordTypes: [...recordTypes, MASTER],
+    isInternal: entry.internal ?? false,
   };
 }
 

@@ -39,6 +39,8 @@ export interface CrmObject {
   /** Fields without which the org takes no record. */
   needs: string[];
   recordTypes: RecordType[];
+  /** Of no use to devices. */
+  isInternal: boolean;
 }
 
 export interface RecordType {

@@ -8,7 +8,7 @@ const records = new Records();
 let crm: Crm;
 
 beforeAll(() => {
-  fillWithDemonstration(records);
+  fillWithDemonstration({ records, contents: new Map() });
   crm = new Crm(records, records.find("005000000000001AAA")!);
 });
 
@@ -53,7 +53,7 @@ it.each([
   [
     "texts with signs of their own",
     "SELECT Name FROM Attachment WHERE Name = 'Driver\\'s note.txt' OR Name LIKE '%\\_%' OR Name = 'pl\\u0061n A/B.pdf'",
-    [],
+    ["Driver's note.txt", "plan A/B.pdf", "WO_REPORT.html"],
   ],
 ])("finds %s", (_, text, found) => {
   expect(names(text)).toEqual(found);

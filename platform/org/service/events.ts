@@ -1,8 +1,10 @@
 import { cleanUp } from "#org/service/events/clean-up";
 import { downloadCriteria } from "#org/service/events/download-criteria";
+import { dpxMetadata } from "#org/service/events/dpx-metadata";
 import { eventSync } from "#org/service/events/event-sync";
 import { getUpdate } from "#org/service/events/get-update";
 import { masterSyncLog } from "#org/service/events/master-sync-log";
+import { syncConfigLmd } from "#org/service/events/sync-config-lmd";
 import { syncTimeLog } from "#org/service/events/sync-time-log";
 import { txFetch } from "#org/service/events/tx-fetch";
 import { userTrunk } from "#org/service/events/user-trunk";
@@ -12,6 +14,9 @@ import type { SyncEvent } from "#org/service/sync-event";
 /** Every event of the sync service, by the name that clients send. A new one is a file of its own and a line here. */
 export const events: Record<string, SyncEvent> = {
   VALIDATE_PROFILE: validateProfile,
+  SYNC_CONFIG_LMD: syncConfigLmd,
+  DPX_METADATA: dpxMetadata,
+
   MASTER_SYNC_LOG: masterSyncLog,
   USER_TRUNK: userTrunk,
   CLEAN_UP_SELECT: cleanUp,

@@ -37,7 +37,7 @@ export function* remainingEvents(asking: Asking): Iterable<[object: string, ids:
 }
 
 function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecord[] {
-  const days = (setting: string) => Number(settingOf(setting, state)) * DAY;
+  const days = (setting: string) => Number(settingOf(setting, state.switches.secondSettings)) * DAY;
   const earliest = momentAt(Date.now() - days("Synchronization To Remove Events"));
   const latest = momentAt(Date.now() + days("Synchronization To Get Events"));
   const [start, end] =
@@ -97,6 +97,6 @@ function comesWithConfiguration({ Id }: CrmRecord): boolean {
   return (tables as Record<string, Table>)[objectOf(Id)!.name]?.life === "config";
 }
 
-function leavesServer({ OwnerId }: CrmRecord): boolean {
+export function leavesServer({ OwnerId }: CrmRecord): boolean {
   return !staysWith.includes(String(OwnerId));
 }

@@ -1,3 +1,4 @@
+import type { Moment } from "#org/crm/times";
 import type { Mishap } from "#org/switches/mishaps";
 
 /** What is different while it is thrown. Tests and people do it while the org runs. */
@@ -10,6 +11,8 @@ export interface Switches {
   noProfile: boolean;
   /** The second value of each setting counts. */
   secondSettings: boolean;
+  /** Since when a consultant has changed the configuration. */
+  newerConfiguration?: Moment;
   /** Answers that go wrong; see there. */
   mishaps: Mishap[];
 }

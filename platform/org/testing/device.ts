@@ -1,5 +1,5 @@
 import type { Org } from "#org/org";
-import type { Entry, Reply } from "#org/service/envelope";
+import { type Entry, entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
 import { signIn } from "#org/testing/visitor";
 
 const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
@@ -8,6 +8,8 @@ const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 export interface Device {
   /** Sends an event of a sync run and answers what came back. A refusal is thrown with its text. */
   sync(eventName: string, valueMap?: Entry[], values?: string[]): Promise<Reply>;
+  /** Downloads a section of the configuration: the rows or records by table. */
+  configuration(section: string): Promise<Record<string, Record<string, unknown>[]>>;
   /** Fetches records. */
   fetch(object: string, ids: string[]): Promise<Record<string, unknown>[]>;
 }
@@ -15,12 +17,29 @@ export interface Device {
 export async function takeDevice(org: Org, username?: string, name = "device-1"): Promise<Device> {
   const technician = await signIn(org, username);
   const client = { clientType: "ANDROID TABLET", clientInfo: ["appversion:1.0.0", `clientudid:${name}`] };
+  async function ask(method: string, body: SyncRequest): Promise<Reply> {
+    const answer = await technician.post<Reply>(`${SERVICE}/${method}`, { eventType: "SYNC", ...body });
+    if (answer.status !== 200) throw new Error(JSON.stringify(answer.body));
+    return answer.body;
+  }
   const device: Device = {
-    async sync(eventName, valueMap = [], values = []) {
-      const body = { eventType: "SYNC", eventName, value: "Sync_1_1", values, valueMap, clientInfo: [client] };
-      const answer = await technician.post<Reply>(`${SERVICE}/DataSyncRequest`, body);
-      if (answer.status !== 200) throw new Error(JSON.stringify(answer.body));
-      return answer.body;
+    sync(eventName, valueMap = [], values = []) {
+      return ask("DataSyncRequest", { eventName, value: "Sync_1_1", values, valueMap, clientInfo: [client] });
+    },
+    async configuration(section) {
+      const lists: Record<string, Record<string, unknown>[]> = {};
+      for (let place = "0", isLast = false; !isLast; ) {
+        const valueMap = [{ key: "LAST_INDEX", value: place }];
+        const page = await ask("MetaSyncRequest", { eventName: "DPX_METADATA", value: section, valueMap });
+        for (const kind of ["TABLES", "RECORDS"]) {
+          for (const { key = "", values = [] } of entryOf(page.valueMap, kind)?.valueMap ?? []) {
+            lists[key] = [...(lists[key] ?? []), ...values.map((text) => JSON.parse(text))];
+          }
+        }
+        place = textOf(page.valueMap, "LAST_INDEX")!;
+        isLast = textOf(page.valueMap, "CALL_BACK") !== "true";
+      }
+      return lists;
     },
     async fetch(object, ids) {
       const { valueMap = [] } = await device.sync("TX_FETCH", [{ key: "TX_OBJECT", value: object, values: ids }]);

@@ -1,0 +1,61 @@
+import type { TableName } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { expressionConditionRows, expressionRows } from "#org/configuration/conditions";
+import { documentDetailRows, documentRows } from "#org/configuration/documents";
+import { searchFieldRows, searchFilterRows, searchRows } from "#org/configuration/lookups";
+import { mappingRows, sourceUpdateRows } from "#org/configuration/mappings";
+import { componentRows, layoutRows, linkedProcessRows, processRows } from "#org/configuration/processes";
+import { answerRows, questionRows } from "#org/configuration/questions";
+import type { Rows } from "#org/configuration/row";
+import { processRuleRows, ruleConditionRows, ruleRows } from "#org/configuration/rules";
+import { settingRows, textRows } from "#org/configuration/settings";
+import { stepParameterRows, stepRows, wizardRows } from "#org/configuration/wizards";
+import type { Crm } from "#org/crm/crm";
+import type { State } from "#org/state";
+
+/** A part of the configuration that devices download by its own. */
+export interface Section {
+  /** Local tables with what fills them. A new table is one line here. */
+  tables: { [Name in TableName]?: (asking: { crm: Crm; state: State }) => Rows<Name> };
+  /** Objects of the CRM whose records belong to the configuration. */
+  objects: TableName[];
+}
+
+export const sections: Record<string, Section> = {
+  CONFIGURATION: {
+    tables: {
+      SFProcess: ({ state }) => processRows({ isNewer: state.switches.newerConfiguration !== undefined }),
+      SFProcessComponent: componentRows,
+      SFPageLayout: layoutRows,
+      SFExpression: expressionRows,
+      SFExpressionComponent: () => [...expressionConditionRows(), ...ruleConditionRows()],
+      SFObjectMappingComponent: mappingRows,
+      SFLinkedProcess: linkedProcessRows,
+      SFSourceUpdate: sourceUpdateRows,
+      SFBusinessRule: ruleRows,
+      SFProcessBusinessRule: processRuleRows,
+      SFNamedSearch: searchRows,
+      SFNamedSearchComponent: searchFieldRows,
+      SFNamedSearchCriteria: searchFilterRows,
+      SFWizard: wizardRows,
+      SFWizardComponent: stepRows,
+      CustomActionParams: stepParameterRows,
+      SFDocTemplate: documentRows,
+      SFDocTemplateDetail: documentDetailRows,
+      SFQuestionBank: questionRows,
+      SFQBResponseSet: answerRows,
+    },
+    objects: ["ZAVAZ__Tarvonel_Processes__c", "ZAVAZ__Tarvonel_Config_Data__c", "User", "Document", "Attachment"],
+  },
+  SETTINGS: {
+    tables: {
+      MobileDeviceSettings: ({ state }) => settingRows(state.switches.secondSettings),
+      MobileDeviceTags: ({ crm }) => textRows(String(crm.user["LanguageLocaleKey"])),
+    },
+    objects: [],
+  },
+  RECORD_TYPES: { tables: {}, objects: ["RecordType"] },
+  PRICE_METADATA: {
+    tables: {},
+    objects: ["ZAVAZ__Code_Snippet__c", "ZAVAZ__Code_Snippet_Manifest__c", "Pricebook2", "ZAVAZ__Service_Pricebook__c"],
+  },
+};

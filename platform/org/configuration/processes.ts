@@ -1,0 +1,117 @@
+import { documentDetails } from "#org/configuration/documents";
+import { LINE_OBJECT, lineSectionId, type Page, pageDocument } from "#org/configuration/pages";
+import type { Rows } from "#org/configuration/row";
+import { readData } from "#org/data/files";
+
+/** What can be opened, as data/configuration/processes.yaml tells it. */
+interface Process extends Applying {
+  id: string;
+  type: string;
+  name: string;
+  /** Its name in a newer configuration. */
+  newName?: string;
+  object: string;
+  alias?: string;
+  attachments?: boolean;
+  document?: string;
+  page?: Page;
+  lines?: Record<string, Applying & { linked?: string }>;
+  source?: string;
+  sourceLines?: string;
+}
+
+/** Which records something applies to, and what new ones begin with. */
+interface Applying {
+  only?: string;
+  values?: string;
+  copies?: string;
+}
+
+type Component = Rows<"SFProcessComponent">[number];
+
+const { processes } = readData<{ processes: Record<string, Process> }>("configuration/processes");
+
+export function processId(name: string): string {
+  return processes[name]!.id;
+}
+
+export function processRows({ isNewer = false } = {}): Rows<"SFProcess"> {
+  return Object.entries(processes).map(([process_unique_id, { id, type, name, newName, document, page }]) => ({
+    process_id: id,
+    process_unique_id,
+    process_type: type,
+    process_name: (isNewer && newName) || name,
+    page_layout_id: page && `PL_${process_unique_id}`,
+    doc_template_id: document,
+  }));
+}
+
+export function layoutRows(): Rows<"SFPageLayout"> {
+  return Object.entries(processes).flatMap(([name, process]) => {
+    const page_data = JSON.stringify(layoutOf(name));
+    return process.page ? { page_layout_id: `PL_${name}`, page_data } : [];
+  });
+}
+
+/** The layout document of a process. */
+export function layoutOf(name: string) {
+  const { page = {}, lines = {}, type, name: title, ...process } = processes[name]!;
+  return pageDocument({ ...process, name, title, isView: type === "VIEW RECORD" }, page, Object.keys(lines));
+}
+
+/** The objects that each process works on: first where it starts from, then its record, then the lines. */
+export function componentRows(): Rows<"SFProcessComponent"> {
+  return Object.entries(processes).flatMap(([name, process]) => {
+    const component = (kind: Component["component_type"], object: string, suffix: string): Component => ({
+      Id: `C_${name}${suffix && `_${suffix}`}`,
+      process_id: process.id,
+      component_type: kind,
+      object_name: object,
+    });
+    const lines = Object.entries(process.lines ?? {}).map(([line, applying]) => ({
+      ...component("TARGETCHILD", LINE_OBJECT, line.toUpperCase()),
+      ...ofOrder,
+      ...conditions(applying),
+      layout_id: lineSectionId(name, line),
+    }));
+    const header: Component = {
+      ...component("TARGET", process.object, ""),
+      ...conditions(process),
+      target_object_label: process.alias,
+      enable_attachment: process.attachments ? "true" : "",
+    };
+    const [headerDetail, ...otherDetails] = documentDetails(process.document);
+    return [
+      ...(process.source ? [component("SOURCE", process.source, "SOURCE")] : []),
+      { ...header, doc_template_detail_id: headerDetail?.id },
+      ...lines,
+      ...otherDetails.map(({ id, object, only }) => ({
+        ...component("TARGETCHILD", object, id),
+        ...(object === LINE_OBJECT && ofOrder),
+        doc_template_detail_id: id,
+        expression_id: only,
+      })),
+      ...(process.sourceLines ? [{ ...component("SOURCECHILD", process.sourceLines, "SOURCECHILD"), ...ofOrder }] : []),
+    ];
+  });
+}
+
+/** Lines belong to their work order, and are shown by name. */
+const ofOrder: Component = {
+  parent_column: "ZAVAZ__Service_Order__c",
+  advanced_options: JSON.stringify({
+    lstSortingRec: [{ queryField: "Name", fieldAPIName: "Name", sortingOrder: "ASC", dataType: "STRING" }],
+  }),
+};
+
+function conditions({ only, values, copies }: Applying): Component {
+  return { expression_id: only, value_mapping_id: values, object_mapping_id: copies };
+}
+
+export function linkedProcessRows(): Rows<"SFLinkedProcess"> {
+  return Object.entries(processes).flatMap(([name, { id, lines = {} }]) =>
+    Object.entries(lines).flatMap(([line, { linked }]) =>
+      linked ? { source_header: id, source_detail: `C_${name}_${line.toUpperCase()}`, target_header: linked } : [],
+    ),
+  );
+}

@@ -1,0 +1,77 @@
+import { type Table, type TableName, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { sections } from "#org/configuration/download";
+import { objectOf, objects } from "#org/crm/objects";
+import type { CrmRecord } from "#org/crm/records";
+import { Refusal } from "#org/refusal";
+import { type Entry, textOf } from "#org/service/envelope";
+import { recordText } from "#org/service/record-text";
+import type { Call, SyncEvent } from "#org/service/sync-event";
+import { leavesServer } from "#org/service/wanted";
+
+/** A row on its way to a local table, or a record on its way to the table of its object. */
+interface Item {
+  kind: "TABLES" | "RECORDS";
+  table: string;
+  text: string;
+}
+
+/** The configuration, section by section. Each page tells where the next one begins, so that a broken download goes on. */
+export const dpxMetadata: SyncEvent = (call) => {
+  const { request, state } = call;
+  const section = sections[request.value ?? ""];
+  if (!section) throw new Refusal(400, "APEX_ERROR", `The configuration has no section ${request.value}`);
+
+  const start = Number(textOf(request.valueMap, "LAST_INDEX") ?? 0);
+  const items = [...itemsOf(request.value!, call)];
+  const end = start + state.switches.pageSize;
+  const page = items.slice(start, end);
+  // tables without rows are named too, so that devices drop what the org no longer has
+  const named = start === 0 ? { TABLES: Object.keys(section.tables), RECORDS: section.objects } : {};
+  return {
+    valueMap: [
+      listOf("TABLES", page, named.TABLES),
+      listOf("RECORDS", page, named.RECORDS),
+      ...(start === 0 && request.value === "CONFIGURATION" ? [{ key: "OBJECTS", values: deviceObjects() }] : []),
+      { key: "CALL_BACK", value: String(end < items.length) },
+      { key: "LAST_INDEX", value: String(end) },
+    ],
+  };
+};
+
+function* itemsOf(name: string, call: Call): Iterable<Item> {
+  const { tables: fillers, objects: recordObjects } = sections[name]!;
+  for (const [table, rowsOf] of Object.entries(fillers)) {
+    for (const row of rowsOf(call)) yield { kind: "TABLES", table, text: rowText(table as TableName, row) };
+  }
+  for (const object of recordObjects) {
+    for (const record of call.crm.all(object).filter(leavesServer)) {
+      if (object === "Attachment" && !isTemplateFile(record)) continue;
+      yield { kind: "RECORDS", table: object, text: recordText(call.crm, record) };
+    }
+  }
+}
+
+/** Of all files only the texts of document templates belong to the configuration. */
+function isTemplateFile({ ParentId }: CrmRecord): boolean {
+  return objectOf(String(ParentId))?.name === "ZAVAZ__Doc_Template__c";
+}
+
+/** Every column as text, whatever the row leaves out. */
+function rowText(table: TableName, row: Record<string, unknown>): string {
+  const columns = Object.entries((tables[table] as Table).columns).filter(([, { auto }]) => !auto);
+  return JSON.stringify(Object.fromEntries(columns.map(([name]) => [name, String(row[name] ?? "")])));
+}
+
+function listOf(kind: Item["kind"], page: Item[], named: string[] = []): Entry {
+  const lists = new Map(named.map((table): [string, string[]] => [table, []]));
+  for (const item of page.filter((each) => each.kind === kind)) {
+    const list = lists.get(item.table) ?? [];
+    lists.set(item.table, [...list, item.text]);
+  }
+  return { key: kind, valueMap: Array.from(lists, ([key, values]) => ({ key, values })) };
+}
+
+/** The objects that devices make tables for. */
+function deviceObjects(): string[] {
+  return [...objects.values()].filter(({ isInternal }) => !isInternal).map(({ name }) => name);
+}
