@@ -1,15 +1,16 @@
 import type { AddressInfo } from "node:net";
 import fastify from "fastify";
-import { fillWithDemonstration } from "#org/crm/demonstration";
 import { Records } from "#org/crm/records";
 import { refuseInWords } from "#org/refusal";
 import { answerDataApi } from "#org/rest/data-api";
 import { Runs } from "#org/service/runs";
 import { answerService } from "#org/service/service";
+import { InsertBook } from "#org/service/uploads/insert-book";
 import { letPagesAsk } from "#org/sign-in/page-access";
 import { Sessions } from "#org/sign-in/sessions";
 import { answerSignIn } from "#org/sign-in/sign-in";
-import type { State } from "#org/state";
+import { beginAnew, type State } from "#org/state";
+import { type Happening, happenings } from "#org/switches/happenings";
 import { letThingsGoWrong } from "#org/switches/mishaps";
 import { allOff, type Switches } from "#org/switches/switches";
 
@@ -24,6 +25,8 @@ export interface Org {
   /** Where technicians sign in, and where all requests go. */
   address: string;
   switches: Switches;
+  /** Lets something happen that others do. */
+  happen(what: Happening): void;
   stop(): Promise<void>;
 }
 
@@ -47,9 +50,11 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
     contents: new Map(),
     sessions: new Sessions(),
     runs: new Runs(),
+    insertBook: new InsertBook(),
     switches: allOff(),
+    scale,
   };
-  fillWithDemonstration(state, { scale });
+  beginAnew(state);
 
   refuseInWords(server);
   letPagesAsk(server);
@@ -62,6 +67,7 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
   return {
     address: `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`,
     switches: state.switches,
+    happen: (what) => void happenings[what](state),
     stop: () => server.close(),
   };
 }

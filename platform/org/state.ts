@@ -1,9 +1,10 @@
 import type { FastifyRequest } from "fastify";
 import { Crm } from "#org/crm/crm";
-import type { Store } from "#org/crm/demonstration";
+import { fillWithDemonstration, type Store } from "#org/crm/demonstration";
 import { fullId } from "#org/crm/ids";
 import { Refusal } from "#org/refusal";
 import type { Runs } from "#org/service/runs";
+import type { InsertBook } from "#org/service/uploads/insert-book";
 import type { Sessions } from "#org/sign-in/sessions";
 import type { Switches } from "#org/switches/switches";
 
@@ -15,7 +16,19 @@ export const PROFILE_ID = fullId("a2P#90");
 export interface State extends Store {
   sessions: Sessions;
   runs: Runs;
+  insertBook: InsertBook;
+  /** How many times the ordinary number of records the org holds. */
+  scale: number;
   switches: Switches;
+}
+
+/** The records of the first day, with all dates counted from now. Whoever is signed in stays so. */
+export function beginAnew(state: State): void {
+  state.records.clear();
+  state.contents.clear();
+  state.insertBook.clear();
+  state.switches.newerConfiguration = undefined;
+  fillWithDemonstration(state, { scale: state.scale });
 }
 
 /** The org as the person sees it who sends a request. Nobody else gets an answer. */

@@ -32,10 +32,12 @@ export class Crm {
     return object;
   }
 
-  /** A record that exists and that this person sees. */
-  find(id: Value | undefined): CrmRecord | undefined {
+  /** A record that this person sees. A deleted one has to be asked for. */
+  find(id: Value | undefined, { withDeleted = false } = {}): CrmRecord | undefined {
     const record = typeof id === "string" ? this.records.find(id) : undefined;
-    return record && !record["IsDeleted"] && this.rights.viewOf(objectOf(record.Id)!.name)(record) ? record : undefined;
+    return record && (withDeleted || !record["IsDeleted"]) && this.rights.viewOf(objectOf(record.Id)!.name)(record)
+      ? record
+      : undefined;
   }
 
   all(object: string, { withDeleted = false } = {}): CrmRecord[] {

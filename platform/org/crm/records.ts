@@ -22,6 +22,10 @@ export class Records {
     return table;
   }
 
+  clear(): void {
+    this.#tables.clear();
+  }
+
   /** A record by its id, which also names its object. */
   find(id: string): CrmRecord | undefined {
     const object = objectOf(id);

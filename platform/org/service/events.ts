@@ -4,6 +4,7 @@ import { dpxMetadata } from "#org/service/events/dpx-metadata";
 import { eventSync } from "#org/service/events/event-sync";
 import { getUpdate } from "#org/service/events/get-update";
 import { masterSyncLog } from "#org/service/events/master-sync-log";
+import { oneCallSync } from "#org/service/events/one-call-sync";
 import { syncConfigLmd } from "#org/service/events/sync-config-lmd";
 import { syncTimeLog } from "#org/service/events/sync-time-log";
 import { txFetch } from "#org/service/events/tx-fetch";
@@ -26,4 +27,5 @@ export const events: Record<string, SyncEvent> = {
   GET_UPDATE: getUpdate,
   DOWNLOAD_CREITERIA_SYNC: downloadCriteria,
   TX_FETCH: txFetch,
+  ONE_CALL_SYNC: oneCallSync,
 };

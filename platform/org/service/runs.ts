@@ -1,7 +1,11 @@
+import type { CrmRecord } from "#org/crm/records";
+
 /** What follow-up requests of a sync run rely on but don't repeat. */
 export interface Run {
   /** Since when the explorer's records are asked for; empty for everything. */
   explorerSince?: string;
+  /** What a data sync hands out page by page. */
+  changes?: CrmRecord[];
 }
 
 /** The sync runs that are under way, by the client id that the device has given them. */

@@ -1,0 +1,24 @@
+/**
+ * Which record came from which device under which local id, for good. When an answer gets lost, the device sends its new
+ * records again, and must not get them twice.
+ */
+export class InsertBook {
+  readonly #ids = new Map<string, string>();
+
+  find(device: string, localId: string): string | undefined {
+    return this.#ids.get(`${device} ${localId}`);
+  }
+
+  note(device: string, localId: string, id: string): void {
+    this.#ids.set(`${device} ${localId}`, id);
+  }
+
+  /** Replaces local ids in a text by those that the org has given. */
+  translate(device: string, text: string): string {
+    return text.replace(/\w*local_\d+(_\d+)?/g, (localId) => this.find(device, localId) ?? localId);
+  }
+
+  clear(): void {
+    this.#ids.clear();
+  }
+}

@@ -1,0 +1,60 @@
+import { objectOf } from "#org/crm/objects";
+import { now, syncTime } from "#org/crm/times";
+import type { Entry, Reply, SyncRequest } from "#org/service/envelope";
+import type { Call } from "#org/service/sync-event";
+import { Outcome } from "#org/service/uploads/outcome";
+
+interface NewRecord {
+  object: string;
+  localId: string;
+  text: string;
+}
+
+/** Takes in the records that were made on the device, and tells the ids that they have from now on. */
+export function insertRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call): Reply {
+  const book = state.insertBook;
+  const outcome = new Outcome();
+  const ids = new Map<string, Entry[]>();
+  for (const { object, localId, text } of inOrder(newRecords(valueMap))) {
+    outcome.attempt(localId, () => {
+      const isKnown = !localId.includes("_local_") && objectOf(localId) !== undefined;
+      const id = isKnown ? localId : (book.find(crm.author, localId) ?? insert(object, localId, text));
+      ids.set(object, [...(ids.get(object) ?? []), { key: localId, value: id }]);
+    });
+  }
+  const inserted = Array.from(ids, ([object, pairs]) => ({ key: "Parent_Object", value: object, valueMap: pairs }));
+  return { valueMap: [{ key: "PUT_INSERT_TIME", value: syncTime(now()) }, ...inserted, ...outcome.entries()] };
+
+  function insert(object: string, localId: string, text: string): string {
+    const { Id } = crm.insert(object, JSON.parse(book.translate(crm.author, text)));
+    book.note(crm.author, localId, Id);
+    return Id;
+  }
+}
+
+function newRecords(objects: Entry[]): NewRecord[] {
+  return ["Parent_Object", "Child_Object"].flatMap((kind) =>
+    objects
+      .filter(({ key }) => key === kind)
+      .flatMap(({ value: object, valueMap: [fields] = [] }) =>
+        (fields?.valueMap ?? []).map(({ key: localId = "", value: text }) => ({
+          object: String(object),
+          localId,
+          text: String(text),
+        })),
+      ),
+  );
+}
+
+/** Puts each record behind those that it refers to. */
+function inOrder(records: NewRecord[]): NewRecord[] {
+  const ordered: NewRecord[] = [];
+  const waiting = [...records];
+  while (waiting.length > 0) {
+    const next = waiting.findIndex(({ text, localId }) =>
+      waiting.every((other) => other.localId === localId || !text.includes(`"${other.localId}"`)),
+    );
+    ordered.push(...waiting.splice(Math.max(next, 0), 1)); // in a circle somebody has to begin
+  }
+  return ordered;
+}

@@ -1,0 +1,80 @@
+import type { Crm } from "#org/crm/crm";
+import { objectOf } from "#org/crm/objects";
+import type { CrmRecord } from "#org/crm/records";
+import { type Moment, readMoment } from "#org/crm/times";
+import { readValue, type Value } from "#org/crm/values";
+import { localTime } from "#org/crm/zones";
+import { type Entry, entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
+import type { Call } from "#org/service/sync-event";
+import { Outcome } from "#org/service/uploads/outcome";
+
+interface Change {
+  fields: Fields;
+  /** What the device held before, if it tells. */
+  before?: Fields;
+  /** The technician has seen the conflict and insists. */
+  isForced: boolean;
+}
+type Fields = Record<string, unknown> & { Id: string };
+
+/** Takes over what the technician has changed, unless somebody else has changed the same meanwhile. */
+export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call): Reply {
+  const lastSync = readMoment(textOf(valueMap, "SYNC_TIME_STAMP") ?? "") ?? "";
+  const outcome = new Outcome();
+  const taken = new Map<string, string[]>();
+  for (const { value: object, valueMap: [list] = [] } of valueMap.filter(({ key }) => key === "object_name")) {
+    const changes = changesIn(list, (text) => JSON.parse(state.insertBook.translate(crm.author, text)));
+    for (const { fields, before, isForced } of changes) {
+      const record = crm.find(fields.Id, { withDeleted: true });
+      if (record?.["IsDeleted"]) continue; // the list of deletions tells it
+      const isForeign = record && record["ChangedBy"] !== crm.author && String(record["LastModifiedDate"]) >= lastSync;
+      if (isForeign && !isForced && (!before || isOverwriting(record, fields, before))) {
+        outcome.refuse("CONFLICT", conflictText(record, lastSync, crm), fields.Id);
+        continue;
+      }
+      outcome.attempt(fields.Id, () => {
+        crm.update(fields.Id, fields);
+        taken.set(String(object), [...(taken.get(String(object)) ?? []), fields.Id]);
+      });
+    }
+  }
+  return { valueMap: [...Array.from(taken, ([key, values]) => ({ key, values })), ...outcome.entries()] };
+}
+
+function changesIn(list: Entry | undefined, read: (text: string) => Fields): Change[] {
+  const entries = list?.valueMap ?? [];
+  const before = entryOf(entries, "BEFORE_SAVE")?.values;
+  return entries
+    .filter(({ key }) => key === "UPDATE" || key === "CLIENT_OVERRIDE")
+    .map(({ key, value }, at) => ({
+      fields: read(String(value)),
+      before: before?.[at] ? read(before[at]) : undefined,
+      isForced: key === "CLIENT_OVERRIDE",
+    }));
+}
+
+/** Whether a field holds something that the device has never seen. What it has sent before doesn't count. */
+function isOverwriting(record: CrmRecord, fields: Fields, before: Fields): boolean {
+  const object = objectOf(record.Id)!;
+  return Object.keys(fields).some((name) => {
+    const field = object.field(name);
+    if (!field?.updateable) return false;
+    const current = comparable(record[name]);
+    return [before[name], fields[name]].every((known) => comparable(readValue(field, known)) !== current);
+  });
+}
+
+/** Devices don't tell an empty field from a zero. */
+function comparable(value: Value | undefined): Value {
+  return value || null;
+}
+
+/** Screens take this text apart to show the times in the device's own zone. */
+function conflictText({ LastModifiedDate }: CrmRecord, lastSync: Moment, { zone }: Crm): string {
+  const shown = (milliseconds: number) => localTime(zone, milliseconds).replace("T", " ");
+  return [
+    `Conflict in updating – Last modified date in Online:${shown(Date.parse(String(LastModifiedDate)))}`,
+    `Last modified date in mobile device:${shown(Date.now())}`,
+    `Last Data Sync Time:${shown(Date.parse(lastSync))}`,
+  ].join("; ");
+}

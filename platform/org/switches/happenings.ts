@@ -1,0 +1,29 @@
+import { Crm } from "#org/crm/crm";
+import { fullId } from "#org/crm/ids";
+import { now } from "#org/crm/times";
+import { beginAnew, type State } from "#org/state";
+
+/** Things that happen in the org while technicians are out, by the words that a person picks them by. */
+export const happenings = {
+  "somebody else changes WO-00003": (state: State) => dispatcher(state).update(ORDER, { ZAVAZ__Priority__c: "Medium" }),
+  "a customer gets a new name": (state: State) => dispatcher(state).update(CLINIC, { Name: "Harbour Clinic North" }),
+  "an appointment goes to a colleague": (state: State) => dispatcher(state).update(EVENT, { OwnerId: COLLEAGUE }),
+  "the configuration changes": ({ switches }: State) => {
+    switches.newerConfiguration = now();
+  },
+  "access tokens expire": ({ sessions }: State) => sessions.expireAccessTokens(),
+  "everybody is signed out": ({ sessions }: State) => sessions.endAll(),
+  "everything begins anew": beginAnew,
+};
+
+export type Happening = keyof typeof happenings;
+
+const ORDER = fullId("a0W#3");
+const CLINIC = fullId("001#2");
+const EVENT = fullId("00U#3");
+const DISPATCHER = fullId("005#2");
+const COLLEAGUE = fullId("005#3");
+
+function dispatcher({ records }: State): Crm {
+  return new Crm(records, records.find(DISPATCHER)!);
+}
