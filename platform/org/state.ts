@@ -33,9 +33,10 @@ export function beginAnew(state: State): void {
 
 /** The org as the person sees it who sends a request. Nobody else gets an answer. */
 export function crmFor(request: FastifyRequest, { records, sessions }: State, device?: string): Crm {
-  const user = records.find(sessions.userOf(tokenOf(request)) ?? "");
+  const session = sessions.find(tokenOf(request));
+  const user = session && records.find(session.userId);
   if (!user) throw new Refusal(401, "SESSION_EXPIRED", "Session expired");
-  return new Crm(records, user, device);
+  return new Crm(records, user, device ?? session.id);
 }
 
 export function tokenOf({ headers }: FastifyRequest): string {

@@ -1,9 +1,12 @@
 import type { CrmRecord } from "#org/crm/records";
+import type { Moment } from "#org/crm/times";
 
 /** What follow-up requests of a sync run rely on but don't repeat. */
 export interface Run {
   /** Since when the explorer's records are asked for; empty for everything. */
-  explorerSince?: string;
+  explorerSince?: Moment;
+  /** When the explorer's download began: since then the next one asks. */
+  explorerTime?: string;
   /** What a data sync hands out page by page. */
   changes?: CrmRecord[];
 }

@@ -1,6 +1,7 @@
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 
-interface Session {
+export interface Session {
+  id: string;
   userId: string;
   refreshToken: string;
   accessTokens: Set<string>;
@@ -22,7 +23,12 @@ export class Sessions {
   readonly #logins = new Map<string, Login>();
 
   begin(userId: string): { accessToken: string; refreshToken: string } {
-    const session: Session = { userId, refreshToken: newToken("5Aep"), accessTokens: new Set() };
+    const session: Session = {
+      id: randomUUID(),
+      userId,
+      refreshToken: newToken("5Aep"),
+      accessTokens: new Set(),
+    };
     this.#byRefreshToken.set(session.refreshToken, session);
     return { accessToken: this.#admit(session), refreshToken: session.refreshToken };
   }
@@ -39,8 +45,8 @@ export class Sessions {
     for (const token of session?.accessTokens ?? []) this.#byAccessToken.delete(token);
   }
 
-  userOf(accessToken: string): string | undefined {
-    return this.#byAccessToken.get(accessToken)?.userId;
+  find(accessToken: string): Session | undefined {
+    return this.#byAccessToken.get(accessToken);
   }
 
   /** As if every access token had become too old. */

@@ -1,27 +1,39 @@
+import type { CrmRecord } from "#org/crm/records";
+import { lastSyncOf } from "#org/service/changes";
 import { textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
 import type { SyncEvent } from "#org/service/sync-event";
 import { criteriaObjects, recordsByCriteria } from "#org/service/wanted";
 
-/** Records by download criteria: first the names of the objects, then their records page by page. */
-export const downloadCriteria: SyncEvent = (call) => {
-  const { request, state } = call;
-  const place = textOf(request.valueMap, "LAST_INDEX");
-  if (place === undefined) {
-    return { valueMap: [{ key: "DOWNLOAD_CRITERIA_OBJECTS", values: criteriaObjects }, ...following("0")] };
-  }
-  const handled = new Set(request.values);
-  const page = new RecordSet();
-  let room = state.switches.pageSize;
-  for (let at = Number(place); at < criteriaObjects.length; at++) {
-    const waiting = recordsByCriteria(criteriaObjects[at]!, call).filter(({ Id }) => !handled.has(Id));
-    page.add(...waiting.slice(0, room));
-    if (waiting.length > room) return { valueMap: [...namedRecords(page), ...following(String(at))] };
-    room -= waiting.length;
-  }
-  return { valueMap: [...namedRecords(page), { key: "CALL_BACK", value: "false" }] };
-};
+/** Records by download criteria. */
+export const downloadCriteria = pagesOf(() => true);
+export const newByCriteria = pagesOf(({ CreatedDate }, since) => String(CreatedDate) >= since);
+export const changedByCriteria = pagesOf(({ LastModifiedDate }, since) => String(LastModifiedDate) >= since);
+
+/** First the names of the objects, then their records page by page, without those that the device has already. */
+function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEvent {
+  return (call) => {
+    const { request, state } = call;
+    const place = textOf(request.valueMap, "LAST_INDEX");
+    if (place === undefined) {
+      return { valueMap: [{ key: "DOWNLOAD_CRITERIA_OBJECTS", values: criteriaObjects }, ...following("0")] };
+    }
+    const since = lastSyncOf(request) ?? "";
+    const handled = new Set(request.values);
+    const page = new RecordSet();
+    let room = state.switches.pageSize;
+    for (let at = Number(place); at < criteriaObjects.length; at++) {
+      const waiting = recordsByCriteria(criteriaObjects[at]!, call).filter(
+        (record) => !handled.has(record.Id) && isAsked(record, since),
+      );
+      page.add(...waiting.slice(0, room));
+      if (waiting.length > room) return { valueMap: [...namedRecords(page), ...following(String(at))] };
+      room -= waiting.length;
+    }
+    return { valueMap: [...namedRecords(page), { key: "CALL_BACK", value: "false" }] };
+  };
+}
 
 function following(place: string) {
   return [

@@ -1,15 +1,12 @@
-import { readMoment } from "#org/crm/times";
+import { calendarChanges } from "#org/service/changes";
 import { textOf } from "#org/service/envelope";
-import { namedRecords } from "#org/service/id-lists";
 import type { SyncEvent } from "#org/service/sync-event";
-import { calendarRecords, changedSince, remainingEvents } from "#org/service/wanted";
 
 /** What has changed around the calendar, and which appointments the device keeps. */
-export const getUpdate: SyncEvent = (call) => {
-  const since = textOf(call.request.valueMap, "LAST_SYNC_TIME") ?? "";
-  const changed = changedSince(readMoment(since), calendarRecords(call), call.crm);
-  return {
+export const getUpdate: SyncEvent = (call) => ({
+  valueMap: [
     // the next sync begins where this one did, so that nothing in between is lost
-    valueMap: [{ key: "LAST_SYNC", value: since }, ...namedRecords(changed, remainingEvents(call))],
-  };
-};
+    { key: "LAST_SYNC", value: textOf(call.request.valueMap, "LAST_SYNC_TIME") ?? "" },
+    ...calendarChanges(call),
+  ],
+});

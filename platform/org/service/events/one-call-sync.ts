@@ -1,5 +1,5 @@
-import { objects } from "#org/crm/objects";
-import { now, readMoment, syncTime } from "#org/crm/times";
+import { now, syncTime } from "#org/crm/times";
+import { calendarChanges, deletedRecords, lastSyncOf, otherChanges } from "#org/service/changes";
 import { type Entry, entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
@@ -7,13 +7,7 @@ import type { Call, SyncEvent } from "#org/service/sync-event";
 import { deleteRecords } from "#org/service/uploads/deletes";
 import { insertRecords } from "#org/service/uploads/inserts";
 import { updateRecords } from "#org/service/uploads/updates";
-import {
-  calendarRecords,
-  changedSince,
-  criteriaObjects,
-  recordsByCriteria,
-  remainingEvents,
-} from "#org/service/wanted";
+import { criteriaObjects } from "#org/service/wanted";
 
 /** The groups of an answer, in the order in which the org works: first it takes in, then it tells what has changed. */
 const groups: Record<Group, (call: Call) => Reply | undefined> = {
@@ -21,8 +15,8 @@ const groups: Record<Group, (call: Call) => Reply | undefined> = {
   PUT_INSERT: upload("PUT_INSERT", insertRecords),
   PUT_UPDATE: upload("PUT_UPDATE", updateRecords),
   GET_DELETE: deletions,
-  GET_UPDATE: calendarChanges,
-  GET_UPDATE_DC_OPTIMZED: otherChanges,
+  GET_UPDATE: (call) => ({ valueMap: calendarChanges(call) }),
+  GET_UPDATE_DC_OPTIMZED: furtherChanges,
 };
 type Group = "PUT_DELETE" | "PUT_INSERT" | "PUT_UPDATE" | "GET_DELETE" | "GET_UPDATE" | "GET_UPDATE_DC_OPTIMZED";
 
@@ -66,37 +60,15 @@ function upload(name: Group, take: (part: SyncRequest, call: Call) => Reply) {
   };
 }
 
-function sinceOf({ request }: Call): string | undefined {
-  return readMoment(textOf(request.valueMap, "LAST_SYNC_TIME") ?? "");
-}
-
-/** Whatever others have deleted. */
 function deletions(call: Call): Reply | undefined {
-  const since = sinceOf(call);
-  if (!since) return undefined;
-  const { crm } = call;
-  const deleted = [...objects.values()]
-    .filter(({ name, isInternal }) => !isInternal && crm.rights.knows(name))
-    .flatMap(({ name }) => crm.whereAny(name, "IsDeleted", [true], { withDeleted: true }))
-    .filter((record) => String(record["LastModifiedDate"]) >= since && record["ChangedBy"] !== crm.author);
-  return { valueMap: namedRecords(new RecordSet(deleted)) };
+  return lastSyncOf(call.request) ? { valueMap: namedRecords(new RecordSet(deletedRecords(call))) } : undefined;
 }
 
-/** Changes around the calendar, and all appointments that the device keeps, those included that have just come up. */
-function calendarChanges(call: Call): Reply {
-  const changed = changedSince(sinceOf(call), calendarRecords(call), call.crm);
-  return { valueMap: namedRecords(changed, remainingEvents(call)) };
-}
-
-/** Changes of all other records that devices hold, page by page. */
-function otherChanges(call: Call): Reply {
-  const { request, run, state, crm } = call;
+/** Page by page: what was found first is remembered for the rest of the run. */
+function furtherChanges(call: Call): Reply {
+  const { request, run, state } = call;
   const start = Number(textOf(request.valueMap, "LAST_INDEX") ?? 0);
-  if (start === 0 || !run.changes) {
-    const known = changedSince(sinceOf(call), calendarRecords(call), crm);
-    const records = criteriaObjects.flatMap((object) => recordsByCriteria(object, call));
-    run.changes = [...changedSince(sinceOf(call), records, crm)].filter((record) => !known.has(record));
-  }
+  if (start === 0 || !run.changes) run.changes = otherChanges(call);
   const end = start + state.switches.pageSize;
   return {
     valueMap: [

@@ -1,0 +1,53 @@
+import type { Crm } from "#org/crm/crm";
+import { objects } from "#org/crm/objects";
+import type { CrmRecord } from "#org/crm/records";
+import { type Moment, readMoment } from "#org/crm/times";
+import { type Entry, type SyncRequest, textOf } from "#org/service/envelope";
+import { namedRecords } from "#org/service/id-lists";
+import type { RecordSet } from "#org/service/record-set";
+import type { Call } from "#org/service/sync-event";
+import {
+  calendarRecords,
+  changedSince,
+  criteriaObjects,
+  recordsByCriteria,
+  remainingEvents,
+} from "#org/service/wanted";
+
+/** When the device has synced last; nothing when it asks for everything. */
+export function lastSyncOf({ valueMap }: SyncRequest): string | undefined {
+  return readMoment(textOf(valueMap, "LAST_SYNC_TIME") ?? "");
+}
+
+/** What others have deleted since the device's last sync. */
+export function deletedRecords({ request, crm }: Call): CrmRecord[] {
+  const names = [...objects.values()].filter(({ isInternal }) => !isInternal).map(({ name }) => name);
+  return deletedAmong(names, lastSyncOf(request), crm);
+}
+
+/** The same for some objects. A device that has never synced has nothing to delete. */
+export function deletedAmong(names: string[], since: Moment | undefined, crm: Crm): CrmRecord[] {
+  if (!since) return [];
+  return names
+    .flatMap((name) => crm.whereAny(name, "IsDeleted", [true], { withDeleted: true }))
+    .filter((record) => String(record["LastModifiedDate"]) >= since && record["ChangedBy"] !== crm.author);
+}
+
+/** Changes around the calendar, and all appointments that the device keeps, those included that have just come up. */
+export function calendarChanges(call: Call): Entry[] {
+  const changed = changedSince(lastSyncOf(call.request), calendarRecords(call), call.crm);
+  return namedRecords(changed, remainingEvents(call));
+}
+
+/** Changes of all other records that devices hold by themselves. */
+export function otherChanges(call: Call): CrmRecord[] {
+  const since = lastSyncOf(call.request);
+  const known = changedSince(since, calendarRecords(call), call.crm);
+  const records = criteriaObjects.flatMap((object) => recordsByCriteria(object, call));
+  return [...changedSince(since, records, call.crm)].filter((record) => !known.has(record));
+}
+
+/** Everything that the technician's device holds by itself. */
+export function heldRecords(call: Call): RecordSet {
+  return calendarRecords(call).add(...criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));
+}

@@ -1,0 +1,47 @@
+import type { Crm } from "#org/crm/crm";
+import type { CrmRecord } from "#org/crm/records";
+import { print } from "#org/service/documents/print";
+import type { State } from "#org/state";
+
+/** Documents that are being printed, so that a request that comes again waits for the same one. */
+const underWay = new WeakMap<State, Map<string, Promise<void>>>();
+
+/** Makes a PDF of a record's uploaded document, and hangs it at the record in the document's place. */
+export function finishDocument(id: string, crm: Crm, state: State): Promise<void> {
+  const printing = underWay.get(state) ?? new Map<string, Promise<void>>();
+  underWay.set(state, printing);
+  const existing = printing.get(id);
+  if (existing) return existing;
+  const finished = finish(id, crm, state).finally(() => printing.delete(id));
+  printing.set(id, finished);
+  return finished;
+}
+
+async function finish(id: string, crm: Crm, { contents }: State): Promise<void> {
+  const document = crm.find(id);
+  if (!document) return; // done before
+  const pdf = await print(withPictures(contents.get(id)?.toString() ?? "", document, crm, contents));
+  const { Id } = crm.insert("Attachment", {
+    ParentId: document["ParentId"],
+    Name: `${String(document["Name"]).replace(/\.html$/i, "")}.pdf`,
+    ContentType: "application/pdf",
+    BodyLength: pdf.length,
+  });
+  contents.set(Id, pdf);
+  crm.remove(id);
+}
+
+/** The pictures stand where they are named; their addresses belong to the device. */
+function withPictures(html: string, document: CrmRecord, crm: Crm, contents: State["contents"]): string {
+  const attached = crm.whereAny("Attachment", "ParentId", [document["ParentId"] ?? null]);
+  const body = html.replace(/<img\b[^>]*>/gi, (tag) => {
+    const name = /\sklor-data="([^"]*)"/i.exec(tag)?.[1]?.replaceAll("&amp;", "&");
+    const picture =
+      attached.find(({ Name }) => Name === name) ?? crm.whereAny("Document", "DeveloperName", [name ?? ""])[0];
+    const content = picture && contents.get(picture.Id);
+    if (!content) return tag;
+    const address = `data:image/png;base64,${content.toString("base64")}`;
+    return tag.replace(/\ssrc="[^"]*"/i, "").replace(/^<img/i, `<img src="${address}"`);
+  });
+  return `<!doctype html><html><head><meta charset="utf-8"></head><body>${body}</body></html>`;
+}

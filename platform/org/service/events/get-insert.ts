@@ -1,0 +1,14 @@
+import { now, syncTime } from "#org/crm/times";
+import { lastSyncOf } from "#org/service/changes";
+import { namedRecords } from "#org/service/id-lists";
+import { RecordSet } from "#org/service/record-set";
+import type { SyncEvent } from "#org/service/sync-event";
+import { calendarRecords } from "#org/service/wanted";
+
+/** New appointments and tasks, and new records that appointments name. */
+export const getInsert: SyncEvent = (call) => {
+  const time = syncTime(now());
+  const since = lastSyncOf(call.request) ?? "";
+  const created = [...calendarRecords(call)].filter(({ CreatedDate }) => String(CreatedDate) >= since);
+  return { valueMap: [{ key: "LAST_SYNC", value: time }, ...namedRecords(new RecordSet(created))] };
+};

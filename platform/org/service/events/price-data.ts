@@ -1,0 +1,69 @@
+import type { CrmRecord } from "#org/crm/records";
+import { heldRecords, lastSyncOf } from "#org/service/changes";
+import { type Entry, entryOf, textOf } from "#org/service/envelope";
+import { RecordSet } from "#org/service/record-set";
+import type { Call, SyncEvent } from "#org/service/sync-event";
+
+/** What contracts say about prices. */
+const CONTRACT_OBJECTS = [
+  "Service_Contract",
+  "Service_Contract_Services",
+  "Custom_Coverage",
+  "Pricing_Rule",
+  "Travel_Policy",
+  "Mileage_Tiers",
+  "Zone_Pricing",
+  "Parts_Pricing",
+  "Parts_Discount",
+  "Labor_Pricing",
+  "Expense_Pricing",
+].map((name) => `ZAVAZ__${name}__c`);
+
+/** The records that prices are worked out from, in three passes that devices ask for side by side. */
+export const priceData: SyncEvent = (call) => {
+  const pass = textOf(call.request.valueMap, "LAST_INDEX") ?? "0";
+  const since = lastSyncOf(call.request) ?? "";
+  const selected = [entitlements, contracts, priceLists][Number(pass)]?.(call) ?? [];
+  const changed = new RecordSet(selected.filter(({ LastModifiedDate }) => String(LastModifiedDate) >= since));
+  // the last pass answers records, the others ids
+  const listOf = (ids: string[]): Partial<Entry> =>
+    pass === "2" ? { values: ids.map((Id) => JSON.stringify({ Id })) } : { value: JSON.stringify(ids) };
+  return {
+    valueMap: [
+      {
+        key: "PRICE",
+        valueMap: [
+          { key: "LAST_INDEX", value: pass },
+          { key: "CALL_BACK", value: "false" },
+          ...Array.from(changed.ids(), ([key, ids]) => ({ key, ...listOf(ids) })),
+        ],
+      },
+    ],
+  };
+};
+
+/** What covers the technician's work orders. */
+function entitlements(call: Call): CrmRecord[] {
+  const { crm } = call;
+  const orders = [...heldRecords(call).of("ZAVAZ__Service_Order__c").values()];
+  const ids = orders.map(({ Id }) => Id);
+  const histories = crm.whereAny("ZAVAZ__Entitlement_History__c", "ZAVAZ__Service_Order__c", ids);
+  const warranties = histories.flatMap((history) => crm.find(history["ZAVAZ__Warranty__c"]) ?? []);
+  return [...histories, ...orders, ...warranties];
+}
+
+function contracts({ request, crm }: Call): CrmRecord[] {
+  // a first download names no price books, and would never get their entries
+  const isFirst = lastSyncOf(request) === undefined;
+  return [...CONTRACT_OBJECTS, ...(isFirst ? ["PricebookEntry"] : [])].flatMap((object) => crm.all(object));
+}
+
+/** Prices of the named kinds of work, and of parts in the named price books. */
+function priceLists({ request, crm }: Call): CrmRecord[] {
+  const work = entryOf(request.valueMap, "LABOR")?.values ?? [];
+  const books = entryOf(request.valueMap, "CurrencyISO")?.valueMap?.map(({ value = "" }) => value) ?? [];
+  return [
+    ...crm.whereAny("ZAVAZ__Service_Pricebook_Entry__c", "ZAVAZ__Activity_Type__c", work),
+    ...crm.whereAny("PricebookEntry", "Pricebook2Id", books),
+  ];
+}

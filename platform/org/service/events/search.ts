@@ -1,0 +1,96 @@
+import { findObject } from "#org/crm/objects";
+import type { CrmRecord } from "#org/crm/records";
+import { runQuery } from "#org/query/query";
+import { type Entry, textOf } from "#org/service/envelope";
+import { criterion, joined, lookFor } from "#org/service/query-text";
+import type { Call, SyncEvent } from "#org/service/sync-event";
+import { stockOf } from "#org/service/technician";
+
+/** A configured search of one object, for technicians who look beyond their device. */
+export const search: SyncEvent = (call) => {
+  const { request, crm } = call;
+  const asked = (key: string) => textOf(request.valueMap, key) ?? "";
+  const searched = crm.find(asked("ObjectId"));
+  const object = findObject(String(searched?.["ZAVAZ__Target_Object_Name__c"]));
+  if (!searched || !object) return { valueMap: [] };
+
+  const fields = crm.whereAny("ZAVAZ__Tarvonel_Config_Data__c", "ZAVAZ__Expression_Rule__c", [searched.Id]);
+  const used = (use: string | null) =>
+    fields
+      .filter((field) => (field["ZAVAZ__Search_Object_Field_Type__c"] ?? null) === use)
+      .sort((a, b) => Number(a["ZAVAZ__Sequence__c"]) - Number(b["ZAVAZ__Sequence__c"]));
+  const shown = used("Result");
+  const conditions = [
+    lookFor(asked("KeyWord"), asked("SEARCH_OPERATOR"), used("Search").map(pathOf)),
+    joined(
+      used(null).map((field) => criterionOf(field, call)),
+      String(searched["ZAVAZ__Parent_Object_Criteria__c"] ?? ""),
+    ),
+  ];
+  const order = used("OrderBy").map((each) => {
+    return `${pathOf(each)} ${each["ZAVAZ__Sort_Order__c"] === "Ascending" ? "ASC" : "DESC"}`;
+  });
+  const where = joined(conditions.filter((condition) => condition !== undefined));
+  const found = runQuery(
+    crm,
+    [
+      `SELECT ${[...shown.map(pathOf), ...shown.map(ownerPathOf)].join(", ")} FROM ${object.name}`,
+      where && `WHERE ${where}`,
+      order.length > 0 && `ORDER BY ${order.join(", ")}`,
+      `LIMIT ${Number(asked("RecordLimit")) || 25}`,
+    ]
+      .filter(Boolean)
+      .join(" "),
+  );
+  return {
+    valueMap: found.records.map((record) => ({
+      value: record.Id,
+      valueMap: shown.map((field, at): Entry => {
+        const value = found.fields[at]!.read(record);
+        const owner = found.fields[shown.length + at]!.read(record);
+        const isNamed = field["ZAVAZ__Field_Name__c"] === object.nameField || owner !== record.Id;
+        return {
+          key: String(field["ZAVAZ__Field_Name__c"]),
+          value: String(value ?? ""),
+          valueMap: [{ value: isNamed && owner ? String(owner) : "NotApplicable" }],
+        };
+      }),
+    })),
+  };
+};
+
+/** The way to what a configured field shows: the name of what it refers to, or a field of another record. */
+function pathOf(field: CrmRecord): string {
+  const name = String(field["ZAVAZ__Field_Name__c"]);
+  const way = field["ZAVAZ__Lookup_Field_API_Name__c"];
+  if (way) return `${way}.${name}`;
+  const other = field["ZAVAZ__Display_Type__c"] === "REFERENCE" && findObject(String(field["ZAVAZ__Object_Name__c"]));
+  return other ? `${relationshipOf(field)}.${other.nameField}` : name;
+}
+
+/** The way to the id of the record that the shown text belongs to. */
+function ownerPathOf(field: CrmRecord): string {
+  const path = pathOf(field).split(".");
+  return [...path.slice(0, -1), "Id"].join(".");
+}
+
+function relationshipOf(field: CrmRecord): string {
+  const owner = findObject(String(field["ZAVAZ__Object_Name2__c"]))!;
+  return owner.field(String(field["ZAVAZ__Field_Name__c"]))!.relationshipName!;
+}
+
+function criterionOf(field: CrmRecord, { crm }: Call): string {
+  const owner = findObject(String(field["ZAVAZ__Object_Name2__c"]))!;
+  const operand = String(field["ZAVAZ__Operand__c"] ?? "");
+  const word = operand.toLowerCase();
+  const value =
+    word === "klor.currentuser" || word === "klor.currentuserid"
+      ? crm.user.Id
+      : word === "klor.usertrunk"
+        ? (stockOf(crm)?.Id ?? "")
+        : operand;
+  const name = String(field["ZAVAZ__Field_Name__c"]);
+  const way = field["ZAVAZ__Lookup_Field_API_Name__c"];
+  const path = way ? `${way}.${name}` : name;
+  return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"] ?? "eq"), value);
+}

@@ -1,0 +1,55 @@
+import { explorerConfiguration, explorerTemplate } from "#org/configuration/explorer";
+import { textRows } from "#org/configuration/settings";
+import { readMoment } from "#org/crm/times";
+import { Refusal } from "#org/refusal";
+import type { Method } from "#org/service/method";
+
+interface Status {
+  success: boolean;
+  recId?: string;
+  message?: string;
+}
+type Sent = Record<string, unknown> & { Id: string };
+
+export const getUserConfiguration: Method = () => explorerConfiguration;
+
+export const getTranslations: Method = ({ crm }) =>
+  textRows(String(crm.user["LanguageLocaleKey"])).map(({ tag_id, value }) => ({ Key: tag_id, Text: value }));
+
+export const getTemplates: Method<{ templateIds?: string[] }> = ({ body: { templateIds = [] } }) =>
+  [...new Set(templateIds)].flatMap((sfdcId) => {
+    const template = explorerTemplate(sfdcId);
+    return template ? { sfdcId, ...template } : [];
+  });
+
+/** New records of the installed base. Their answers stand in the order in which they were sent. */
+export const insertRecords: Method<{ records?: (Sent & { attributes: { type: string } })[] }> = ({ crm, body }) => ({
+  recordsStatus: (body.records ?? []).map((record) => attempt(() => crm.insert(record.attributes.type, record).Id)),
+});
+
+/** Changes, unless somebody else has changed the same record since the explorer's last sync. */
+export const updateRecords: Method<{
+  lastSyncTimestamp?: string;
+  updateRecordsList?: { objectName: string; records: Sent[] }[];
+}> = ({ crm, body: { lastSyncTimestamp = "", updateRecordsList = [] } }) => {
+  const lastSync = readMoment(lastSyncTimestamp) ?? "";
+  const changes = updateRecordsList.flatMap(({ records }) => records);
+  return {
+    recordsStatus: changes.map((record) => {
+      const current = crm.find(record.Id);
+      const isForeign =
+        current && current["ChangedBy"] !== crm.author && String(current["LastModifiedDate"]) >= lastSync;
+      if (isForeign) return { success: false, recId: record.Id, message: "LMD conflict" };
+      return { recId: record.Id, ...attempt(() => crm.update(record.Id, record).Id) };
+    }),
+  };
+};
+
+function attempt(change: () => string): Status {
+  try {
+    return { success: true, recId: change() };
+  } catch (error) {
+    if (error instanceof Refusal) return { success: false, message: error.message };
+    throw error;
+  }
+}

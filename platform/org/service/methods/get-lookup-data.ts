@@ -1,0 +1,62 @@
+import { findObject } from "#org/crm/objects";
+import { runQuery } from "#org/query/query";
+import type { Method } from "#org/service/method";
+import { joined, lookFor } from "#org/service/query-text";
+
+interface LookupRequest {
+  KeyWord?: string;
+  Operator?: string;
+  ContextValue?: string;
+  ContextMatchField?: string;
+  LookupDef: {
+    objectName: string;
+    advFilters?: { filterObject: string; lookupField: string; filterCriteria?: string }[];
+    lookupDefDetail: {
+      numberOfRecs?: string;
+      preFilterCriteria?: string;
+      displayFields?: LookupField[];
+      searchFields?: LookupField[];
+    };
+  };
+}
+interface LookupField {
+  apiName: string;
+  dataType: string;
+}
+
+/** Finds records for a field that refers to them, beyond those on the device. */
+export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, body: { lookupRequest } }) => {
+  const { KeyWord = "", Operator = "", ContextValue, ContextMatchField, LookupDef } = lookupRequest;
+  const { numberOfRecs, preFilterCriteria, displayFields = [], searchFields = [] } = LookupDef.lookupDefDetail;
+  const object = crm.object(LookupDef.objectName);
+  const pathOf = ({ apiName, dataType }: LookupField) => {
+    const field = object.field(apiName);
+    const other = dataType.toUpperCase() === "REFERENCE" && findObject(field?.referenceTo.at(-1) ?? "");
+    return other ? `${field!.relationshipName}.${other.nameField}` : apiName;
+  };
+  // what the client sends is query text, and runs with this person's rights like any other
+  const where = joined(
+    [
+      ContextMatchField && ContextValue ? `${ContextMatchField} = '${ContextValue.replace(/[\\']/g, "\\$&")}'` : "",
+      preFilterCriteria ?? "",
+      ...(LookupDef.advFilters ?? []).map(({ filterObject, lookupField, filterCriteria }) => {
+        return `Id IN (SELECT ${lookupField} FROM ${filterObject}${filterCriteria ? ` WHERE ${filterCriteria}` : ""})`;
+      }),
+      lookFor(KeyWord, Operator, searchFields.map(pathOf)) ?? "",
+    ].filter(Boolean),
+  );
+  const names = new Set(["Id", object.nameField, ...displayFields.map(({ apiName }) => apiName)]);
+  const references = displayFields.filter((field) => pathOf(field) !== field.apiName);
+  const { fields, records } = runQuery(
+    crm,
+    `SELECT ${[...names, ...references.map(pathOf)].join(", ")} FROM ${object.name} ${where ? `WHERE ${where}` : ""}
+    ORDER BY ${object.nameField} LIMIT ${Number(numberOfRecs) || 10}`,
+  );
+  const keys = [...names, ...references.map(({ apiName }) => `${apiName.replace(/__c$/, "")}__r`)];
+  return {
+    records: records.map((record) => ({
+      Name: record[object.nameField],
+      ...Object.fromEntries(keys.map((key, at) => [key, fields[at]!.read(record)])),
+    })),
+  };
+};

@@ -1,0 +1,63 @@
+import type { Field } from "#org/crm/objects";
+
+/** How a text may stand in a field, in the words of both searches and lookups. */
+const PATTERNS: Record<string, (text: string) => string> = {
+  contains: (text) => `%${text}%`,
+  "starts with": (text) => `${text}%`,
+  starts: (text) => `${text}%`,
+  sw: (text) => `${text}%`,
+  "ends with": (text) => `%${text}`,
+  ew: (text) => `%${text}`,
+  "exact match": (text) => text,
+  eq: (text) => text,
+};
+
+/** A condition of the query language that looks for a text. Nothing is found everywhere. */
+export function lookFor(text: string, operator: string, paths: string[]): string | undefined {
+  if (!text || paths.length === 0) return undefined;
+  const pattern = (PATTERNS[operator.toLowerCase()] ?? PATTERNS["contains"]!)(text.replace(/[\\%_]/g, "\\$&"));
+  // the backslashes that protect a joker are part of the language already
+  const literal = `'${pattern.replaceAll("'", "\\'")}'`;
+  return any(paths.map((path) => `${path} LIKE ${literal}`));
+}
+
+/** A configured criterion, such as "Order Status ne Canceled". */
+export function criterion(path: string, field: Field, operator: string, operand: string): string {
+  const value = literalOf(field, operand);
+  switch (operator) {
+    case "isnull":
+      return `${path} = null`;
+    case "isnotnull":
+      return `${path} != null`;
+    case "starts":
+    case "contains":
+      return lookFor(operand, operator, [path]) ?? `${path} = null`;
+    case "notcontain":
+      return `NOT (${lookFor(operand, "contains", [path]) ?? `${path} = null`})`;
+    case "in":
+    case "notin": {
+      const values = operand.split(",").map((each) => literalOf(field, each.trim()));
+      return `${path} ${operator === "in" ? "IN" : "NOT IN"} (${values.join(", ")})`;
+    }
+    default:
+      return `${path} ${{ eq: "=", ne: "!=", gt: ">", ge: ">=", lt: "<", le: "<=" }[operator] ?? "="} ${value}`;
+  }
+}
+
+/** Joins numbered conditions as "(1 OR 2) AND 3" says; without such words all of them have to hold. */
+export function joined(conditions: string[], logic = ""): string | undefined {
+  if (conditions.length === 0) return undefined;
+  return logic
+    ? logic.replace(/\d+/g, (number) => `(${conditions[Number(number) - 1]})`)
+    : conditions.map((condition) => `(${condition})`).join(" AND ");
+}
+
+export function any(conditions: string[]): string {
+  return conditions.map((condition) => `(${condition})`).join(" OR ");
+}
+
+function literalOf({ type }: Field, text: string): string {
+  if (text === "") return "null";
+  const isPlain = ["boolean", "double", "currency", "percent", "int", "date", "datetime"].includes(type);
+  return isPlain ? text : `'${text.replace(/[\\']/g, "\\$&")}'`;
+}
