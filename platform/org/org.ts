@@ -1,6 +1,7 @@
 import type { AddressInfo } from "node:net";
 import fastify from "fastify";
 import { Records } from "#org/crm/records";
+import { answerFeeds } from "#org/feeds/feeds";
 import { refuseInWords } from "#org/refusal";
 import { answerDataApi } from "#org/rest/data-api";
 import { Runs } from "#org/service/runs";
@@ -9,7 +10,10 @@ import { InsertBook } from "#org/service/uploads/insert-book";
 import { letPagesAsk } from "#org/sign-in/page-access";
 import { Sessions } from "#org/sign-in/sessions";
 import { answerSignIn } from "#org/sign-in/sign-in";
+import { answerSoap } from "#org/soap/soap";
+import type { WebServiceCall } from "#org/soap/web-services";
 import { beginAnew, type State } from "#org/state";
+import { answerConsole } from "#org/switches/console";
 import { type Happening, happenings } from "#org/switches/happenings";
 import { letThingsGoWrong } from "#org/switches/mishaps";
 import { allOff, type Switches } from "#org/switches/switches";
@@ -25,6 +29,8 @@ export interface Org {
   /** Where technicians sign in, and where all requests go. */
   address: string;
   switches: Switches;
+  /** What the org's own web services were called for so far. */
+  webServiceCalls: readonly WebServiceCall[];
   /** Lets something happen that others do. */
   happen(what: Happening): void;
   stop(): Promise<void>;
@@ -51,6 +57,7 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
     sessions: new Sessions(),
     runs: new Runs(),
     insertBook: new InsertBook(),
+    webServiceCalls: [],
     switches: allOff(),
     scale,
   };
@@ -62,11 +69,15 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
   answerSignIn(server, state);
   answerDataApi(server, state);
   answerService(server, state);
+  answerSoap(server, state);
+  answerFeeds(server, state);
+  answerConsole(server, state);
 
   await server.listen({ host: "127.0.0.1", port });
   return {
     address: `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`,
     switches: state.switches,
+    webServiceCalls: state.webServiceCalls,
     happen: (what) => void happenings[what](state),
     stop: () => server.close(),
   };

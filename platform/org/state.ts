@@ -6,6 +6,7 @@ import { Refusal } from "#org/refusal";
 import type { Runs } from "#org/service/runs";
 import type { InsertBook } from "#org/service/uploads/insert-book";
 import type { Sessions } from "#org/sign-in/sessions";
+import type { WebServiceCall } from "#org/soap/web-services";
 import type { Switches } from "#org/switches/switches";
 
 export const ORG_ID = fullId("00D#1");
@@ -17,6 +18,8 @@ export interface State extends Store {
   sessions: Sessions;
   runs: Runs;
   insertBook: InsertBook;
+  /** What the org's own web services were called for. */
+  webServiceCalls: WebServiceCall[];
   /** How many times the ordinary number of records the org holds. */
   scale: number;
   switches: Switches;
@@ -31,9 +34,14 @@ export function beginAnew(state: State): void {
   fillWithDemonstration(state, { scale: state.scale });
 }
 
-/** The org as the person sees it who sends a request. Nobody else gets an answer. */
-export function crmFor(request: FastifyRequest, { records, sessions }: State, device?: string): Crm {
-  const session = sessions.find(tokenOf(request));
+/** The org as the person sees it who sends a request. */
+export function crmFor(request: FastifyRequest, state: State, device?: string): Crm {
+  return crmOf(tokenOf(request), state, device);
+}
+
+/** The org as the owner of a token sees it. Nobody else gets an answer. */
+export function crmOf(token: string, { records, sessions }: State, device?: string): Crm {
+  const session = sessions.find(token);
   const user = session && records.find(session.userId);
   if (!user) throw new Refusal(401, "SESSION_EXPIRED", "Session expired");
   return new Crm(records, user, device ?? session.id);

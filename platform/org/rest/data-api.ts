@@ -51,6 +51,11 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
     return state.contents.get(Id) ?? Buffer.alloc(0);
   });
 
+  // documents name their pictures by this address
+  server.get<{ Querystring: { file?: string } }>("/servlet/servlet.FileDownload", ({ query }, reply) =>
+    reply.redirect(`/services/data/v20.0/sobjects/Document/${encodeURIComponent(query.file ?? "")}/Body`),
+  );
+
   server.post<Asked<"object">>(`${API}/sobjects/:object`, (request, reply) => {
     const { Body, ...fields } = JSON.parse(request.body || "{}");
     const crm = crmFor(request, state);

@@ -18,6 +18,8 @@ const kinds = {
   broken: refuse(500, "UNKNOWN_EXCEPTION", "An unexpected error occurred."),
   expired: refuse(401, "SESSION_EXPIRED", "Session expired"),
   forbidden: refuse(403, "INSUFFICIENT_ACCESS", "You may not see this"),
+  "feeds off": refuse(403, "FUNCTIONALITY_NOT_ENABLED", "Feeds are not enabled"),
+  "too many requests": refuse(403, "REQUEST_LIMIT_EXCEEDED", "The org has answered too many requests today"),
   /** A hotel's network shows its own log-in page whatever is asked for. */
   "foreign network": (_, reply) =>
     reply.type("text/html").send("<!doctype html><title>Hotel</title><p>Please log in to use the network."),

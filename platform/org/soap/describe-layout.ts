@@ -1,0 +1,25 @@
+import type { Crm } from "#org/crm/crm";
+import type { Field, RecordType } from "#org/crm/objects";
+import { textsOf } from "#org/soap/xml";
+
+/** What can be chosen in the record types of an object: in those that the call names, else in all. */
+export function describeLayout(call: string, crm: Crm): object {
+  const object = crm.object(textsOf(call, "sObjectType")[0] ?? "");
+  const ids = textsOf(call, "recordTypeIds").filter(Boolean);
+  const recordTypes = object.recordTypes.filter(({ id }) => ids.length === 0 || ids.includes(id));
+  const lists = object.fields.filter(({ type }) => type === "picklist" || type === "multipicklist");
+  return {
+    recordTypeMappings: recordTypes.map((recordType) => ({
+      name: recordType.label,
+      recordTypeId: recordType.id,
+      picklistsForRecordType: lists.map((field) => ({
+        picklistName: field.name,
+        picklistValues: choicesIn(recordType, field).map(({ label, value }) => ({ label, value })),
+      })),
+    })),
+  };
+}
+
+function choicesIn({ choices }: RecordType, { name, picklistValues }: Field) {
+  return picklistValues.filter(({ value }) => choices[name]?.includes(value) ?? true);
+}

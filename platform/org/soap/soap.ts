@@ -1,0 +1,39 @@
+import type { FastifyInstance } from "fastify";
+import type { Crm } from "#org/crm/crm";
+import { Refusal } from "#org/refusal";
+import { describeLayout } from "#org/soap/describe-layout";
+import { callWebService } from "#org/soap/web-services";
+import { textsOf, toXml } from "#org/soap/xml";
+import { crmOf, type State, tokenOf } from "#org/state";
+
+const ENVELOPE = "http://schemas.xmlsoap.org/soap/envelope/";
+
+type Asked = { Params: Record<string, string>; Body?: string; Headers: { soapaction?: string } };
+
+/** The services that still speak SOAP: layouts, and web services of the org's own. */
+export function answerSoap(server: FastifyInstance, state: State): void {
+  const answer = (path: string, act: (call: string, crm: Crm, service: string) => object) => {
+    server.post<Asked>(path, async (request, reply) => {
+      const { body = "", headers, params } = request;
+      // a session that was renewed meanwhile stands in the header, while the call still names the old one
+      const crm = crmOf(tokenOf(request) || (textsOf(body, "sessionId")[0] ?? ""), state);
+      const method = headers.soapaction?.replaceAll('"', "") ?? "";
+      reply.type("text/xml; charset=utf-8");
+      try {
+        return envelope({ [`${method}Response`]: act(body, crm, `${params["class"]}.${method}`) });
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        return reply.code(500).send(envelope({ Fault: { faultcode: error.code, faultstring: error.message } }));
+      }
+    });
+  };
+  answer("/services/Soap/api/:version", (call, crm) => ({ result: describeLayout(call, crm) }));
+  answer("/services/Soap/class/:class", (call, crm, service) => {
+    callWebService(service, call, crm, state.webServiceCalls);
+    return {};
+  });
+}
+
+function envelope(body: object): string {
+  return `<e:Envelope xmlns:e="${ENVELOPE}"><e:Body>${toXml(body)}</e:Body></e:Envelope>`;
+}
