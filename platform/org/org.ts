@@ -1,28 +1,27 @@
 import type { AddressInfo } from "node:net";
 import fastify from "fastify";
-import { Records } from "#org/crm/records";
 import { answerFeeds } from "#org/feeds/feeds";
+import { keepIn } from "#org/keeping";
 import { refuseInWords } from "#org/refusal";
 import { answerDataApi } from "#org/rest/data-api";
-import { Runs } from "#org/service/runs";
 import { answerService } from "#org/service/service";
-import { InsertBook } from "#org/service/uploads/insert-book";
 import { letPagesAsk } from "#org/sign-in/page-access";
-import { Sessions } from "#org/sign-in/sessions";
 import { answerSignIn } from "#org/sign-in/sign-in";
 import { answerSoap } from "#org/soap/soap";
 import type { WebServiceCall } from "#org/soap/web-services";
-import { beginAnew, type State } from "#org/state";
+import { createState } from "#org/state";
 import { answerConsole } from "#org/switches/console";
 import { type Happening, happenings } from "#org/switches/happenings";
 import { letThingsGoWrong } from "#org/switches/mishaps";
-import { allOff, type Switches } from "#org/switches/switches";
+import type { Switches } from "#org/switches/switches";
 
 export interface Options {
   /** The port on loopback; 0 takes a free one. */
   port?: number;
   /** How many times the ordinary number of records the org holds. */
   scale?: number;
+  /** Where the org keeps what happens to it. Without a folder it forgets everything when it stops. */
+  dataFolder?: string;
 }
 
 export interface Org {
@@ -41,7 +40,7 @@ const LONGEST_HEAD = 256 * 1024;
 const LONGEST_BODY = 64 * 1024 * 1024;
 
 /** Brings up a CRM org of our own, with everything that a technician's day needs. */
-export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<Org> {
+export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}): Promise<Org> {
   const server = fastify({
     http: { maxHeaderSize: LONGEST_HEAD },
     routerOptions: { maxParamLength: LONGEST_HEAD, ignoreTrailingSlash: true },
@@ -51,17 +50,8 @@ export async function startOrg({ port = 0, scale = 1 }: Options = {}): Promise<O
   // clients name all kinds of content types; each service knows what it reads
   server.removeAllContentTypeParsers();
   server.addContentTypeParser("*", { parseAs: "string" }, (_, body, done) => done(null, body));
-  const state: State = {
-    records: new Records(),
-    contents: new Map(),
-    sessions: new Sessions(),
-    runs: new Runs(),
-    insertBook: new InsertBook(),
-    webServiceCalls: [],
-    switches: allOff(),
-    scale,
-  };
-  beginAnew(state);
+  const state = createState(scale);
+  if (dataFolder) keepIn(dataFolder, server, state);
 
   refuseInWords(server);
   letPagesAsk(server);

@@ -2,12 +2,13 @@ import type { FastifyRequest } from "fastify";
 import { Crm } from "#org/crm/crm";
 import { fillWithDemonstration, type Store } from "#org/crm/demonstration";
 import { fullId } from "#org/crm/ids";
+import { Records } from "#org/crm/records";
 import { Refusal } from "#org/refusal";
-import type { Runs } from "#org/service/runs";
-import type { InsertBook } from "#org/service/uploads/insert-book";
-import type { Sessions } from "#org/sign-in/sessions";
+import { Runs } from "#org/service/runs";
+import { InsertBook } from "#org/service/uploads/insert-book";
+import { Sessions } from "#org/sign-in/sessions";
 import type { WebServiceCall } from "#org/soap/web-services";
-import type { Switches } from "#org/switches/switches";
+import { allOff, type Switches } from "#org/switches/switches";
 
 export const ORG_ID = fullId("00D#1");
 /** The group of all mobile technicians. */
@@ -22,16 +23,36 @@ export interface State extends Store {
   webServiceCalls: WebServiceCall[];
   /** How many times the ordinary number of records the org holds. */
   scale: number;
+  /** The moment from which the demonstration counts its days. */
+  begun: number;
   switches: Switches;
 }
 
-/** The records of the first day, with all dates counted from now. Whoever is signed in stays so. */
-export function beginAnew(state: State): void {
+export function createState(scale: number): State {
+  const state: State = {
+    records: new Records(),
+    contents: new Map(),
+    sessions: new Sessions(),
+    runs: new Runs(),
+    insertBook: new InsertBook(),
+    webServiceCalls: [],
+    switches: allOff(),
+    scale,
+    begun: 0,
+  };
+  beginAnew(state);
+  return state;
+}
+
+/** The records of the first day, with all dates counted from that moment. Whoever is signed in stays so. */
+export function beginAnew(state: State, begun = Date.now()): void {
   state.records.clear();
   state.contents.clear();
   state.insertBook.clear();
+  state.webServiceCalls.length = 0;
   state.switches.newerConfiguration = undefined;
-  fillWithDemonstration(state, { scale: state.scale });
+  state.begun = begun;
+  fillWithDemonstration(state, { scale: state.scale, now: begun });
 }
 
 /** The org as the person sees it who sends a request. */

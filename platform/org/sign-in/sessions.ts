@@ -1,9 +1,8 @@
-import { randomBytes, randomUUID } from "node:crypto";
+import { createHash, randomBytes, randomUUID } from "node:crypto";
 
 export interface Session {
   id: string;
   userId: string;
-  refreshToken: string;
   accessTokens: Set<string>;
 }
 
@@ -16,33 +15,33 @@ interface Login {
   challenge: string;
 }
 
+/** Sessions as they can lie on a disk: whoever reads them can't use them. */
+export type KeptSession = [refreshTokenHash: string, id: string, userId: string];
+
 /** Who is signed in, with which tokens. */
 export class Sessions {
-  readonly #byRefreshToken = new Map<string, Session>();
+  /** By the hash of their refresh token. */
+  readonly #sessions = new Map<string, Session>();
   readonly #byAccessToken = new Map<string, Session>();
   readonly #logins = new Map<string, Login>();
 
   begin(userId: string): { accessToken: string; refreshToken: string } {
-    const session: Session = {
-      id: randomUUID(),
-      userId,
-      refreshToken: newToken("5Aep"),
-      accessTokens: new Set(),
-    };
-    this.#byRefreshToken.set(session.refreshToken, session);
-    return { accessToken: this.#admit(session), refreshToken: session.refreshToken };
+    const refreshToken = newToken("5Aep");
+    const session: Session = { id: randomUUID(), userId, accessTokens: new Set() };
+    this.#sessions.set(hashOf(refreshToken), session);
+    return { accessToken: this.#admit(session), refreshToken };
   }
 
   /** Another access token. The earlier ones stay good, since requests may be under way with them. */
   renew(refreshToken: string): { accessToken: string; userId: string } | undefined {
-    const session = this.#byRefreshToken.get(refreshToken);
+    const session = this.#sessions.get(hashOf(refreshToken));
     return session && { accessToken: this.#admit(session), userId: session.userId };
   }
 
   end(refreshToken: string): void {
-    const session = this.#byRefreshToken.get(refreshToken);
-    this.#byRefreshToken.delete(refreshToken);
-    for (const token of session?.accessTokens ?? []) this.#byAccessToken.delete(token);
+    const hash = hashOf(refreshToken);
+    for (const token of this.#sessions.get(hash)?.accessTokens ?? []) this.#byAccessToken.delete(token);
+    this.#sessions.delete(hash);
   }
 
   find(accessToken: string): Session | undefined {
@@ -57,7 +56,7 @@ export class Sessions {
   /** As if an administrator had taken away everybody's access. */
   endAll(): void {
     this.expireAccessTokens();
-    this.#byRefreshToken.clear();
+    this.#sessions.clear();
   }
 
   /** A code for the address of a callback, where no token may stand. */
@@ -74,6 +73,15 @@ export class Sessions {
     return login;
   }
 
+  /** Access tokens are not kept: clients renew them. */
+  kept(): KeptSession[] {
+    return Array.from(this.#sessions, ([hash, { id, userId }]) => [hash, id, userId]);
+  }
+
+  restore(sessions: KeptSession[]): void {
+    for (const [hash, id, userId] of sessions) this.#sessions.set(hash, { id, userId, accessTokens: new Set() });
+  }
+
   #admit(session: Session): string {
     const token = newToken("00D!");
     session.accessTokens.add(token);
@@ -84,4 +92,8 @@ export class Sessions {
 
 function newToken(prefix: string): string {
   return prefix + randomBytes(32).toString("base64url");
+}
+
+function hashOf(token: string): string {
+  return createHash("sha256").update(token).digest("base64url");
 }

@@ -3,8 +3,11 @@ import type { Org } from "#org/org";
 /** Somebody who is signed in and asks the org as a client does. */
 export interface Visitor {
   token: string;
+  refreshToken: string;
   get<T = Record<string, unknown>>(path: string): Promise<Answer<T>>;
   post<T = Record<string, unknown>>(path: string, body?: unknown): Promise<Answer<T>>;
+  /** Goes on with the same session, also at an org that was started anew. */
+  renewAt(org: Org): Promise<Visitor>;
 }
 
 export interface Answer<T> {
@@ -19,8 +22,11 @@ export async function signIn(org: Org, username = "tech@demo.example"): Promise<
     body: new URLSearchParams({ username, password: "demo" }),
     redirect: "manual",
   });
-  const token = new URLSearchParams(login.headers.get("location")!.split("#")[1]).get("access_token")!;
+  const tokens = new URLSearchParams(login.headers.get("location")!.split("#")[1]);
+  return visitor(org, tokens.get("access_token")!, tokens.get("refresh_token")!);
+}
 
+function visitor(org: Org, token: string, refreshToken: string): Visitor {
   async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
     const headers = { Authorization: `OAuth ${token}` };
     const answer = await fetch(org.address + path, { ...request, headers });
@@ -29,8 +35,14 @@ export async function signIn(org: Org, username = "tech@demo.example"): Promise<
   }
   return {
     token,
+    refreshToken,
     get: (path) => send(path, {}),
     post: (path, body) => send(path, { method: "POST", body: typeof body === "string" ? body : JSON.stringify(body) }),
+    async renewAt(other) {
+      const grant = new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken });
+      const answer = await fetch(`${other.address}/services/oauth2/token?${grant}`, { method: "POST" });
+      return visitor(other, (await answer.json()).access_token, refreshToken);
+    },
   };
 }
 

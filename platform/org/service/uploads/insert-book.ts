@@ -1,3 +1,6 @@
+/** Device and local id, and the org's id. */
+export type KeptInserts = [string, string][];
+
 /**
  * Which record came from which device under which local id, for good. When an answer gets lost, the device sends its new
  * records again, and must not get them twice.
@@ -16,6 +19,14 @@ export class InsertBook {
   /** Replaces local ids in a text by those that the org has given. */
   translate(device: string, text: string): string {
     return text.replace(/\w*local_\d+(_\d+)?/g, (localId) => this.find(device, localId) ?? localId);
+  }
+
+  kept(): KeptInserts {
+    return [...this.#ids];
+  }
+
+  restore(inserts: KeptInserts): void {
+    for (const [key, id] of inserts) this.#ids.set(key, id);
   }
 
   clear(): void {

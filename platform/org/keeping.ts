@@ -1,0 +1,66 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { FastifyInstance } from "fastify";
+import { objectOf, objects } from "#org/crm/objects";
+import type { CrmRecord } from "#org/crm/records";
+import type { KeptInserts } from "#org/service/uploads/insert-book";
+import type { KeptSession } from "#org/sign-in/sessions";
+import { beginAnew, type State } from "#org/state";
+
+/** What has happened to the org since its first day. The demonstration itself comes from its data files each time. */
+interface Kept {
+  begun: number;
+  records: CrmRecord[];
+  inserts: KeptInserts;
+  sessions: KeptSession[];
+}
+
+/** How long the org gathers changes before it writes them down. */
+const PAUSE = 300;
+
+/** Lets an org go on where it stopped, so that devices don't meet a stranger after each start. */
+export function keepIn(folder: string, server: FastifyInstance, state: State): void {
+  const files = join(folder, "files");
+  const file = join(folder, "org.json");
+  mkdirSync(files, { recursive: true, mode: 0o700 });
+  if (existsSync(file)) load(JSON.parse(readFileSync(file, "utf8")));
+
+  let waiting: NodeJS.Timeout | undefined;
+  server.addHook("onResponse", async ({ method }) => {
+    if (method !== "GET") waiting ??= setTimeout(save, PAUSE);
+  });
+  server.addHook("onClose", async () => save());
+
+  function load({ begun, records, inserts, sessions }: Kept): void {
+    beginAnew(state, begun);
+    for (const record of records) {
+      const { name } = objectOf(record.Id)!;
+      state.records.of(name).put(record);
+      const content = join(files, record.Id);
+      if (name === "Attachment" && existsSync(content)) state.contents.set(record.Id, readFileSync(content));
+    }
+    state.insertBook.restore(inserts);
+    state.sessions.restore(sessions);
+  }
+
+  function save(): void {
+    clearTimeout(waiting);
+    waiting = undefined;
+    const changed = [...objects.keys()]
+      .filter((name) => name !== "ZAVAZ__KLOR_Job_Logs__c")
+      .flatMap((name) => [...state.records.of(name).all()].filter(({ ChangedBy }) => ChangedBy !== undefined));
+    for (const { Id, IsDeleted } of changed) {
+      const content = state.contents.get(Id);
+      if (IsDeleted) rmSync(join(files, Id), { force: true });
+      else if (content && !existsSync(join(files, Id))) writeFileSync(join(files, Id), content, { mode: 0o600 });
+    }
+    const kept: Kept = {
+      begun: state.begun,
+      records: changed,
+      inserts: state.insertBook.kept(),
+      sessions: state.sessions.kept(),
+    };
+    writeFileSync(`${file}.new`, JSON.stringify(kept), { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+  }
+}
