@@ -1,10 +1,10 @@
-// Runs the org by itself: node dist/platform/org.js --port 8090 --data ~/demo-org --scale 100
+// Runs the org by itself: node dist/platform/org.js --port 4300 --data ~/demo-org --scale 100
 import { parseArgs } from "node:util";
 import { startOrg } from "#org/org";
 
 const { values } = parseArgs({
   options: {
-    port: { type: "string", default: "8090" },
+    port: { type: "string", default: "4300" },
     data: { type: "string" },
     scale: { type: "string", default: "1" },
   },

@@ -8,14 +8,23 @@ export interface Client {
 }
 
 const clients: Client[] = [
+  // the container of laptops, tablets and phones
   { id: "field-service", callbacks: ["KLOR:///", "http://127.0.0.1/signed-in"], staysSignedIn: true },
+  // pages in an ordinary browser, as they name themselves
+  {
+    id: "Wq4ZrT8pLx2NcV6bHm1JdK9sFg3YeU7aQo5RiE0tXw_PyB8nMz4LcG2vSh6DkA9jF1uO3qT7rI5eW0mN8bZx4",
+    callbacks: ["http://127.0.0.1", "http://127.0.0.1/index.html", "http://127.0.0.1/asterwell-index.html"],
+    staysSignedIn: false,
+  },
 ];
 
 /** The client, if it is registered together with this callback. */
 export function findClient(id: string, callback: string): Client | undefined {
-  return clients.find((client) => client.id === id && client.callbacks.includes(withoutLoopbackPort(callback)));
+  return clients.find((client) => client.id === id && client.callbacks.includes(withoutChanging(callback)));
 }
 
-function withoutLoopbackPort(callback: string): string {
-  return callback.replace(/^(http:\/\/127\.0\.0\.1):\d+(?=\/|$)/, "$1");
+/** Pages on loopback come with a port and a query of their own. */
+function withoutChanging(callback: string): string {
+  const [, host, path = ""] = /^(http:\/\/127\.0\.0\.1)(?::\d+)?(?=[/?]|$)([^?#]*)/.exec(callback) ?? [];
+  return host ? host + path : callback;
 }

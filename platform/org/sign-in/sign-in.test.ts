@@ -78,10 +78,19 @@ it("a phone gets its tokens behind the callback's #", async () => {
   expect(await renewed.json()).toMatchObject({ instance_url: org.address, id: tokens.get("id") });
 });
 
+it("a page in a browser gets a token for its own time only", async () => {
+  const page = "http://127.0.0.1:5000/index.html?config=config.json";
+  const id = "Wq4ZrT8pLx2NcV6bHm1JdK9sFg3YeU7aQo5RiE0tXw_PyB8nMz4LcG2vSh6DkA9jF1uO3qT7rI5eW0mN8bZx4";
+  const answer = await logIn(authorize({ response_type: "token", client_id: id, redirect_uri: page }));
+  const [address, tokens = ""] = answer.headers.get("location")!.split("#");
+  expect(address).toBe(page);
+  expect([...new URLSearchParams(tokens).keys()]).not.toContain("refresh_token");
+});
+
 it("a wrong password or an unknown program leads nowhere", async () => {
   const phone = { response_type: "token", client_id: "field-service", redirect_uri: "KLOR:///" };
   expect((await logIn(authorize(phone), "guess")).headers.get("location")).toBeNull();
-  for (const stranger of [{ client_id: "other" }, { redirect_uri: "http://evil.example/" }]) {
+  for (const stranger of [{ client_id: "other" }, { redirect_uri: "http://127.0.0.1.evil.example/signed-in" }]) {
     expect((await logIn(authorize({ ...phone, ...stranger }))).status).toBe(400);
   }
 });
