@@ -1,6 +1,6 @@
 import type { Rows } from "#org/configuration/row";
 import { findObject } from "#org/crm/objects";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 /** What a document shows of one object. The first one is its own record. */
 interface Detail {

@@ -1,4 +1,4 @@
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 interface Template {
   template: object;

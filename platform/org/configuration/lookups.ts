@@ -1,6 +1,6 @@
 import type { Rows } from "#org/configuration/row";
 import { findObject } from "#org/crm/objects";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 /** How records are found from the fields that refer to them. */
 interface Search {

@@ -1,6 +1,6 @@
 import { processId } from "#org/configuration/processes";
 import type { Rows } from "#org/configuration/row";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 const mappings = readData<Record<string, string[]>>("configuration/mappings");
 

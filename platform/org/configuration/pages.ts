@@ -1,8 +1,8 @@
 import { searchFor } from "#org/configuration/lookups";
 import { type CrmObject, findObject } from "#org/crm/objects";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
-/** A page as data/configuration/processes.yaml describes it. */
+/** A page as demonstration/configuration/processes.yaml describes it. */
 export interface Page {
   sections?: string[];
   /** The fields of the only section, one below the other. */

@@ -1,9 +1,9 @@
 import { documentDetails } from "#org/configuration/documents";
 import { LINE_OBJECT, lineSectionId, type Page, pageDocument } from "#org/configuration/pages";
 import type { Rows } from "#org/configuration/row";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
-/** What can be opened, as data/configuration/processes.yaml tells it. */
+/** What can be opened, as demonstration/configuration/processes.yaml tells it. */
 interface Process extends Applying {
   id: string;
   type: string;

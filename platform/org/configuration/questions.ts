@@ -1,5 +1,5 @@
 import type { Rows } from "#org/configuration/row";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 interface Question {
   asks: string;

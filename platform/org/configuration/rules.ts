@@ -1,7 +1,7 @@
 import { conditionRow } from "#org/configuration/conditions";
 import { componentRows } from "#org/configuration/processes";
 import type { Rows } from "#org/configuration/row";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 /** What must not be saved, or a field that pages work out. */
 interface Rule {

@@ -1,5 +1,5 @@
 import type { Rows } from "#org/configuration/row";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 /** A setting has one value, or another one for the org's second set. */
 const settings = readData<Record<string, string | [string, string]>>("configuration/settings");

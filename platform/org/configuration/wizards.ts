@@ -1,6 +1,6 @@
 import { processId, processRows } from "#org/configuration/processes";
 import type { Rows } from "#org/configuration/row";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 /** A group of steps in the menu of a record. */
 interface Wizard {

@@ -3,7 +3,7 @@ import { fullId } from "#org/crm/ids";
 import { type CrmObject, type Field, findObject, objectOf } from "#org/crm/objects";
 import type { CrmRecord, Records } from "#org/crm/records";
 import { Rights } from "#org/crm/rights";
-import { momentAt } from "#org/crm/times";
+import { now } from "#org/crm/times";
 import { emptyValue, readValue, type Value } from "#org/crm/values";
 import { Refusal } from "#org/refusal";
 
@@ -64,16 +64,17 @@ export class Crm {
     if (!this.rights.mayChange(object.name)) throw refused(`You may not create ${object.labelPlural}`);
     const table = this.records.of(object.name);
     const number = table.nextNumber();
-    const now = momentAt(Date.now());
     const values = { OwnerId: this.user.Id, ...this.#readFields(object, given, "createable") };
-    return this.#save(object, {
+    const record: CrmRecord = {
       ...Object.fromEntries(object.fields.map((field) => [field.name, emptyValue(field)])),
       ...(object.numbered && { [object.nameField]: numberedName(object.numbered, number) }),
       ...values,
       Id: fullId(`${object.keyPrefix}#${number}`),
-      CreatedDate: now,
+      CreatedDate: now(),
       CreatedById: this.user.Id,
-    });
+    };
+    requireFields(object, record);
+    return this.#write(object, record);
   }
 
   update(id: string, given: Record<string, unknown>): CrmRecord {
@@ -81,7 +82,9 @@ export class Crm {
     const object = objectOf(id);
     if (!record || !object) throw refused("The record is deleted, or you may not see it");
     if (!this.rights.mayChange(object.name)) throw refused(`You may not change ${object.labelPlural}`);
-    return this.#save(object, { ...record, ...this.#readFields(object, given, "updateable") });
+    const changes = this.#readFields(object, given, "updateable");
+    requireFields(object, changes, Object.keys(changes));
+    return this.#write(object, { ...record, ...changes });
   }
 
   /** Deletes a record. One that is gone already counts as deleted. */
@@ -93,23 +96,14 @@ export class Crm {
     this.#write(object, { ...record, IsDeleted: true });
   }
 
-  #save(object: CrmObject, record: CrmRecord): CrmRecord {
-    const missing = object.fields.filter(
-      ({ name, nillable }) => (!nillable || object.needs.includes(name)) && (record[name] ?? "") === "",
-    );
-    if (missing.length > 0) {
-      throw refused(`Required field missing: ${missing.map(({ label }) => label).join(", ")}`);
-    }
-    return this.#write(object, { ...record, ...computedFields(object.name, record) });
-  }
-
   #write(object: CrmObject, record: CrmRecord): CrmRecord {
-    const now = momentAt(Date.now());
+    const time = now();
     const written = {
       ...record,
-      LastModifiedDate: now,
+      ...computedFields(object.name, record),
+      LastModifiedDate: time,
       LastModifiedById: this.user.Id,
-      SystemModstamp: now,
+      SystemModstamp: time,
       ChangedBy: this.author,
     };
     this.records.of(object.name).put(written);
@@ -140,6 +134,20 @@ export function fieldOf(object: CrmObject, name: string): Field {
   const field = object.field(name);
   if (!field) throw new Refusal(400, "INVALID_FIELD", `${object.label} has no field ${name}`);
   return field;
+}
+
+/** Old records may lack a field that is required by now; only what somebody writes is checked. */
+function requireFields(
+  object: CrmObject,
+  values: Record<string, Value | undefined>,
+  names = object.fields.map(({ name }) => name),
+): void {
+  const missing = names.filter((name) => {
+    const isRequired = !object.field(name)!.nillable || object.needs.includes(name);
+    return isRequired && (values[name] ?? "") === "";
+  });
+  if (missing.length === 0) return;
+  throw refused(`Required field missing: ${missing.map((name) => object.field(name)!.label).join(", ")}`);
 }
 
 /** "WO-00000" and 12 become "WO-00012". */

@@ -2,12 +2,11 @@ import { finishedChecklist } from "#org/configuration/finished-checklist";
 import { computedFields } from "#org/crm/computed";
 import { numberedName } from "#org/crm/crm";
 import { fullId } from "#org/crm/ids";
-import { type CrmObject, type Field, findObject, objects } from "#org/crm/objects";
+import { type CrmObject, findObject, objects } from "#org/crm/objects";
 import type { CrmRecord, Records } from "#org/crm/records";
-import { momentAt } from "#org/crm/times";
+import { RelativeDates } from "#org/crm/relative-dates";
 import { readValue, type Value } from "#org/crm/values";
-import { localTime, momentIn } from "#org/crm/zones";
-import { dataFilesIn, readContent, readData, readSnippet } from "#org/data/files";
+import { dataFilesIn, readContent, readData, readSnippet } from "#org/data-files";
 
 /** Where records are, and what files contain, by the id of their record. */
 export interface Store {
@@ -17,24 +16,22 @@ export interface Store {
 
 type Entry = Record<string, Value>;
 
-/** What data/records says of an object; see the README there. */
+/** What demonstration/records says of an object; see the README there. */
 interface Group {
   all?: Entry;
   records?: Entry[];
   series?: { numbers?: [number, number]; extra?: number; record: Record<string, Value | Value[]> }[];
 }
 
-/** The technicians' zone: what "08:00" means in the files. */
-const ZONE = "Europe/Berlin";
 const FIRST_EXTRA = 1001;
 const OWNER = fullId("005#1");
 const DATES = { CreatedDate: "D-10 09:00", LastModifiedDate: "D-1 12:00" };
 
 /** Fills the org with the demonstration, with all dates counted from `now`. */
 export function fillWithDemonstration({ records, contents }: Store, { scale = 1, now = Date.now() } = {}): void {
-  const calendar = new Calendar(now);
+  const dates = new RelativeDates(now);
   const add = (object: CrmObject, entry: Entry): void => {
-    records.of(object.name).put(createRecord(object, completed(entry, contents), calendar));
+    records.of(object.name).put(createRecord(object, completed(entry, contents), dates));
   };
   for (const { name: SobjectType, recordTypes } of objects.values()) {
     for (const { id: Id, name: Name } of recordTypes.filter(({ name }) => name !== "Master")) {
@@ -92,12 +89,13 @@ function completed({ File, ActiveSection, Snippet, ...entry }: Entry, contents: 
   return Snippet ? { ...entry, ZAVAZ__Data__c: readSnippet(String(Snippet)) } : entry;
 }
 
-function createRecord(object: CrmObject, entry: Entry, calendar: Calendar): CrmRecord {
+function createRecord(object: CrmObject, entry: Entry, dates: RelativeDates): CrmRecord {
   const record: Record<string, Value> & { Id: string } = { Id: "" };
   for (const [name, value] of Object.entries({ OwnerId: OWNER, ...DATES, ...entry })) {
     const field = object.field(name);
     if (!field) throw new Error(`${entry["Id"]}: ${object.name} has no field ${name}`);
-    record[name] = isTime(field) ? calendar.read(field, String(value)) : readValue(field, value);
+    const isTime = field.type === "date" || field.type === "datetime";
+    record[name] = isTime && value !== null ? dates.read(field, String(value)) : readValue(field, value);
   }
   const { Id, OwnerId = null, LastModifiedDate = null } = record;
   const number = Number(Id.slice(3, 15));
@@ -109,34 +107,4 @@ function createRecord(object: CrmObject, entry: Entry, calendar: Calendar): CrmR
     ...record,
     ...computedFields(object.name, record),
   };
-}
-
-function isTime({ type }: Field): boolean {
-  return type === "date" || type === "datetime";
-}
-
-/** What "D-1 12:00", "D+3" and "now+26h" mean in this org. */
-class Calendar {
-  /** The same words stand in thousands of records. */
-  readonly #known = new Map<string, Value>();
-
-  constructor(private readonly now: number) {}
-
-  read(field: Field, words: string): Value {
-    const key = field.type + words;
-    const known = this.#known.get(key) ?? readValue(field, this.#read(words, field.type));
-    this.#known.set(key, known);
-    return known;
-  }
-
-  #read(words: string, type: string): string {
-    const [, hours] = /^now\+(\d+)h$/.exec(words) ?? [];
-    if (hours) return momentAt(this.now + Number(hours) * 3_600_000);
-    const [isRelative, days = "0", time = "00:00", gmt] = /^D([+-]\d+)?(?: (\d\d:\d\d)(Z)?)?$/.exec(words) ?? [];
-    if (!isRelative) return words;
-    const today = Date.parse(localTime(ZONE, this.now).slice(0, 10));
-    const day = new Date(today + Number(days) * 86_400_000).toISOString().slice(0, 10);
-    if (type === "date") return day;
-    return momentAt(gmt ? Date.parse(`${day}T${time}Z`) : momentIn(ZONE, `${day}T${time}:00`));
-  }
 }

@@ -1,5 +1,5 @@
 import { createObject, type Entry } from "#org/crm/object-file";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 /** A field as the org describes it to clients. */
 export interface Field {

@@ -1,6 +1,6 @@
 import { findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 
 type Restriction = "hidden" | "private" | "readOnly" | "keeps";
 

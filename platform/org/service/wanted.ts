@@ -4,7 +4,7 @@ import type { Crm } from "#org/crm/crm";
 import { objectOf } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { type Moment, momentAt } from "#org/crm/times";
-import { readData } from "#org/data/files";
+import { readData } from "#org/data-files";
 import { runQuery } from "#org/query/query";
 import { RecordSet } from "#org/service/record-set";
 import { stockOf, technicianOf } from "#org/service/technician";

@@ -24,7 +24,7 @@ async function upload(Name: string, content: Buffer | string): Promise<string> {
 }
 
 it("prints a signed document once, however often it is asked for", async () => {
-  const signature = await upload("Customer.png", await readFile("platform/org/data/files/pump.png"));
+  const signature = await upload("Customer.png", await readFile("platform/org/demonstration/files/pump.png"));
   const html = await upload(
     "WO_REPORT_1.html",
     `<p>Service report</p><img src="/storage/Customer.png" klor-data="Customer.png"><script>document.body.innerHTML = ""</script>`,

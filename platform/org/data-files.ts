@@ -1,0 +1,56 @@
+/// <reference types="vite/client" />
+import { CORE_SCHEMA, load, mergeTag } from "js-yaml";
+import { fullId } from "#org/crm/ids";
+
+const files: Record<string, string> = import.meta.glob("./demonstration/**/*.yaml", {
+  query: "?raw",
+  import: "default",
+  eager: true,
+});
+
+/** The name that the package gives all its objects and fields as prefix. The data files leave it out. */
+const PACKAGE_NAME = /\b(?!ZAVAZ__)([A-Za-z]\w*?__[cr])\b/g;
+
+/** "a0W#12" */
+const SHORT_ID = /\b[0-9a-zA-Z]{3}#\d+\b/g;
+
+/** With "<<", by which a record takes over what several have in common. */
+const SCHEMA = CORE_SCHEMA.withTags(mergeTag);
+
+/** Reads a file of the demonstration: "objects" is demonstration/objects.yaml. */
+export function readData<T>(name: string): T {
+  const text = files[`./demonstration/${name}.yaml`];
+  if (text === undefined) throw new Error(`There is no data file ${name}.yaml`);
+  return load(text.replace(PACKAGE_NAME, "ZAVAZ__$1").replace(SHORT_ID, fullId), { schema: SCHEMA }) as T;
+}
+
+/** The names of the data files in a folder. */
+export function dataFilesIn(folder: string): string[] {
+  return Object.keys(files)
+    .filter((file) => file.startsWith(`./demonstration/${folder}/`))
+    .map((file) => file.slice("./demonstration/".length, -".yaml".length));
+}
+
+const contents: Record<string, string> = import.meta.glob("./demonstration/files/*", {
+  query: "?url&inline",
+  import: "default",
+  eager: true,
+});
+
+/** What a file in demonstration/files contains. */
+export function readContent(name: string): Buffer {
+  const address = contents[`./demonstration/files/${name}`];
+  if (!address) throw new Error(`There is no file ${name}`);
+  return Buffer.from(address.slice(address.indexOf(",") + 1), "base64");
+}
+
+const snippets: Record<string, string> = import.meta.glob("../../web/snippets/*.js", {
+  query: "?raw",
+  import: "default",
+  eager: true,
+});
+
+/** A snippet that ships with the client. Until it does, pages go on unchanged. */
+export function readSnippet(name: string): string {
+  return snippets[`../../web/snippets/${name}.js`] ?? "$RETURN(context);";
+}
