@@ -14,8 +14,9 @@ export class Refusal extends Error {
 /** Turns whatever goes wrong into the error list that clients read. */
 export function refuseInWords(server: FastifyInstance): void {
   server.setErrorHandler<Error & { statusCode?: number }>((error, _, reply) => {
+    const usual = error instanceof SyntaxError ? 400 : 500; // what clients send isn't always JSON
     const { status, code, message } =
-      error instanceof Refusal ? error : new Refusal(error.statusCode ?? 500, "APEX_ERROR", error.message);
+      error instanceof Refusal ? error : new Refusal(error.statusCode ?? usual, "APEX_ERROR", error.message);
     return reply.code(status).send([{ errorCode: code, message }]);
   });
   server.setNotFoundHandler((_, reply) =>

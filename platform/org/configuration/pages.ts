@@ -35,7 +35,7 @@ interface LineSection {
 /** How a field finds what it refers to, where it differs from other fields. */
 type Lookups = Record<string, { search?: string; fills?: string; within?: string; by?: string; of?: "header" }>;
 
-export interface PageOwner {
+interface PageOwner {
   /** The unique id of the process. */
   name: string;
   title: string;

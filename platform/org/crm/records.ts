@@ -54,6 +54,7 @@ export class Table {
 
   /** The records whose field holds exactly this value. */
   where(field: string, value: Value): CrmRecord[] {
+    if (field === "Id") return [this.#records.get(String(value)) ?? []].flat();
     const ids = this.#indexOf(field).get(value) ?? [];
     return Array.from(ids, (id) => this.#records.get(id)!);
   }

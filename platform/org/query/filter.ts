@@ -4,19 +4,20 @@ import { withCheck } from "#org/crm/ids";
 import type { CrmObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import type { Value } from "#org/crm/values";
+import { comparable, comparison } from "#org/query/comparison";
 import type { Condition } from "#org/query/condition";
-import { type Literal, readLiteral } from "#org/query/literal";
+import { readLiteral } from "#org/query/literal";
 import { Path } from "#org/query/path";
 import { Refusal } from "#org/refusal";
 
 /** A condition that is ready to be asked. */
 export interface Filter {
   test(record: CrmRecord): boolean;
-  /** Where an index helps: one field with all its values that can fit. Whatever else fits is not missed. */
+  /** Every record that passes holds one of these values in its field: what an index needs to find them quickly. */
   narrow?: { field: string; values: Value[] }[];
 }
 
-export interface Scope {
+interface Scope {
   crm: Crm;
   object: CrmObject;
   /** Answers a query inside a condition. */
@@ -54,65 +55,28 @@ function compare({ crm, object, selectValues }: Scope, leaf: ParsedCondition): F
   const path = new Path(crm, object, leaf.field);
   const operator = leaf.operator.toUpperCase();
   const isId = path.field.type === "id" || path.field.type === "reference";
-  const read = (record: CrmRecord) => comparable(path.read(record));
 
   if (operator === "IN" || operator === "NOT IN") {
     const found = "valueQuery" in leaf ? selectValues(leaf.valueQuery as Query) : listOf(leaf, path, crm);
     const values = found.map((value) => (isId && value ? wholeId(value) : value));
     const set = new Set(values.map(comparable));
-    if (operator === "NOT IN") return { test: (record) => !set.has(read(record)) };
+    if (operator === "NOT IN") return { test: (record) => !set.has(comparable(path.read(record))) };
     return {
-      test: (record) => set.has(read(record)),
+      test: (record) => set.has(comparable(path.read(record))),
       narrow: isId && path.isOwn ? [{ field: path.field.name, values }] : undefined,
     };
   }
 
-  const literal = literalOf(leaf, path, crm);
-  if (operator === "LIKE") {
-    const pattern = likePattern("value" in literal ? String(literal.value ?? "") : "");
-    return { test: (record) => pattern.test(String(path.read(record) ?? "")) };
-  }
-  if (isId && "value" in literal && literal.value) literal.value = wholeId(literal.value);
+  const literal = readLiteral(path.field, leaf.value as string, leaf.literalType as string, crm.zone);
+  if (isId && "value" in literal) literal.value = wholeId(literal.value);
+  const fits = comparison(operator, literal);
   return {
-    test: comparison(operator, literal, read),
+    test: (record) => fits(path.read(record)),
     narrow:
       operator === "=" && isId && path.isOwn && "value" in literal
         ? [{ field: path.field.name, values: [literal.value] }]
         : undefined,
   };
-}
-
-/** Nothing is neither greater nor less than anything. */
-function comparison(operator: string, literal: Literal, read: (record: CrmRecord) => Value): Filter["test"] {
-  const [from, until] = "value" in literal ? [comparable(literal.value), undefined] : [literal.from, literal.until];
-  const fits = (value: Value) =>
-    until === undefined ? value === from : value !== null && value >= from! && value < until;
-  const isBefore = (value: Value) => value !== null && from !== null && value < from;
-  switch (operator) {
-    case "=":
-      return (record) => fits(read(record));
-    case "!=":
-    case "<>":
-      return (record) => !fits(read(record));
-    case "<":
-      return (record) => isBefore(read(record));
-    case "<=":
-      return (record) => isBefore(read(record)) || (from !== null && fits(read(record)));
-  }
-  const isAfter = (value: Value) => value !== null && from !== null && !isBefore(value) && !fits(value);
-  switch (operator) {
-    case ">":
-      return (record) => isAfter(read(record));
-    case ">=":
-      return (record) => isAfter(read(record)) || (from !== null && fits(read(record)));
-    default:
-      throw new Refusal(400, "MALFORMED_QUERY", `The operator ${operator} is unknown`);
-  }
-}
-
-/** Texts are equal whatever their letter case, and an empty one is nothing. */
-function comparable(value: Value): Value {
-  return typeof value === "string" ? value.toLowerCase() || null : value;
 }
 
 function wholeId(id: Value): Value {
@@ -126,23 +90,4 @@ function listOf(leaf: ParsedCondition, path: Path, crm: Crm): Value[] {
     if ("value" in literal) return literal.value;
     throw new Refusal(400, "MALFORMED_QUERY", `${path.field.name} can't be compared with a list of days`);
   });
-}
-
-function literalOf(leaf: ParsedCondition, path: Path, crm: Crm): Literal {
-  const { value, literalType } = leaf as { value: string; literalType: string };
-  return readLiteral(path.field, value, literalType, crm.zone);
-}
-
-/** "%pump_" finds every text that ends in "pump" and one more character. */
-function likePattern(text: string): RegExp {
-  const [, open, inner, close] = /^(%*)(.*?)((?<!\\)%+)?$/s.exec(text)!;
-  const source = inner!.replace(
-    /\\([%_])|([%_])|[.*+?^${}()|[\]\\]/g,
-    (character, escaped?: string, joker?: string) => {
-      if (escaped) return escaped;
-      if (joker) return joker === "%" ? ".*" : ".";
-      return `\\${character}`;
-    },
-  );
-  return new RegExp(`${open ? "" : "^"}${source}${close ? "" : "$"}`, "is");
 }

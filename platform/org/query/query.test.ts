@@ -1,7 +1,10 @@
 import { beforeAll, expect, it } from "vitest";
 import { Crm } from "#org/crm/crm";
 import { fillWithDemonstration } from "#org/crm/demonstration";
+import { findObject } from "#org/crm/objects";
 import { Records } from "#org/crm/records";
+import { comparison } from "#org/query/comparison";
+import { readLiteral } from "#org/query/literal";
 import { runQuery } from "#org/query/query";
 
 const records = new Records();
@@ -46,6 +49,11 @@ it.each([
     ["Van check", "Belt check"],
   ],
   [
+    "moments up to and including one",
+    "SELECT Name FROM ZAVAZ__Installed_Product__c WHERE CreatedDate <= TODAY AND LastModifiedDate > 2000-01-01T00:00:00Z AND ZAVAZ__Wear__c >= 35",
+    ["FM-20 No. 1002"],
+  ],
+  [
     "a part of the sorted rows, empty ones last",
     "SELECT BillingCity, Name FROM Account ORDER BY BillingCity NULLS LAST, Name DESC LIMIT 2 OFFSET 1",
     ["Harbour Clinic", "Old Mill Bakery"],
@@ -72,4 +80,11 @@ it.each([
 
 it("shows nobody the appointments of others", () => {
   expect(names("SELECT Subject FROM Event WHERE Subject = 'Wartung'")).toEqual([]);
+});
+
+it("takes a day from midnight to midnight, by the clocks of Arizona", () => {
+  const start = findObject("Event")!.field("StartDateTime")!;
+  const isOnDay = comparison("=", readLiteral(start, "2026-01-05", "DATE", "America/Phoenix"));
+  const moments = ["2026-01-05T06:59:59", "2026-01-05T07:00:00", "2026-01-06T06:59:59", "2026-01-06T07:00:00"];
+  expect(moments.map((moment) => isOnDay(`${moment}.000+0000`))).toEqual([false, true, true, false]);
 });

@@ -17,9 +17,14 @@ const { criteria, staysWith, withdrawn } = readData<{
 }>("download");
 
 const DAY = 86_400_000;
-const EVENTS = { Event: "OwnerId", ZAVAZ__KLOR_Event__c: "ZAVAZ__Technician__c" };
 
-export type Asking = { crm: Crm; state: State };
+/** Both kinds of appointments, and their fields. */
+const EVENTS = {
+  Event: { of: "OwnerId", start: "StartDateTime", end: "EndDateTime" },
+  ZAVAZ__KLOR_Event__c: { of: "ZAVAZ__Technician__c", start: "ZAVAZ__StartDateTime__c", end: "ZAVAZ__EndDateTime__c" },
+};
+
+type Asking = { crm: Crm; state: State };
 
 /** The technician's appointments and tasks, with the records that they name. */
 export function calendarRecords(asking: Asking): RecordSet {
@@ -40,11 +45,10 @@ function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecor
   const days = (setting: string) => Number(settingOf(setting, state.switches.secondSettings)) * DAY;
   const earliest = momentAt(Date.now() - days("Synchronization To Remove Events"));
   const latest = momentAt(Date.now() + days("Synchronization To Get Events"));
-  const [start, end] =
-    object === "Event" ? ["StartDateTime", "EndDateTime"] : ["ZAVAZ__StartDateTime__c", "ZAVAZ__EndDateTime__c"];
-  const owner = object === "Event" ? crm.user.Id : (technicianOf(crm)?.Id ?? "nobody");
+  const { of, start, end } = EVENTS[object];
+  const person = object === "Event" ? crm.user : technicianOf(crm);
   return crm
-    .whereAny(object, EVENTS[object], [owner])
+    .whereAny(object, of, person ? [person.Id] : [])
     .filter((event) => String(event[end]) >= earliest && String(event[start]) <= latest);
 }
 

@@ -1,5 +1,5 @@
 /** A program that may send its people to the login page. */
-export interface Client {
+interface Client {
   id: string;
   /** Where the login page may lead to. An address on loopback counts with every port, since programs take a free one. */
   callbacks: string[];

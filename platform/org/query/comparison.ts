@@ -1,0 +1,57 @@
+import type { Value } from "#org/crm/values";
+import type { Literal } from "#org/query/literal";
+import { Refusal } from "#org/refusal";
+
+/** Tells of a value whether it compares as the operator says. Nothing is neither greater nor less than anything. */
+export function comparison(operator: string, literal: Literal): (value: Value) => boolean {
+  const from = comparable("value" in literal ? literal.value : literal.from);
+  const until = "value" in literal ? undefined : comparable(literal.until)!;
+
+  /** Below, at or above the literal, which may be a whole day. */
+  const placeOf = (value: Value): -1 | 0 | 1 | undefined => {
+    if (value === null || from === null) return undefined;
+    if (value < from) return -1;
+    return value === from || (until !== undefined && value < until) ? 0 : 1;
+  };
+  const isEqual = (value: Value) => (value === null ? from === null : placeOf(value) === 0);
+  const isPlaced = (...places: (-1 | 0 | 1)[]) => {
+    return (value: Value) => places.includes(placeOf(comparable(value)) as -1 | 0 | 1);
+  };
+  switch (operator) {
+    case "=":
+      return (value) => isEqual(comparable(value));
+    case "!=":
+    case "<>":
+      return (value) => !isEqual(comparable(value));
+    case "<":
+      return isPlaced(-1);
+    case "<=":
+      return isPlaced(-1, 0);
+    case ">":
+      return isPlaced(1);
+    case ">=":
+      return isPlaced(0, 1);
+    case "LIKE": {
+      const pattern = likePattern("value" in literal ? String(literal.value ?? "") : "");
+      return (value) => pattern.test(String(value ?? ""));
+    }
+    default:
+      throw new Refusal(400, "MALFORMED_QUERY", `The operator ${operator} is unknown`);
+  }
+}
+
+/** Texts are equal whatever their letter case, and an empty one is nothing. */
+export function comparable(value: Value): Value {
+  return typeof value === "string" ? value.toLowerCase() || null : value;
+}
+
+/** "%pump_" finds every text that ends in "pump" and one more character. */
+function likePattern(text: string): RegExp {
+  const [, open, inner = "", close] = /^(%*)(.*?)((?<!\\)%+)?$/s.exec(text)!;
+  const source = inner.replace(/\\([%_])|([%_])|[.*+?^${}()|[\]\\]/g, (character, literal?: string, joker?: string) => {
+    if (literal) return literal;
+    if (joker) return joker === "%" ? ".*" : ".";
+    return `\\${character}`;
+  });
+  return new RegExp(`${open ? "" : "^"}${source}${close ? "" : "$"}`, "is");
+}
