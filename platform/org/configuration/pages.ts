@@ -40,9 +40,15 @@ interface PageOwner {
   name: string;
   title: string;
   object: string;
-  alias?: string;
+  alias: string;
   attachments?: boolean;
   isView: boolean;
+}
+
+interface LineUse {
+  name: string;
+  /** Whether new lines begin with the section's own values. */
+  hasTemplate: boolean;
 }
 
 const { sections, lines } = readData<{
@@ -58,8 +64,8 @@ export function lineSectionId(process: string, line: string): string {
 }
 
 /** Builds the layout document from which clients make a page. Flags are real ones, since clients take any text for true. */
-export function pageDocument(owner: PageOwner, page: Page, lineNames: string[]) {
-  const { name, title, object, alias = "X", attachments = false, isView } = owner;
+export function pageDocument(owner: PageOwner, page: Page, lineUses: LineUse[]) {
+  const { name, title, object, alias, attachments = false, isView } = owner;
   const parts = page.fields
     ? [{ title, rows: page.fields.map((field) => [field]) }]
     : (page.sections ?? []).map((each) => sections[each]!);
@@ -90,7 +96,11 @@ export function pageDocument(owner: PageOwner, page: Page, lineNames: string[]) 
       })),
       sections: parts.map((section, at) => sectionOf(section, `${name}_S${at + 1}`, object, at + 1, isView)),
     },
-    details: lineNames.map((line, at) => linesOf(lines[line]!, lineSectionId(name, line), at + 1, isView)),
+    details: lineUses.map((line, at) => {
+      const { template, ...section } = lines[line.name]!;
+      const used = line.hasTemplate ? { ...section, template } : section;
+      return linesOf(used, lineSectionId(name, line.name), at + 1, isView);
+    }),
   };
 }
 

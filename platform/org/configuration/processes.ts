@@ -31,6 +31,9 @@ type Component = Rows<"SFProcessComponent">[number];
 
 const { processes } = readData<{ processes: Record<string, Process> }>("configuration/processes");
 
+/** What formulas call a record that no formula speaks of. */
+const NO_ALIAS = "X";
+
 export function processId(name: string): string {
   return processes[name]!.id;
 }
@@ -55,8 +58,9 @@ export function layoutRows(): Rows<"SFPageLayout"> {
 
 /** The layout document of a process. */
 export function layoutOf(name: string) {
-  const { page = {}, lines = {}, type, name: title, ...process } = processes[name]!;
-  return pageDocument({ ...process, name, title, isView: type === "VIEW RECORD" }, page, Object.keys(lines));
+  const { page = {}, lines = {}, type, name: title, alias = NO_ALIAS, ...process } = processes[name]!;
+  const lineUses = Object.entries(lines).map(([line, { copies }]) => ({ name: line, hasTemplate: !copies }));
+  return pageDocument({ ...process, name, title, alias, isView: type === "VIEW RECORD" }, page, lineUses);
 }
 
 /** The objects that each process works on: first where it starts from, then its record, then the lines. */
@@ -77,7 +81,7 @@ export function componentRows(): Rows<"SFProcessComponent"> {
     const header: Component = {
       ...component("TARGET", process.object, ""),
       ...conditions(process),
-      target_object_label: process.alias,
+      target_object_label: process.alias ?? NO_ALIAS,
       enable_attachment: process.attachments ? "true" : "",
     };
     const [headerDetail, ...otherDetails] = documentDetails(process.document);

@@ -35,7 +35,11 @@ it("searches as it is configured, also by names of other records", async () => {
     { key: "ZAVAZ__Order_Status__c", value: "Closed", valueMap: [{ value: "NotApplicable" }] },
     { key: "ZAVAZ__Priority__c", value: "Low", valueMap: [{ value: "NotApplicable" }] },
     { key: "Phone", value: "", valueMap: [{ value: "001000000000002AAA" }] },
-    { key: "CreatedDate", value: expect.any(String), valueMap: [{ value: "NotApplicable" }] },
+    {
+      key: "CreatedDate",
+      value: expect.stringMatching(/^[-\d]{10} [:\d]{8}$/),
+      valueMap: [{ value: "NotApplicable" }],
+    },
   ]);
   expect((await search("a2P000000000111EAA", "WO-0009", "Starts With")).valueMap).toHaveLength(3);
   expect((await search("a2P000000000111EAA", "100%_'\\")).valueMap).toEqual([]);

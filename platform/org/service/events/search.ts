@@ -1,5 +1,6 @@
 import { findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
+import { syncTime } from "#org/crm/times";
 import { runQuery } from "#org/query/query";
 import { type Entry, textOf } from "#org/service/envelope";
 import { criterion, joined, lookFor } from "#org/service/query-text";
@@ -46,12 +47,13 @@ export const search: SyncEvent = (call) => {
     valueMap: found.records.map((record) => ({
       value: record.Id,
       valueMap: shown.map((field, at): Entry => {
-        const value = found.fields[at]!.read(record);
+        const path = found.fields[at]!;
+        const value = String(path.read(record) ?? "");
         const owner = found.fields[shown.length + at]!.read(record);
         const isNamed = field["ZAVAZ__Field_Name__c"] === object.nameField || owner !== record.Id;
         return {
           key: String(field["ZAVAZ__Field_Name__c"]),
-          value: String(value ?? ""),
+          value: path.field.type === "datetime" && value ? syncTime(value) : value,
           valueMap: [{ value: isNamed && owner ? String(owner) : "NotApplicable" }],
         };
       }),
