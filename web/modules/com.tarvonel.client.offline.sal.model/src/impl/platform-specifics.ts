@@ -2,6 +2,7 @@ import { BaseObject, Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
+import { withFallback } from "../utils/answer.ts";
 import { getConsole, getTranslations, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, Expressions, MetaData, type OfflineRecord, type ReferenceValue } from "../utils.ts";
 import { isEmailAddress } from "./email-address.ts";
@@ -59,12 +60,10 @@ export class PlatformSpecifics extends BaseObject {
 
   /** "true" or "false". */
   checkConnectivity(): Outcome<string> {
-    return Facade.createConnectivityRequest()
+    const answer = Facade.createConnectivityRequest()
       .execute()
-      .then(
-        ({ data }) => data,
-        () => "False",
-      );
+      .then(({ data }) => data);
+    return withFallback(answer, () => "False");
   }
 
   /** Only code snippets run on the device. */
@@ -103,14 +102,13 @@ export class PlatformSpecifics extends BaseObject {
 
     const { fieldvalue } = reference;
     const nameField = detail["ZAVAZ__Related_Object_Name_Field__c"] as string | undefined;
-    return Data.getRefDisplayValue(String(fieldvalue.key), column, table, nameField)
-      .then(null, () => [])
-      .then(([row]) => {
-        const name = row && (row.RefName || row.DefaultName || translate("TAG031"));
-        if (row) fieldvalue.value = row.DisplayName || name;
-        fieldvalue.isNameSyncData = !name;
-        return reference;
-      });
+    const rows = Data.getRefDisplayValue(String(fieldvalue.key), column, table, nameField);
+    return withFallback(rows, () => []).then(([row]) => {
+      const name = row && (row.RefName || row.DefaultName || translate("TAG031"));
+      if (row) fieldvalue.value = row.DisplayName || name;
+      fieldvalue.isNameSyncData = !name;
+      return reference;
+    });
   }
 
   /** Calls back with whether the process may open on the record. What can't be found out is no obstacle. */

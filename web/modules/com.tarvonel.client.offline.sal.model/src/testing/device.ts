@@ -5,24 +5,16 @@ import "#lib/framework";
 import { Database } from "#container/database";
 import { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { SQLSchema } from "#modules/com.tarvonel.client.sync/src/sqlschema";
 import { AbstractClient, type Command } from "../nativeservice.ts";
-import { findTable, type TableName } from "../tables.ts";
+import type { TableName } from "../tables.ts";
 import { SetupTableIdPrefixExtension, SetupTableInDBExtension } from "../utils/meta-data/object-maps.ts";
 import { insertInto, type Values } from "../utils/statements.ts";
 import type { UserInfo } from "../utils.ts";
-
-/** Objects of every device, by key prefix. */
-const OBJECTS = {
-  "001": "Account",
-  "003": "Contact",
-  a0W: "ZAVAZ__Service_Order__c",
-  a0L: "ZAVAZ__Service_Order_Line__c",
-};
+import { emptyDevice } from "./empty-device.ts";
 
 /**
  * A device for tests that need no web view: the container's own encrypted database, reached by the application's own
- * requests. It knows the technician "Ann" and the objects above.
+ * requests. The technician is called Ann.
  */
 export class TestDevice {
   /** What a running sync would change. */
@@ -33,7 +25,6 @@ export class TestDevice {
   #database = this.#open();
 
   static async start(): Promise<TestDevice> {
-    KLOR.OrgNamespace = "ZAVAZ";
     KLOR.getLoggingService().setTargetSettings({});
     const device = new TestDevice();
     const client = class extends AbstractClient {
@@ -44,18 +35,7 @@ export class TestDevice {
       getUserInfo: (): UserInfo => ({ UserId: "005000000000001AAA", UserName: "Ann" }),
       getSyncImpl: () => ({ isSuccessiveSyncEnabled: () => device.isSyncRunning }),
     });
-    const describes = Object.entries(OBJECTS).map(([prefix, name]) => describeOf(name, prefix));
-    for (const describe of describes) SQLSchema.addSObjectSchema(describe);
-    for (const table of Object.keys(SQLSchema.tables)) device.run(SQLSchema.getCreateQuery(table));
-    device.fill(
-      "SFObjectDescribe",
-      describes.map((describe) => ({
-        object_name: describe.name,
-        object_describe: JSON.stringify(describe),
-        key_prefix: describe.keyPrefix,
-        label: describe.label,
-      })),
-    );
+    for (const statement of emptyDevice()) device.run(statement);
     await device.readMetadata();
     return device;
   }
@@ -111,18 +91,4 @@ export class TestDevice {
       answer(false, (error as Error).message);
     }
   }
-}
-
-/** What the server would say of an object that the catalogue knows. */
-function describeOf(name: string, keyPrefix: string) {
-  const fields = Object.entries(findTable(name)!.columns).map(([field, { sftype = "id", referenceTo = [] }]) => ({
-    name: field,
-    label: field,
-    type: sftype,
-    referenceTo,
-    relationshipName: sftype === "reference" ? field.replace(/Id$/, "").replace(/__c$/, "__r") : null,
-    nameField: field === "Name",
-  }));
-  const recordTypeInfos = [{ recordTypeId: "012000000000000AAA", name: "Master", defaultRecordTypeMapping: true }];
-  return { name, label: name, keyPrefix, fields, recordTypeInfos };
 }

@@ -2,6 +2,7 @@
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { withFallback } from "../answer.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
 
@@ -39,14 +40,12 @@ export function writeToSynchronousDBCache(name: string, key: string, value: unkn
 /** Reads the whole table, as far as there is one. */
 export function initializeSynchronousDbCache(): Outcome<void> {
   caches = new Map();
-  return execQuery<Row<"SynchronousCache">>({ query: "SELECT * FROM SynchronousCache" }).then(
-    (rows) => {
-      for (const { cache_name, cache_key, cache_value, is_object } of rows) {
-        put(cache_name, cache_key, { value: cache_value, isObject: Number(is_object) !== 0 });
-      }
-    },
-    (reason: unknown) => logger().error(reason),
-  );
+  const read = execQuery<Row<"SynchronousCache">>({ query: "SELECT * FROM SynchronousCache" }).then((rows) => {
+    for (const { cache_name, cache_key, cache_value, is_object } of rows) {
+      put(cache_name, cache_key, { value: cache_value, isObject: Number(is_object) !== 0 });
+    }
+  });
+  return withFallback(read, (reason) => logger().error(reason));
 }
 
 export class SynchronousDbExtension extends AbstractExtension {

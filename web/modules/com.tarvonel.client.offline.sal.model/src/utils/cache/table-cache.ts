@@ -1,6 +1,7 @@
 /** Small values that outlive the page, in the table `ClientCache`. A failure is logged, and never keeps anybody waiting. */
 import { KLOR, type Outcome } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { withFallback } from "../answer.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
 
@@ -36,13 +37,11 @@ export function readFromDBCache(
   context?: unknown,
 ): Outcome<string | null> {
   const query = "SELECT value FROM ClientCache WHERE key = ? LIMIT 1";
-  const value = execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(
-    ([row]) => row?.value ?? null,
-    (reason: unknown) => {
-      logger().error(reason);
-      return null;
-    },
-  );
+  const stored = execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
+  const value = withFallback(stored, (reason) => {
+    logger().error(reason);
+    return null;
+  });
   return callback ? value.done((text) => callback.call(context, text)) : value;
 }
 
@@ -61,9 +60,9 @@ export function deleteFromDBCache(key: string, callback?: () => void, context?: 
 }
 
 function whenDone(work: Outcome, callback?: () => void, context?: unknown): Outcome<void> {
-  const done = work.then(
-    () => undefined,
-    (reason: unknown) => logger().error(reason),
+  const done = withFallback(
+    work.then(() => undefined),
+    (reason) => logger().error(reason),
   );
   return callback ? done.done(() => callback.call(context)) : done;
 }

@@ -2,6 +2,7 @@
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { withFallback } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
 
 interface KeyPrefix {
@@ -117,17 +118,15 @@ function load<Found extends object>(
   use: (rows: Found[]) => void,
   severity = "ERROR",
 ): Outcome<void> {
-  return execQuery<Found>({ query }).then(
-    (rows) => {
-      try {
-        use(rows);
-      } catch (error) {
-        logger().error(`SERIOUS ERROR IN ${name}: ${error}`);
-      }
-    },
-    () => {
-      const hint = "this error is expected prior to initial sync and is serious if it occurs after sync";
-      logger().error(`${severity}: ${name} failed; ${hint}`);
-    },
-  );
+  const read = execQuery<Found>({ query }).then((rows) => {
+    try {
+      use(rows);
+    } catch (error) {
+      logger().error(`SERIOUS ERROR IN ${name}: ${error}`);
+    }
+  });
+  return withFallback(read, () => {
+    const hint = "this error is expected prior to initial sync and is serious if it occurs after sync";
+    logger().error(`${severity}: ${name} failed; ${hint}`);
+  });
 }

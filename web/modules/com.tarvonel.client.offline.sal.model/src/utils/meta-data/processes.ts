@@ -1,6 +1,7 @@
 /** Which configured transactions there are, and which of them a record qualifies for. */
 import { Deferred, type Outcome } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { withFallback } from "../answer.ts";
 import { readObjectFromDBCache, writeToDBCache } from "../cache/table-cache.ts";
 import { getRecord } from "../data/read-record.ts";
 import { evaluate } from "../expressions/evaluate.ts";
@@ -149,7 +150,8 @@ async function findDefaultView({
 /** Processes without a condition come first. Without a record there is nothing that could speak against one. */
 async function qualify<Item extends Process>(request: RecordKey, processes: Item[]): Promise<Qualified<Item>> {
   if (processes.length === 0) return { processes };
-  const record = await getRecord({ Id: request.recordId, record: request.record }).then(null, () => undefined);
+  const reading = getRecord({ Id: request.recordId, record: request.record });
+  const record = await withFallback(reading, () => undefined);
   if (!record) return { processes };
 
   const open = processes.filter(({ expression_id }) => !expression_id);

@@ -6,6 +6,7 @@ import {
   type LoadReferencesOptions,
   type WrappedValue,
 } from "#modules/com.tarvonel.client.data/src/impl";
+import { withFallback } from "../answer.ts";
 import { type RecordData, storedPart } from "../data/column-values.ts";
 import { type DeleteRequest, deleteRecord } from "../data/delete-record.ts";
 import { type WriteRequest, writeRecord } from "../data/write-record.ts";
@@ -75,7 +76,7 @@ export class OfflineRecord extends DataRecord {
     const id = this.#referenceIn(field);
     const table = getTableForId(id);
     if (!table) return;
-    const [row] = await execQuery({ query: selectFrom(table, { Id: id }) }).then(null, () => []);
+    const [row] = await withFallback(execQuery({ query: selectFrom(table, { Id: id }) }), () => []);
     if (!row) return;
     const record = new OfflineRecord(row, table);
     await new Promise<void>((resolve) => record.onReady(() => resolve()));

@@ -5,7 +5,7 @@ import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";
 import type { SaveRequest } from "../../targetrecord/save-request.ts";
 import { DPXTargetRecord, type PageLayout, type SaveContext } from "../../targetrecord/target-record.ts";
-import { answer } from "../answer.ts";
+import { answer, withFallback } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
 import { insertInto } from "../statements.ts";
 
@@ -58,10 +58,9 @@ export function getSyncWebServiceData(request: WebServiceRequest): Outcome<WebSe
 
 async function writeActions(info: WebServiceInfo, isSuccessive?: boolean): Promise<void> {
   const { recordId: Id, processId: dpx_process_id, processType, actionTime } = info;
-  const logged = await execQuery<Action>({
-    query: "SELECT Id, event_type FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?",
-    queryBinds: [Id, dpx_process_id],
-  }).then(null, () => []);
+  const query = "SELECT Id, event_type FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?";
+  const known = execQuery<Action>({ query, queryBinds: [Id, dpx_process_id] });
+  const logged = await withFallback(known, () => []);
   const queryArray = info.actions
     .filter(({ eventType }) => !logged.some(({ event_type }) => event_type === eventType))
     .map(({ eventType, methodName, callType }) =>

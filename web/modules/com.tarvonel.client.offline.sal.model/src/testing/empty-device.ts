@@ -1,0 +1,45 @@
+/** The database of a device after its first sync, with a few objects and no records. */
+import { KLOR } from "#lib/utils";
+import { SQLSchema } from "#modules/com.tarvonel.client.sync/src/sqlschema";
+import { findTable } from "../tables.ts";
+import { insertInto } from "../utils/statements.ts";
+
+/** By key prefix. */
+const OBJECTS = {
+  "001": "Account",
+  "003": "Contact",
+  a0W: "ZAVAZ__Service_Order__c",
+  a0L: "ZAVAZ__Service_Order_Line__c",
+};
+
+/** What creates it. */
+export function emptyDevice(): string[] {
+  KLOR.OrgNamespace = "ZAVAZ";
+  const describes = Object.entries(OBJECTS).map(([prefix, name]) => describeOf(name, prefix));
+  for (const describe of describes) SQLSchema.addSObjectSchema(describe);
+  return [
+    ...Object.keys(SQLSchema.tables).map((table) => SQLSchema.getCreateQuery(table)),
+    ...describes.map((describe) =>
+      insertInto("SFObjectDescribe", {
+        object_name: describe.name,
+        object_describe: JSON.stringify(describe),
+        key_prefix: describe.keyPrefix,
+        label: describe.label,
+      }),
+    ),
+  ];
+}
+
+/** What the server would say of an object that the catalogue knows. */
+function describeOf(name: string, keyPrefix: string) {
+  const fields = Object.entries(findTable(name)!.columns).map(([field, { sftype = "id", referenceTo = [] }]) => ({
+    name: field,
+    label: field,
+    type: sftype,
+    referenceTo,
+    relationshipName: sftype === "reference" ? field.replace(/Id$/, "").replace(/__c$/, "__r") : null,
+    nameField: field === "Name",
+  }));
+  const recordTypeInfos = [{ recordTypeId: "012000000000000AAA", name: "Master", defaultRecordTypeMapping: true }];
+  return { name, label: name, keyPrefix, fields, recordTypeInfos };
+}
