@@ -1,4 +1,5 @@
 import { mkdtemp, rm } from "node:fs/promises";
+import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
@@ -8,6 +9,14 @@ import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import { openBrowser } from "./stage.ts";
 
 const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
+
+/** What stands between a technician and the org. */
+const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }[] = [
+  { name: "no answer", answer: (response) => response.destroy() },
+  { name: "the log-in page of a foreign network", answer: (response) => response.end("<html>Café") },
+  { name: "a proxy that lets nothing through", answer: (response) => response.writeHead(403).end("<html>Blocked") },
+  { name: "an org in trouble", answer: (response) => response.writeHead(503).end('{"error":"unavailable"}') },
+];
 
 let browser: Browser;
 let context: BrowserContext;
@@ -41,6 +50,7 @@ async function start(): Promise<void> {
     form,
     org: { address: org.address, clientId: "client" },
     dataFolder: join(folder, "data"),
+    webFolder: join(process.env["DIST"] ?? "dist", "web"),
     open: async () => {},
   });
   context = await browser.newContext();
@@ -72,6 +82,10 @@ function askOrg(): Promise<number | undefined> {
   });
 }
 
+function isTold(what: RegExp): Promise<void> {
+  return page.getByRole("alert").filter({ hasText: what }).waitFor();
+}
+
 type Requests = { Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade };
 
 describe.each(["tablet", "phone"] as const)("on a %s", (device) => {
@@ -80,40 +94,56 @@ describe.each(["tablet", "phone"] as const)("on a %s", (device) => {
     await start();
   });
 
-  it("the technician signs in once, and works on without a connection", async () => {
-    await signIn();
-    expect(await askOrg()).toBe(200);
-
-    await stop();
-    org.answers.set("/services/oauth2/token", (response) => response.destroy());
-    await start();
-    await isRunning();
-    expect(await askOrg()).toBe(200);
-  });
-
   it("an expired token is renewed in the middle of a request", async () => {
     await signIn();
     org.accessTokens.clear();
     expect(await askOrg()).toBe(200);
-    expect(org.seen.filter(({ url }) => url.pathname.endsWith("/token"))).toHaveLength(1);
+    expect(org.seen.filter(({ url }) => url.searchParams.get("refresh_token") === "refresh-1")).toHaveLength(1);
   });
 
-  it.each([
-    ["no answer", (response: import("node:http").ServerResponse) => void response.destroy()],
-    [
-      "the log-in page of a foreign network",
-      (response: import("node:http").ServerResponse) => void response.end("<html>Café"),
-    ],
-    ["an org in trouble", json(503, { error: "unavailable" })],
-  ])("%s on the way never blanks the page, and the sign-in can go on", async (_, answer) => {
-    org.answers.set(`${SERVICE}/getKLORVersion`, answer);
-    await page.getByRole("button", { name: "Sign in" }).click();
-    await page
-      .getByRole("alert")
-      .filter({ hasText: /check the connection/ })
-      .waitFor();
-    org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
+  it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {
     await signIn();
+    org.accessTokens.clear();
+    org.answers.set("/services/oauth2/token", answer);
+    await expect(askOrg()).rejects.toThrow("SESSION_EXPIRED");
+
+    await stop();
+    await start();
+    await isRunning();
+    org.answers.delete("/services/oauth2/token");
+    expect(await askOrg()).toBe(200);
+  });
+
+  it.each(BAD_NETWORKS)(
+    "$name on the way to a session is told, and the sign-in goes on from there",
+    async ({ answer }) => {
+      org.answers.set("/services/oauth2/token", answer);
+      await page.getByRole("button", { name: "Sign in" }).click();
+      await isTold(/login server does not answer/);
+      org.answers.delete("/services/oauth2/token");
+
+      org.answers.set(`${SERVICE}/getKLORVersion`, answer);
+      await page.getByRole("button", { name: "Sign in" }).click();
+      await isTold(/check the connection and sign in again/);
+      org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
+      await signIn();
+    },
+  );
+
+  it("a sign-in that no longer holds begins anew on the login page", async () => {
+    org.accessTokens.clear();
+    await page.getByRole("button", { name: "Sign in" }).click();
+    await isTold(/sign in again/);
+    org.accessTokens.add("access-1");
+    await signIn();
+  });
+
+  it("a login server that keeps the start waiting leaves no blank page", async () => {
+    await signIn();
+    await stop();
+    org.answers.set("/services/oauth2/token", () => {});
+    await start();
+    await isTold(/Connecting/);
   });
 
   it("signing out leaves nothing behind", async () => {

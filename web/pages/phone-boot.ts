@@ -5,55 +5,78 @@ import { external } from "../mobile/android/external.ts";
 import { FILEIO } from "../mobile/android/file.ts";
 import { KLORGlassInterface, KLORPlugin } from "../mobile/android/general-plugin.ts";
 import { HTTP } from "../mobile/android/http.ts";
-import type { SignInState } from "../mobile/android/sign-in.ts";
-import { OAUTH } from "../mobile/android/sign-in.ts";
+import { OAUTH, type SignInState } from "../mobile/android/sign-in.ts";
 import { loadApplication } from "./load-application.ts";
-import { showSplash } from "./splash.ts";
+import { hideSplash, showSplash } from "./splash.ts";
 
 // What the application, its explorer and the screens look for on the page.
 Object.defineProperty(globalThis, "external", { value: external, configurable: true });
-Object.assign(globalThis, { KLORPlugin, KLORGlassInterface });
+Object.assign(globalThis, { DBAL, FILEIO, HTTP, KLORGlassInterface, KLORPlugin, OAUTH });
 
 const NO_NETWORK = "No network connection. Please try again once network is restored.";
+/** How long the device may take to wake up. */
+const DEVICE_PATIENCE = 20_000;
 
 /** Brings the device up, finds or makes the technician's session, and starts the application. */
 export async function bootPhone(configurationFile: string): Promise<void> {
   await new Promise((ready) => document.addEventListener("deviceready", ready, { once: true }));
-  let state: SignInState;
+  showSplash("Starting …");
   try {
-    await FILEIO.init();
-    await DBAL.init();
-    const environment = JSON.parse((await KLORPlugin.getEnv()) || "{}") as { version?: string };
-    OAUTH.init(configurationFile, environment.version);
-    await OAUTH.createDatabase();
-    state = JSON.parse(await KLORPlugin.getAuthorizationState()) as SignInState;
+    const silence = wait(DEVICE_PATIENCE).then(() => Promise.reject(new Error("The device does not answer.")));
+    const state = await Promise.race([wakeDevice(configurationFile), silence]);
+    await signIn(state, configurationFile);
   } catch (failure) {
-    return tell(`The application could not start. ${reasonOf(failure)}`, () => location.reload());
+    tell(`The application could not start. ${reasonOf(failure)}`, "Try again", () => location.reload());
   }
+}
+
+async function wakeDevice(configurationFile: string): Promise<SignInState> {
+  await openFileSystem();
+  await DBAL.init();
+  const environment = JSON.parse((await KLORPlugin.getEnv()) || "{}") as { version?: string };
+  OAUTH.init(configurationFile, environment.version);
+  await OAUTH.createDatabase();
+  const state = JSON.parse(await KLORPlugin.getAuthorizationState()) as SignInState;
   HTTP.setTimeout(state.timeout);
-  await signIn(state, configurationFile);
+  return state;
+}
+
+/** A device that is still waking up may miss the first question, so it is asked once more. */
+async function openFileSystem(): Promise<void> {
+  let isOpen = false;
+  const open = () =>
+    FILEIO.init().then(() => {
+      isOpen = true;
+    });
+  const openAgain = async () => {
+    await wait(200);
+    if (!isOpen) await open();
+  };
+  await Promise.any([open(), openAgain()]).catch(({ errors }: AggregateError) => Promise.reject(errors[0]));
 }
 
 /** The splash is the way back from everything that keeps the technician from signing in. */
 async function signIn(state: SignInState, configurationFile: string): Promise<void> {
-  const isAsked = state.no_splash !== undefined;
-  const again = () => {
+  showSplash("Connecting …");
+  const again = async () => {
     state.no_splash = "yes";
-    void signIn(state, configurationFile);
+    // the container prepares for the login page; its answer says nothing new
+    await KLORPlugin.getAuthorizationState({ state: "LOGIN", action: "ONCLICK" }).catch(() => undefined);
+    await signIn(state, configurationFile);
   };
   try {
     const outcome = await OAUTH.getSessionId(state);
     if (outcome.kind === "session") await start(outcome.session, configurationFile);
-    if (outcome.kind === "splash") tell(isAsked && !OAUTH.checkConnection() ? NO_NETWORK : "", again);
+    if (outcome.kind === "splash") tell(state.no_splash ? NO_NETWORK : "", "Sign in", again);
   } catch (failure) {
-    tell(reasonOf(failure), again);
+    tell(reasonOf(failure), "Sign in", again);
   }
 }
 
 async function start(session: Credentials, configurationFile: string): Promise<void> {
   setCredentials(session);
   await KLORPlugin.hideMenu();
-  document.getElementById("client_display_root")?.replaceChildren();
+  hideSplash();
   loadApplication({
     appParams: { "session-id": session.session_id, "instance-url": session.instance_url },
     configData: configurationFile,
@@ -61,13 +84,17 @@ async function start(session: Credentials, configurationFile: string): Promise<v
   });
 }
 
-function tell(message: string, again: () => void): void {
+function tell(message: string, label: string, onClick: () => void): void {
   if (message) console.error(`AUTHENTICATION ERROR: ${message}`);
   void KLORPlugin.hideMenu();
-  showSplash(message, again);
+  showSplash(message, { label, onClick });
 }
 
 /** The tablet turns with the technician's hand. */
 export function letScreenTurn(): void {
   void ask("Orientation", "unlock").catch(() => undefined);
+}
+
+function wait(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

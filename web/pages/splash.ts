@@ -1,25 +1,35 @@
-import { html, render } from "lit-html";
+import { html, nothing, render } from "lit-html";
 
-/** Covers the page until the technician signs in. The message, if there is one, says what to do. */
-export function showSplash(message: string, onSignIn: () => void): void {
-  const root = document.getElementById("client_display_root")!;
-  root.style.height = "100%";
-  const signIn = ({ currentTarget }: Event) => {
-    (currentTarget as HTMLButtonElement).disabled = true; // until the next splash, or the login page
-    onSignIn();
-  };
+/**
+ * Covers the page until the application runs. The message says what is going on, or what the technician can do; the
+ * button is there when it is their turn.
+ */
+export function showSplash(message: string, button?: { label: string; onClick: () => void }): void {
   render(
     html`
-      <link rel="stylesheet" href="mobile/android/resources/css/splash.css" />
       <main id="klor_splash" class="klor_splash">
         <div id="klor_splash_logo" class="klor_splash_logo"></div>
         <h1 class="klor_splash_text">Tarvonel</h1>
         <p class="klor_splash_message" role="alert">${message}</p>
         <div id="klor_button_panel" class="klor_button_panel">
-          <button id="klor_splash_signin" class="klor_splash_signin" .disabled=${false} @click=${signIn}>Sign in</button>
+          ${
+            button
+              ? html`<button id="klor_splash_signin" class="klor_splash_signin" @click=${button.onClick}>
+                  ${button.label}
+                </button>`
+              : nothing
+          }
         </div>
       </main>
     `,
-    root,
+    root(),
   );
+}
+
+export function hideSplash(): void {
+  render(nothing, root());
+}
+
+function root(): HTMLElement {
+  return document.getElementById("client_display_root")!;
 }

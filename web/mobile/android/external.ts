@@ -1,3 +1,4 @@
+import { reasonOf } from "./bridge.ts";
 import type { Credentials } from "./credentials.ts";
 import { credentials, setCredentials } from "./credentials.ts";
 import { DBAL } from "./database.ts";
@@ -22,8 +23,8 @@ interface Command {
   CurrentPage: number;
 }
 
-/** Takes the answer in place of the global function that the command names. */
-type Handler = (command: Command, reply: DeviceReply) => void;
+/** Takes the explorer's answers, in place of the global function that the command names. */
+type Handler = (command: Command, reply: Partial<DeviceReply>) => void;
 
 interface SqlParameters {
   SQL?: string;
@@ -51,7 +52,9 @@ const REFUSED = [
   "SETMESSAGEHANDLER",
   "APPLICATIONFOCUS",
   "ENCRYPT_OR_DECRYPT",
-].concat(["APP_RESTART", "SYSTEM_UTILITY", "DATAACCESSAPI"]);
+  "APP_RESTART",
+  "SYSTEM_UTILITY",
+];
 
 /** The receipts of the application among them: an answer would bring the next receipt. */
 const SILENT = ["LOG", "GENERATEREPORT"];
@@ -71,14 +74,17 @@ function execute(text: string, handler?: Handler): void {
   if (!command || SILENT.includes(command.Type)) return;
   const parameters = JSON.parse(command.ParameterString || "{}") as object;
 
-  const work = carryOut(command, parameters, handler !== undefined);
+  const { Type, MethodName } = command;
+  const explorer = Type === "SQL" || ["SCAN", "BROWSER"].includes(MethodName) ? handler : undefined;
+  const work = carryOut(command, parameters, explorer !== undefined);
   if (!work) {
-    console.warn(`EXTERNAL ${command.Type}/${command.MethodName}: REQUEST TYPE NOT SUPPORTED!`);
+    console.warn(`EXTERNAL ${Type}/${MethodName}: REQUEST TYPE NOT SUPPORTED!`);
     return;
   }
-  work.then((reply) => {
+  const refuse = (reason: unknown): DeviceReply => ({ Status: false, Result: reasonOf(reason) });
+  void work.catch(refuse).then((reply) => {
     if (!reply) return;
-    if (handler) handler(command, reply);
+    if (explorer) explorer(command, reply);
     else setTimeout(respond, 0, command, reply);
   });
 }
@@ -101,7 +107,7 @@ function carryOut(
   command: Command,
   parameters: object,
   isFromExplorer: boolean,
-): Promise<DeviceReply | undefined> | undefined {
+): Promise<Partial<DeviceReply> | undefined> | undefined {
   const { Type, MethodName, ParameterString } = command;
   const refusal = { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
   switch (Type) {
@@ -115,6 +121,8 @@ function carryOut(
       return locate();
     case "SIGNOUT":
       return miscellaneous["SIGNOUT"]!(parameters, ParameterString);
+    case "DATAACCESSAPI":
+      return Promise.resolve({}); // no outcome at all: those who ask take it for a device without a second application
     case "MISC":
       return miscellaneous[MethodName]?.(parameters as DeviceParameters, ParameterString) ?? Promise.resolve(refusal);
     case "FILEIO":
@@ -133,7 +141,7 @@ async function runSql({ SQL, SQLArray, RollBack }: SqlParameters): Promise<Reply
   }
 }
 
-function respond({ RequestId, Type, MethodName, jsCallback }: Command, reply: DeviceReply): void {
+function respond({ RequestId, Type, MethodName, jsCallback }: Command, reply: Partial<DeviceReply>): void {
   const answer = { ...reply, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 };
   (globalThis as unknown as Record<string, (answer: object) => void>)[jsCallback]?.(answer);
 }

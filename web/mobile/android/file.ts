@@ -52,7 +52,9 @@ export const FILEIO = {
   async init(): Promise<void> {
     try {
       const { root, dataFolder, externalDataFolder } = await ask("FileSystem", "open");
-      setDataFolder(decodeURIComponent((externalDataFolder ?? dataFolder).replace(root, "")));
+      const isCopiedToCloud = nativeBridge.device.platform === "iOS";
+      const folder = decodeURIComponent((externalDataFolder ?? dataFolder).replace(root, ""));
+      setDataFolder(isCopiedToCloud ? "NoCloud/" : folder);
     } catch (failure) {
       console.error(`FileSystem init failure code: ${reasonOf(failure)}`);
       throw new Error(`The file system could not be opened (${reasonOf(failure)})`);

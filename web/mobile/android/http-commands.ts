@@ -1,6 +1,6 @@
 import { credentials } from "./credentials.ts";
 import type { Reply } from "./file.ts";
-import { type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs } from "./http.ts";
+import { type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs, refusesToken } from "./http.ts";
 import { OAUTH } from "./sign-in.ts";
 
 interface HttpParameters {
@@ -30,8 +30,8 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
     const answer = await HTTP.sendSalesforceRequest(request);
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer);
 
-    const renewed = (await isSessionSound()) ? "sound" : await OAUTH.renewSession();
-    if (renewed === "refused") return void (await signOutOnce());
+    const renewed = (await isSessionSound()) ? "not now" : await OAUTH.renewSession();
+    if (renewed === "revoked") return void (await signOutOnce());
     return replyOf(renewed === "renewed" ? await HTTP.sendSalesforceRequest(request) : answer);
   } catch (error) {
     return { Status: false, Result: (error as Error).message };
@@ -71,10 +71,10 @@ function replyOf({ status, headers, body }: HttpAnswer): Reply {
   return { Status: status >= 200 && status < 300, Result };
 }
 
-/** A request can be refused for reasons of its own; the identity service knows whether the token still holds. */
+/** A request can be refused for reasons of its own. Only the identity service knows that the token is at fault. */
 async function isSessionSound(): Promise<boolean> {
-  const { status, body } = await HTTP.sendSalesforceRequest({ uri: credentials().user_info_url });
-  return status !== 401 && !(status === 403 && body === "Bad_OAuth_Token");
+  const answer = await HTTP.sendSalesforceRequest({ uri: credentials().user_info_url }).catch(() => undefined);
+  return !answer || !refusesToken(answer);
 }
 
 async function signOutOnce(): Promise<void> {

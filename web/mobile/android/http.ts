@@ -97,6 +97,11 @@ export function isOurs(address: string): boolean {
   return address === user_info_url || originOf(address) === originOf(instance_url);
 }
 
+/** The org no longer takes the access token that came with the request. */
+export function refusesToken({ status, body }: HttpAnswer): boolean {
+  return status === 401 || (status === 403 && body === "Bad_OAuth_Token");
+}
+
 function originOf(address: string): string | undefined {
   return URL.canParse(address) ? new URL(address).origin : undefined;
 }

@@ -2,7 +2,7 @@ import type { AuthorizationState } from "#container/page/bridge-types";
 import { ask } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
-import { HTTP, type HttpAnswer, NoAnswer } from "./http.ts";
+import { HTTP, type HttpAnswer, refusesToken } from "./http.ts";
 import {
   type Connection,
   createTables,
@@ -36,8 +36,13 @@ interface Identity {
 
 interface Grant {
   access_token: string;
-  instance_url: string;
-  id: string;
+  instance_url?: string;
+  id?: string;
+}
+
+/** The login server's own words for why it gives no token. */
+interface Refusal {
+  error: string;
 }
 
 interface ServerError {
@@ -57,6 +62,7 @@ export const OAUTH = {
   createDatabase: createTables,
   checkConnection,
   getSessionId,
+  getSessionIdFromRefreshToken,
   getUserInfo: (): Promise<LoginInfo> => readLoginInfo(applicationVersion),
   renewSession,
   signOut,
@@ -90,25 +96,26 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
   return connection.accessToken ? { kind: "session", session: sessionOf(connection, state) } : { kind: "splash" };
 }
 
-/** Only the login server itself can refuse; silence and nonsense are what a weak network gives. */
 async function renew(stored: Connection, clientId: string): Promise<Connection | "refused" | "no network"> {
-  const grant = await askForToken(stored.loginUrl, clientId, stored.refreshToken);
-  if (typeof grant === "string") return grant;
+  const answer = await getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken);
+  if (!answer) return "no network";
+  if ("error" in answer) return "refused";
   const renewed = {
     ...stored,
-    accessToken: grant.access_token,
-    instanceUrl: grant.instance_url || stored.instanceUrl,
-    userInfoUrl: grant.id || stored.userInfoUrl,
+    accessToken: answer.access_token,
+    instanceUrl: answer.instance_url || stored.instanceUrl,
+    userInfoUrl: answer.id || stored.userInfoUrl,
   };
   await updateConnection(renewed).catch((error) => console.error(error));
   return renewed;
 }
 
-async function askForToken(
+/** Only the login server itself can refuse. Silence, trouble and the pages of foreign networks count as no answer. */
+async function getSessionIdFromRefreshToken(
   loginUrl: string,
   clientId: string,
   refreshToken: string,
-): Promise<Grant | "refused" | "no network"> {
+): Promise<Grant | Refusal | undefined> {
   const parameters = [
     ["grant_type", "refresh_token"],
     ["client_id", clientId],
@@ -117,27 +124,27 @@ async function askForToken(
     ["format", "json"],
   ];
   const query = parameters.map(([name, value]) => `${name}=${encodeURIComponent(value!)}`).join("&");
-  let answer: HttpAnswer;
   try {
-    const headers = [{ Header: "Content-Type", Value: "application/json" }];
-    answer = await HTTP.sendRequest({
+    const { status, body } = await HTTP.sendRequest({
       uri: `${loginUrl}/services/oauth2/token?${query}`,
       type: "POST",
-      headers,
+      headers: [{ Header: "Content-Type", Value: "application/json" }],
       timeout: PATIENCE,
     });
+    const { error, ...grant } = JSON.parse(body) as Partial<Grant & Refusal>;
+    if (grant.access_token) return grant as Grant;
+    return error && (error === "invalid_grant" || [400, 401, 403].includes(status)) ? { error } : undefined;
   } catch {
-    return "no network";
+    return undefined;
   }
-  const read = parse<Grant & { error?: string }>(answer.body);
-  if (read?.access_token && answer.status < 400) return read;
-  const isRefusal = read?.error === "invalid_grant" || [400, 401, 403].includes(answer.status);
-  return isRefusal ? "refused" : "no network";
 }
 
 /** The login page, or before it the splash from which the technician starts. */
 async function askToSignIn({ login_url, client_key, callback_url, no_splash }: SignInState): Promise<Outcome> {
   if (!checkConnection() || !no_splash) return { kind: "splash" };
+  // a page that does not open would leave the technician outside the application
+  const isThere = await getSessionIdFromRefreshToken(login_url, client_key, "");
+  if (!isThere) throw new SignInFailure("The login server does not answer. Please check the connection and try again.");
   await KLORPlugin.showMenu();
   const callback = encodeURIComponent(callback_url || "KLOR:///");
   location.assign(
@@ -155,7 +162,14 @@ async function beginSession(state: SignInState): Promise<Credentials> {
     accessToken: state.access_token ?? "",
     userInfoUrl: state.id ?? "",
   };
-  const identity = await askServer<Identity>(connection, { uri: connection.userInfoUrl });
+  const answer = await request(connection, { uri: connection.userInfoUrl });
+  if (refusesToken(answer)) {
+    // the next try begins on the login page
+    delete state.access_token;
+    delete state.refresh_token;
+    throw new SignInFailure("This sign-in no longer holds. Please sign in again.");
+  }
+  const identity = read<Identity>(answer);
   if (!identity.user_id) throw new SignInFailure("The server did not say who has signed in. Please try again.");
 
   const configuration = await readConfiguration();
@@ -177,13 +191,12 @@ async function beginSession(state: SignInState): Promise<Credentials> {
 }
 
 async function checkGroupProfile(connection: Connection, service: string): Promise<void> {
-  const answer = await askServer<{ values?: string[]; errors?: { errorTitle?: string }[] } | ServerError[]>(
-    connection,
-    {
+  const answer = read<{ values?: string[]; errors?: { errorTitle?: string }[] } | ServerError[]>(
+    await request(connection, {
       uri: `${service}/MetaSyncRequest`,
       type: "POST",
       data: '{"eventType":"GROUP_PROFILE","eventName":"VALIDATE_PROFILE","values":[]}',
-    },
+    }),
   );
   if (Array.isArray(answer)) {
     const [{ errorCode, message } = {}] = answer;
@@ -193,7 +206,9 @@ async function checkGroupProfile(connection: Connection, service: string): Promi
 }
 
 async function checkVersion(connection: Connection, service: string, minimum: string): Promise<void> {
-  const answer = await askServer<{ value?: string }[]>(connection, { uri: `${service}/getKLORVersion`, type: "POST" });
+  const answer = read<{ value?: string }[]>(
+    await request(connection, { uri: `${service}/getKLORVersion`, type: "POST" }),
+  );
   const version = Array.isArray(answer) ? answer[0]?.value : undefined;
   if (numberOf(version, 0) >= numberOf(minimum, 1_420_000)) return;
   await refuse(
@@ -222,19 +237,20 @@ async function keep(what: string, store: () => Promise<void>): Promise<void> {
 }
 
 /** Asks with the new token, which isn't anybody's session yet. A refusal is an answer too; a server in trouble gives none. */
-async function askServer<T>(
+async function request(
   { accessToken }: Connection,
-  request: { uri: string; type?: string; data?: string },
-): Promise<T> {
+  wanted: { uri: string; type?: string; data?: string },
+): Promise<HttpAnswer> {
   const headers = [{ Header: "Authorization", Value: `OAuth ${accessToken}` }];
-  try {
-    const { status, body } = await HTTP.sendRequest({ ...request, headers, timeout: PATIENCE });
-    if (status >= 500) throw new NoAnswer(`status ${status}`);
-    return JSON.parse(body) as T;
-  } catch (error) {
-    const reason = error instanceof NoAnswer ? "The server does not answer" : "The server's answer is not readable";
-    throw new SignInFailure(`${reason}. Please check the connection and sign in again.`);
-  }
+  const answer = await HTTP.sendRequest({ ...wanted, headers, timeout: PATIENCE }).catch(() => undefined);
+  if (answer && answer.status < 500) return answer;
+  throw new SignInFailure("The server does not answer. Please check the connection and sign in again.");
+}
+
+function read<T>({ body }: HttpAnswer): T {
+  const value = parse<T>(body);
+  if (value) return value;
+  throw new SignInFailure("The server's answer is not readable. Please check the connection and sign in again.");
 }
 
 async function readConfiguration(): Promise<Record<string, string | undefined>> {
@@ -253,13 +269,14 @@ function sessionOf(connection: Connection, state: SignInState): Credentials {
   };
 }
 
-/** Gets a new access token for the running application. */
-async function renewSession(): Promise<"renewed" | "refused" | "no network"> {
+/** Gets a new access token for the running application. "revoked" means that the technician has to sign in again. */
+async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
   const current = credentials();
-  const grant = await askForToken(current.login_url, current.client_id, current.refresh_token);
-  if (typeof grant === "string") return grant;
-  setCredentials({ ...current, session_id: grant.access_token });
-  KLOR.getClient().addApplicationParameter("session-id", grant.access_token);
+  const answer = await getSessionIdFromRefreshToken(current.login_url, current.client_id, current.refresh_token);
+  if (!answer) return "not now";
+  if ("error" in answer) return answer.error === "invalid_grant" ? "revoked" : "not now";
+  setCredentials({ ...current, session_id: answer.access_token });
+  KLOR.getClient().addApplicationParameter("session-id", answer.access_token);
   return "renewed";
 }
 
