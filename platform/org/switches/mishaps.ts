@@ -58,6 +58,6 @@ function refuse(status: number, errorCode: string, message: string): Effect {
   return (_, reply) => reply.code(status).send([{ errorCode, message }]);
 }
 
-function textOf({ url, body }: FastifyRequest): string {
-  return `${decodeURIComponent(url.replaceAll("+", " "))}\n${body ?? ""}`;
+function textOf({ url, query, body }: FastifyRequest): string {
+  return [url, ...Object.values(query as object), body].join("\n");
 }
