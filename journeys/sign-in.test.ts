@@ -1,14 +1,10 @@
-import { mkdtemp, rm } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import type { Browser, BrowserContext, Page } from "playwright-core";
+import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { type Container, type Options, startContainer } from "#container/container";
-import { json, ScriptedOrg } from "#container/testing/scripted-org";
+import { json, type ScriptedOrg } from "#container/testing/scripted-org";
+import { startOrg } from "#org/org";
+import { Device, openOrg, SERVICE } from "./device.ts";
 import { openBrowser } from "./stage.ts";
-
-const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
 /** What stands between a technician and the org. */
 const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }[] = [
@@ -19,12 +15,8 @@ const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }
 ];
 
 let browser: Browser;
-let context: BrowserContext;
-let page: Page;
 let org: ScriptedOrg;
-let container: Container;
-let folder: string;
-let form: Options["form"];
+let device: Device;
 
 beforeAll(async () => {
   browser = await openBrowser();
@@ -32,128 +24,118 @@ beforeAll(async () => {
 
 afterAll(() => browser.close());
 
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), "sign-in-"));
-  org = await ScriptedOrg.start();
-  org.answers.set(`${SERVICE}/MetaSyncRequest`, json(200, { values: ["a1G1"] }));
-  org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
-});
-
-afterEach(async () => {
-  await stop();
-  org.stop();
-  await rm(folder, { recursive: true });
-});
-
-async function start(): Promise<void> {
-  container = await startContainer({
-    form,
-    org: { address: org.address, clientId: "client" },
-    dataFolder: join(folder, "data"),
-    webFolder: join(process.env["DIST"] ?? "dist", "web"),
-    open: async () => {},
-  });
-  context = await browser.newContext();
-  page = await context.newPage();
-  await page.goto(container.entrance);
-}
-
-async function stop(): Promise<void> {
-  await context.close();
-  await container.stop();
-}
-
-/** Signs in from the splash and waits for the running application. */
-async function signIn(): Promise<void> {
-  await page.getByRole("button", { name: "Sign in" }).click();
-  await isRunning();
-}
-
-function isRunning(): Promise<unknown> {
-  return page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
-}
+type Requests = { Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade };
 
 /** Asks the org as the application's operations do, and answers with the status. */
 function askOrg(): Promise<number | undefined> {
-  return page.evaluate(async () => {
+  return device.page.evaluate(async () => {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
-    const request = { uri: "/services/data/v35.0/query?q=x", method: "GET" };
+    const request = { uri: "/services/data/v35.0/query?q=SELECT+Id+FROM+Account", method: "GET" };
     return (await Facade.createHTTPRequest().execute(request)).status;
   });
 }
 
-function isTold(what: RegExp): Promise<void> {
-  return page.getByRole("alert").filter({ hasText: what }).waitFor();
+function signOut(): Promise<void> {
+  return device.page.evaluate(() => {
+    const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
+    void Facade.createSignOutRequest().execute();
+  });
 }
 
-type Requests = { Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade };
+async function signIn(): Promise<void> {
+  await device.tapSignIn();
+  await device.isRunning();
+}
 
-describe.each(["tablet", "phone"] as const)("on a %s", (device) => {
-  beforeEach(async () => {
-    form = device;
-    await start();
-  });
-
-  it("an expired token is renewed in the middle of a request", async () => {
-    await signIn();
-    org.accessTokens.clear();
+describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
+  it("the technician signs in on the org's own page, and out again", async () => {
+    const realOrg = await startOrg();
+    device = new Device(browser, form, realOrg.address);
+    await device.start();
+    await device.tapSignIn();
+    await device.page.getByLabel("Username").fill("tech@demo.example");
+    await device.page.getByLabel("Password").fill("demo");
+    await device.tapSignIn();
+    await device.isRunning();
     expect(await askOrg()).toBe(200);
-    expect(org.seen.filter(({ url }) => url.searchParams.get("refresh_token") === "refresh-1")).toHaveLength(1);
+
+    await signOut();
+    await device.tapSignIn();
+    await device.page.getByLabel("Password").waitFor();
+    await device.throwAway();
+    await realOrg.stop();
   });
 
-  it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {
-    await signIn();
-    org.accessTokens.clear();
-    org.answers.set("/services/oauth2/token", answer);
-    await expect(askOrg()).rejects.toThrow("SESSION_EXPIRED");
+  describe("whatever lies on the way to the org:", () => {
+    beforeEach(async () => {
+      org = await openOrg();
+      device = new Device(browser, form, org.address);
+      await device.start();
+    });
 
-    await stop();
-    await start();
-    await isRunning();
-    org.answers.delete("/services/oauth2/token");
-    expect(await askOrg()).toBe(200);
-  });
+    afterEach(async () => {
+      await device.throwAway();
+      org.stop();
+    });
 
-  it.each(BAD_NETWORKS)(
-    "$name on the way to a session is told, and the sign-in goes on from there",
-    async ({ answer }) => {
+    it("an expired token is renewed in the middle of a request", async () => {
+      await signIn();
+      org.accessTokens.clear();
+      expect(await askOrg()).toBe(200);
+      expect(org.seen.filter(({ url }) => url.searchParams.get("refresh_token") === "refresh-1")).toHaveLength(1);
+    });
+
+    it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {
+      await signIn();
+      org.accessTokens.clear();
       org.answers.set("/services/oauth2/token", answer);
-      await page.getByRole("button", { name: "Sign in" }).click();
-      await isTold(/login server does not answer/);
+      await expect(askOrg()).rejects.toThrow("SESSION_EXPIRED");
+
+      await device.stop();
+      await device.start();
+      await device.isRunning();
+      org.answers.delete("/services/oauth2/token");
+      expect(await askOrg()).toBe(200);
+    });
+
+    it.each(BAD_NETWORKS)("$name before a session is told, and the sign-in goes on from there", async ({ answer }) => {
+      org.answers.set("/services/oauth2/token", answer);
+      await device.tapSignIn();
+      await device.isTold(/login server does not answer/);
       org.answers.delete("/services/oauth2/token");
 
       org.answers.set(`${SERVICE}/getKLORVersion`, answer);
-      await page.getByRole("button", { name: "Sign in" }).click();
-      await isTold(/check the connection and sign in again/);
+      await device.tapSignIn();
+      await device.isTold(/check the connection and sign in again/);
       org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
       await signIn();
-    },
-  );
-
-  it("a sign-in that no longer holds begins anew on the login page", async () => {
-    org.accessTokens.clear();
-    await page.getByRole("button", { name: "Sign in" }).click();
-    await isTold(/sign in again/);
-    org.accessTokens.add("access-1");
-    await signIn();
-  });
-
-  it("a login server that keeps the start waiting leaves no blank page", async () => {
-    await signIn();
-    await stop();
-    org.answers.set("/services/oauth2/token", () => {});
-    await start();
-    await isTold(/Connecting/);
-  });
-
-  it("signing out leaves nothing behind", async () => {
-    await signIn();
-    await page.evaluate(() => {
-      const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
-      void Facade.createSignOutRequest().execute();
     });
-    await page.getByRole("button", { name: "Sign in" }).waitFor();
-    expect(org.seen.filter(({ url }) => url.pathname.endsWith("/revoke"))).toHaveLength(1);
-    await signIn();
+
+    it("a sign-in that no longer holds begins anew on the login page", async () => {
+      org.accessTokens.clear();
+      await device.tapSignIn();
+      await device.isTold(/sign in again/);
+      org.accessTokens.add("access-1");
+      await signIn();
+    });
+
+    it("a login server that keeps the start waiting leaves no blank page", async () => {
+      await signIn();
+      await device.stop();
+      org.answers.set("/services/oauth2/token", () => {});
+      await device.start();
+      await device.isTold(/Connecting/);
+    });
+
+    it("signing out ends every session at the org, also without a word from it", async () => {
+      await signIn();
+      org.answers.set("/services/oauth2/revoke", (response) => response.destroy());
+      await signOut();
+      await device.page.getByRole("button", { name: "Sign in" }).waitFor();
+      expect(org.seen.map(({ url }) => url.searchParams.get("token"))).toContain("refresh-1");
+      await device.stop();
+      await device.start();
+      await device.page.getByRole("button", { name: "Sign in" }).waitFor();
+    });
   });
 });

@@ -6,20 +6,43 @@ declare global {
 }
 
 globalThis.getSessionId = () => {
-  const pairs = location.hash.slice(1).split("&");
-  const token = pairs.find((pair) => pair.startsWith("access_token="));
-  if (token) {
-    // no token stays in the address, where others may see it
-    history.replaceState(null, "", location.pathname + location.search);
-    return decodeURIComponent(token.slice("access_token=".length));
-  }
+  const answer = location.hash.slice(1);
+  // no token stays in the address, where others may see it
+  if (answer) history.replaceState(null, "", location.pathname + location.search);
+  const token = valueNamed("access_token", answer);
+  if (token) return token;
+  if (valueNamed("error", answer)) offerSignIn();
+  else openLoginPage();
+  return undefined;
+};
+
+function openLoginPage(): void {
   const page = encodeURIComponent(location.href.replace(/#.*$/, "").replace(/\/$/, ""));
   const client = encodeURIComponent(setting("client-id"));
   location.assign(
     `${setting("login-server")}/services/oauth2/authorize?response_type=token&client_id=${client}&redirect_uri=${page}`,
   );
-  return undefined;
-};
+}
+
+/** The login server has refused. Going back there by itself, the page would turn in circles. */
+function offerSignIn(): void {
+  const notice = document.createElement("div");
+  notice.setAttribute("role", "alert");
+  notice.style.cssText = "font: 16px/1.5 system-ui, sans-serif; max-width: 36em; margin: 15vh auto; padding: 0 24px";
+  const text = document.createElement("p");
+  text.textContent = "You are not signed in: the login server has refused it. Please try again.";
+  const again = document.createElement("button");
+  again.textContent = "Sign in";
+  again.style.cssText = "font: inherit; min-height: 48px; padding: 0 24px";
+  again.onclick = openLoginPage;
+  notice.append(text, again);
+  document.body.append(notice);
+}
+
+function valueNamed(name: string, answer: string): string | undefined {
+  const pair = answer.split("&").find((each) => each.startsWith(`${name}=`));
+  return pair && decodeURIComponent(pair.slice(name.length + 1));
+}
 
 function setting(name: string): string {
   return document.querySelector<HTMLMetaElement>(`meta[name="${name}"]`)?.content ?? "";

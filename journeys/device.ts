@@ -1,0 +1,68 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { type Container, startContainer } from "#container/container";
+import { json, ScriptedOrg } from "#container/testing/scripted-org";
+
+/** The application as it was built. */
+export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
+export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
+
+/** A phone or tablet as the technician holds it. What it has stored stays while it is off. */
+export class Device {
+  page!: Page;
+  container!: Container;
+  #context!: BrowserContext;
+  readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
+
+  constructor(
+    private readonly browser: Browser,
+    private readonly form: "phone" | "tablet",
+    private readonly org: string,
+  ) {}
+
+  async start(): Promise<void> {
+    this.container = await startContainer({
+      form: this.form,
+      org: { address: this.org, clientId: "field-service" },
+      dataFolder: join(this.#folder, "data"),
+      webFolder: WEB,
+      open: async () => {},
+    });
+    this.#context = await this.browser.newContext();
+    this.page = await this.#context.newPage();
+    await this.page.goto(this.container.entrance);
+  }
+
+  async stop(): Promise<void> {
+    await this.#context.close();
+    await this.container.stop();
+  }
+
+  async throwAway(): Promise<void> {
+    await this.stop();
+    rmSync(this.#folder, { recursive: true });
+  }
+
+  tapSignIn(): Promise<void> {
+    return this.page.getByRole("button", { name: "Sign in" }).click();
+  }
+
+  async isRunning(): Promise<void> {
+    await this.page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
+  }
+
+  /** Waits for a text on the page that tells the technician where they stand. */
+  isTold(what: RegExp): Promise<void> {
+    return this.page.getByRole("alert").filter({ hasText: what }).waitFor();
+  }
+}
+
+/** An org that lets one technician in without asking, and says what else a test wants. */
+export async function openOrg(): Promise<ScriptedOrg> {
+  const org = await ScriptedOrg.start();
+  org.answers.set(`${SERVICE}/MetaSyncRequest`, json(200, { values: ["a1G1"] }));
+  org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
+  return org;
+}

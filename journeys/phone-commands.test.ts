@@ -1,0 +1,160 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ScriptedOrg } from "#container/testing/scripted-org";
+import { Device, openOrg } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+interface Reply {
+  Status?: boolean;
+  Result?: string;
+  Permission?: string;
+}
+
+let browser: Browser;
+let org: ScriptedOrg;
+let elsewhere: ScriptedOrg;
+let phone: Device;
+
+beforeAll(async () => {
+  browser = await openBrowser();
+  [org, elsewhere] = [await openOrg(), await ScriptedOrg.start()];
+  phone = new Device(browser, "phone", org.address);
+  await phone.start();
+  await phone.tapSignIn();
+  await phone.isRunning();
+});
+
+afterAll(async () => {
+  await phone.throwAway();
+  await browser.close();
+  org.stop();
+  elsewhere.stop();
+});
+
+/** Sends commands as the application does, all at once, and answers with the replies that came until the last one's. */
+function send(...commands: [type: string, method: string, parameters?: object][]): Promise<Reply[]> {
+  return phone.page.evaluate(
+    (commands) =>
+      new Promise((resolve) => {
+        const replies: Reply[] = [];
+        const page = globalThis as unknown as {
+          takeReply: (reply: Reply & { RequestId: string }) => void;
+          external: { execute(text: string): void };
+        };
+        page.takeReply = ({ RequestId, Status, Result, Permission }) => {
+          replies.push({ Status, Result, Permission });
+          if (RequestId === String(commands.length - 1)) resolve(replies);
+        };
+        for (const [index, [Type, MethodName, parameters = {}]] of commands.entries()) {
+          const command = { Type, MethodName, RequestId: String(index), jsCallback: "takeReply" };
+          const ParameterString = JSON.stringify(parameters);
+          page.external.execute(JSON.stringify({ ...command, ParameterString, TotalPages: 1, CurrentPage: 1 }));
+        }
+      }),
+    commands,
+  );
+}
+
+it.each([
+  { uri: "/services/data/v35.0/query?q=x", method: "POST", body: "x", sent: { method: "GET", body: "" } },
+  { uri: "/services/data/v35.0/feed-items", method: "POST", body: "x", sent: { method: "POST", body: "x" } },
+  { uri: "/services/data/v35.0/sobjects", method: "GET", body: "", sent: { method: "GET", body: "" } },
+  { uri: "services/apexrest/x", method: "GET", body: "x", sent: { method: "POST", body: "x" } },
+])("sends $method $uri to the org as $sent.method, with the token", async ({ uri, method, body, sent }) => {
+  await send(["HTTP", "default", { Uri: uri, RequestMethod: method, RequestBody: body }]);
+  const seen = org.seen.at(-1)!;
+  expect({ method: seen.method, body: seen.body }).toEqual(sent);
+  expect(seen.headers.authorization).toBe("OAuth access-1");
+});
+
+it("keeps the token from other hosts, also from one whose address begins like the org's", async () => {
+  elsewhere.accessTokens = new Set([""]);
+  for (const address of [elsewhere.address, elsewhere.address.replace("http://", `${org.address}@`)]) {
+    await send(["HTTP", "default", { Uri: `${address}/x` }]);
+  }
+  const asked = elsewhere.seen.filter(({ url }) => url.pathname === "/x");
+  expect(asked).not.toEqual([]);
+  expect(asked.filter(({ headers }) => headers.authorization?.startsWith("OAuth"))).toEqual([]);
+});
+
+it("answers every command once, but for receipts and what nobody knows", async () => {
+  const replies = await send(
+    ["LOG", "LOG"],
+    ["GENERATEREPORT", "DEFAULT"],
+    ["NOTHING", "default"],
+    ["SIGNATURECAPTURE", "DEFAULT"],
+    ["FILEIO", "READOPENFILE"],
+    ["HTTP", "default", { HttpRequestHeaders: "{unreadable" }],
+    ["DATAACCESSAPI", "SELECT"],
+  );
+  const refusal = (what: string) => ({ Status: false, Result: `${what} is not available on this device` });
+  expect(replies).toEqual([
+    refusal("SIGNATURECAPTURE/DEFAULT"),
+    refusal("FILEIO/READOPENFILE"),
+    { Status: false, Result: expect.stringContaining("JSON") },
+    {},
+  ]);
+});
+
+it("runs statements in the order of their commands, and joins those that come in pieces", async () => {
+  const long = "x".repeat(250_000);
+  const lengths = await phone.page.evaluate(async (long) => {
+    const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as {
+      Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade;
+    };
+    const run = (query: string) => Facade.createSQLRequest().execute({ query });
+    const statements = ["CREATE TABLE t (a)", `INSERT INTO t VALUES ('${long}')`, "SELECT length(a) AS n FROM t"];
+    return (await Promise.all(statements.map(run))).at(-1)!.data;
+  }, long);
+  expect(lengths).toEqual([{ n: long.length }]);
+});
+
+it("answers the explorer through its own handler", async () => {
+  const reply = await phone.page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const ParameterString = JSON.stringify({ SQL: "SELECT 1 AS one" });
+        const command = { Type: "SQL", MethodName: "default", RequestId: "id1", ParameterString, TotalPages: 1 };
+        const { execute } = (globalThis as unknown as { external: Record<string, (...a: unknown[]) => void> }).external;
+        execute!(JSON.stringify(command), (_: unknown, reply: unknown) => resolve(reply));
+      }),
+  );
+  expect(reply).toEqual({ Status: true, Result: '[{"one":1}]' });
+});
+
+it("keeps files where they belong, whole and as short as they are", async () => {
+  const FileName = "{UploadDirectory}\\notes\\a.txt";
+  const outside = "{DownloadDirectory}/../../outside.txt";
+  const run = async (method: string, parameters: object) => (await send(["FILEIO", method, parameters]))[0];
+
+  await run("WRITE", { FileName, WriteContent: "a long text", isQuillsheet: true });
+  await run("WRITE", { FileName, WriteContent: "Łódź", isQuillsheet: true });
+  await run("WRITELINE", { FileName, WriteContent: "!" });
+  expect(await run("READTEXTFILE", { FileName })).toEqual({ Status: true, Result: "Łódź!" });
+
+  expect(await run("COPYFILE", { FilePath: FileName, TargetFileName: "b.txt" })).toMatchObject({ Status: true });
+  expect(await run("LISTFILES", { FilePath: "{UploadDirectory}/" })).toEqual({
+    Status: true,
+    Result: expect.stringContaining('"{UploadDirectory}/b.txt"'),
+  });
+
+  expect(await run("WRITE", { FileName: outside, WriteContent: "x" })).toMatchObject({ Status: false });
+  expect(await run("COPYFILE", { FilePath: FileName, TargetFileName: "../../outside.txt" })).toMatchObject({
+    Status: false,
+  });
+});
+
+it("tells whether there is a connection, and why there is no position", async () => {
+  phone.container.switches.noNetwork = true;
+  await phone.page.waitForFunction(() => nativeBridge.connection === "none");
+  expect(await send(["CHECKCONNECTIVITY", "default", { delay: 1 }])).toEqual([{ Status: true, Result: "false" }]);
+  phone.container.switches.noNetwork = false;
+
+  expect(await send(["LOCATION_TRACKING", "default"])).toEqual([
+    {
+      Status: false,
+      Result: "Unable to determine location.",
+      Permission: "Application Location Service Setting is disabled by the User",
+    },
+  ]);
+});
