@@ -1,6 +1,7 @@
 // Measures what must stay fast, each against a limit or a peer in the same run: `name ratio (goal ratio)`.
 // Words behind "--" choose: `npm run bench -- events`.
 import { measureEvents } from "./events.ts";
+import { measureRecords } from "./records.ts";
 import { measureStart } from "./start.ts";
 
 export interface Measurement {
@@ -12,6 +13,7 @@ export interface Measurement {
 const measurements: Record<string, () => Promise<Measurement[]>> = {
   start: measureStart,
   events: measureEvents,
+  records: measureRecords,
 };
 
 const chosen = process.argv.slice(2);
