@@ -1,0 +1,119 @@
+import { beforeAll, expect, it } from "vitest";
+import "#lib/framework";
+import { KLOR } from "#lib/utils";
+import { DPXTargetRecord, type PageLayout } from "../targetrecord.ts";
+import { DPXDeliveryData } from "./delivery-data.ts";
+import type { PageData } from "./page-data.ts";
+
+beforeAll(() => {
+  KLOR.OrgNamespace = "ZAVAZ";
+  KLOR.getLoggingService().setTargetSettings({});
+});
+
+const reference = (fieldapiname: string, key: string, value: string) => ({ fieldapiname, fieldvalue: { key, value } });
+
+const pageData = (): PageData => ({
+  pageDataSet: {
+    sobjectinfo: {
+      attributes: { type: "ZAVAZ__Service_Order__c" },
+      Id: "a0W1",
+      City: "Rome",
+      Due: "2026-12-24T08:00:00Z",
+    },
+    bubbleInfo: reference("Company", "001", "Acme"),
+  },
+  // what comes from XML has a single item where there could be a list
+  detailDataSet: {
+    aliasName: "parts",
+    pageDataSet: {
+      sobjectinfo: { attributes: { type: "Line" }, Id: "a0L1", Quantity: "2" },
+      bubbleInfo: reference("Product", "01t", "Pump"),
+    },
+  },
+});
+
+const layout: PageLayout = {
+  page: {
+    header: { hdrLayoutId: "header", headerLayout: { ZAVAZ__Object_Name__c: "ZAVAZ__Service_Order__c" } },
+    details: ["labour", "parts"].map((dtlLayoutId, index) => ({
+      dtlLayoutId,
+      DetailLayout: { ZAVAZ__Object_Name__c: "Line", ZAVAZ__Sequence__c: String(index + 2) },
+    })),
+  },
+  response: { dpxProcessType: "SOURCE TO TARGET ALL", stringMap: [{ key: "parts", value: "Order" }] },
+};
+
+it("hands a transaction to a code snippet and takes it back", () => {
+  const data = new DPXDeliveryData(pageData());
+  data.addNewDetailRecords(
+    [{ sobjectinfo: { attributes: { type: "Line" }, Quantity: "1", Quantity__key: { key: 3, value: "three" } } }],
+    "parts",
+  );
+  data.setValueToPath("details.labour", { lines: [] });
+  const request = new DPXTargetRecord(data, layout, { processId: "P1", eventType: "On Load" }).getRequest();
+  expect(request).toEqual({
+    dpxProcessId: "P1",
+    eventType: "On Load",
+    headerRecord: {
+      objName: "ZAVAZ__Service_Order__c",
+      pageLayoutId: "header",
+      records: [
+        {
+          targetRecordId: "a0W1",
+          sourceRecordId: undefined,
+          targetRecordAsKeyValue: [
+            { key: "Id", value: "a0W1" },
+            { key: "City", value: "Rome" },
+            { key: "Due", value: "2026-12-24 08:00:00" },
+            { key: "Company", value: "001", value1: "Acme" },
+            { key: "Id", value: "a0W1" },
+          ],
+        },
+      ],
+    },
+    detailRecords: [
+      expect.objectContaining({ aliasName: "labour", parentColumnName: null, records: [] }),
+      {
+        aliasName: "parts",
+        pageLayoutId: "parts",
+        objName: "Line",
+        parentColumnName: "Order",
+        deleteRecID: [],
+        records: [
+          {
+            targetRecordId: "a0L1",
+            targetRecordAsKeyValue: [
+              { key: "Id", value: "a0L1" },
+              { key: "Quantity", value: "2" },
+              { key: "Product", value: "01t", value1: "Pump" },
+            ],
+          },
+          { targetRecordAsKeyValue: [{ key: "Quantity", value: 3, value1: "three" }] },
+        ],
+      },
+    ],
+  });
+
+  request.headerRecord.records[0]!.targetRecordAsKeyValue[1]!.value = "Oslo";
+  let updates = 0;
+  data.bind("MODEL_UPDATED", () => void updates++);
+  data.copyFromTargetRecord(request);
+  expect([updates, data.getTargetRecordId(), data.getValueFromPath("Id")]).toEqual([1, "a0W1", "a0W1"]);
+  const types = { ZAVAZ__Service_Order__c: { Company: "reference", City: "string" } };
+  expect(data.getRawValues({ referenceValue: "value", fieldTypes: types })).toMatchObject({
+    Company: "Acme",
+    City: "Oslo",
+  });
+  expect(data.getValueFromPath("details.parts.lines")).toMatchObject([
+    { Id: "a0L1" },
+    { Quantity: { fieldvalue: { key: 3 } } },
+  ]);
+});
+
+it("remembers deleted lines that the database still has", () => {
+  const data = new DPXDeliveryData(pageData());
+  data.addNewDetailRecords([{ sobjectinfo: {} }, { sobjectinfo: { Id: "a0L3" } }], "parts");
+  data.deleteDetailRecords([{ rowIndex: 1 }, { rowIndex: 1 }], "parts");
+  expect(data.getDeletedRecords()).toEqual([{ alias: "parts", id: "a0L3" }]);
+  expect(data.getValueFromPath("details.parts.lines")).toHaveLength(1);
+});

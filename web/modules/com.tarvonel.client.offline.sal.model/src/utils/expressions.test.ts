@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { TestDevice } from "../testing/device.ts";
+import { Cache, Expressions, MetaData } from "../utils.ts";
+import { combine } from "./expressions/advanced-expression.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+
+let device: TestDevice;
+
+beforeEach(async () => {
+  device = await TestDevice.start();
+  Cache.resetAllJSCaches();
+  DatetimeUtil.setTimezoneOffset("+02:00");
+});
+
+afterEach(() => device.stop());
+
+function configure(
+  advance_expression: string,
+  conditions: [field: string, type: string, operator: string, value: string][],
+) {
+  device.fill("SFExpression", [{ expression_id: "E1", advance_expression, error_message: "Not this one" }]);
+  device.fill(
+    "SFExpressionComponent",
+    conditions.map(([source_field_name, field_type, operator, value], index) => ({
+      expression_id: "E1",
+      sequence: String(index + 1),
+      source_field_name,
+      field_type,
+      operator,
+      value,
+    })),
+  );
+}
+
+const order = (values: object) => ({ attributes: { type: ORDER }, ...values });
+
+it.each<[string, boolean[], boolean | "a fault"]>([
+  ["1 AND (2 OR NOT 3)", [true, false, false], true],
+  ["1 and (2 or not 3)", [true, false, true], false],
+  ["1 OR 2 AND 3", [true, false, false], true],
+  ["1AND2", [true, true], true],
+  [" 1", [true, false], true],
+  ["1 AND 4", [true, true], false],
+  ["NOT 4", [true, true], true],
+  ["  ", [true], false],
+  ["1 AND", [true], "a fault"],
+  ["(1", [true], "a fault"],
+  ["1 2", [true, true], "a fault"],
+  ["1 XOR 2", [true, true], "a fault"],
+])("%s over %j is %s", (expression, results, expected) => {
+  if (expected === "a fault") expect(() => combine(expression, results)).toThrow(SyntaxError);
+  else expect(combine(expression, results)).toBe(expected);
+});
+
+describe("a record qualifies by", () => {
+  it.each<[string, string, string, string, unknown, boolean]>([
+    ["a text", "picklist", "eq", 'He said "no" \\ $EQ(1,1)', 'He said "no" \\ $EQ(1,1)', true],
+    ["a text that isn't there", "picklist", "eq", "Open", undefined, false],
+    ["a number that stands for nothing", "double", "lt", "1", "", true],
+    ["the emptiness of a number", "double", "isnull", "", "", true],
+    ["the day on the technician's clock", "datetime", "eq", "2026-03-02", "2026-03-01 23:30:00", true],
+    ["a day to come", "date", "gt", "today", "2999-01-01", true],
+    ["something that nobody can compare", "date", "contains", "2", "2026-03-02", true],
+  ])("%s", async (_, type, operator, value, stored, expected) => {
+    configure("", [["Field", type, operator, value]]);
+    expect(await Expressions.evaluate({ expressionId: "E1", data: order({ Field: stored }) })).toEqual([expected]);
+  });
+
+  it("every condition, unless the expression says otherwise, and with its reason", async () => {
+    configure("1 OR 2", [
+      ["City", "string", "eq", "Rome"],
+      ["City", "string", "eq", "Oslo"],
+    ]);
+    const data = [order({ City: "Rome" }), order({ City: "Oslo" }), order({ City: "Bern" })];
+    expect(await Expressions.evaluate({ expressionId: "E1", data, returnMessage: true })).toEqual([
+      { result: true, message: "Not this one" },
+      { result: true, message: "Not this one" },
+      { result: false, message: "Not this one" },
+    ]);
+    expect(await Expressions.evaluate({ expressionId: "missing", data })).toEqual([true]);
+    expect(await Expressions.evaluate({ expressionId: "missing", data, returnMessage: true })).toEqual([
+      { result: false },
+    ]);
+  });
+});
+
+it("opens records in the view that the technician last chose, as long as it fits", async () => {
+  configure("", [["ZAVAZ__City__c", "string", "eq", "Rome"]]);
+  device.fill(ORDER, [{ Id: "a0W000000000001AAA", ZAVAZ__City__c: "Oslo" }]);
+  for (const name of ["A", "B", "C"]) {
+    device.fill("SFProcess", [{ process_id: name, process_unique_id: name, process_type: "VIEW RECORD" }]);
+    const expression_id = name === "A" ? "E1" : "";
+    device.fill("SFProcessComponent", [
+      { Id: name, process_id: name, component_type: "TARGET", object_name: ORDER, expression_id },
+    ]);
+  }
+  const request = { recordId: "a0W000000000001AAA", objectName: ORDER, processType: "VIEW RECORD" };
+  const views = async (considerDefaultView: boolean) => {
+    const processes = await MetaData.getQualifiedProcessesForRecord({ ...request, considerDefaultView });
+    return processes.map(({ process_unique_id }) => process_unique_id);
+  };
+  expect(await views(false)).toEqual(["B", "C"]);
+  await MetaData.setDefaultView({ objectName: ORDER, defaultProcess: "C" });
+  expect(await views(true)).toEqual(["C"]);
+  await MetaData.setDefaultView({ objectName: ORDER, defaultProcess: "A" });
+  expect(await views(true)).toEqual(["B", "C"]);
+  expect(await views(true)).toEqual(["B"]);
+});

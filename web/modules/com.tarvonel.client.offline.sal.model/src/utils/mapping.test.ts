@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import type { Row } from "../tables.ts";
+import { TestDevice } from "../testing/device.ts";
+import { Data, OfflineRecord } from "../utils.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const TODAY = new Date().toISOString().slice(0, 10);
+
+let device: TestDevice;
+
+beforeEach(async () => {
+  device = await TestDevice.start();
+  DatetimeUtil.setTimezoneOffset("+00:00");
+  device.fill("Account", [{ Id: "001000000000001AAA", Name: "Acme" }]);
+});
+
+afterEach(() => device.stop());
+
+it("fills new records with fixed values first, then with copied ones and their names", async () => {
+  const map = (object_mapping_id: string, rows: Partial<Row<"SFObjectMappingComponent">>[]) =>
+    device.fill(
+      "SFObjectMappingComponent",
+      rows.map((row) => ({
+        object_mapping_id,
+        mapping_value: "",
+        source_field_name: "",
+        preference_2: "",
+        preference_3: "",
+        ...row,
+      })),
+    );
+  map("fields", [
+    { target_field_name: "ZAVAZ__Company__c", source_field_name: "account" },
+    { target_field_name: "ZAVAZ__City__c", source_field_name: "Nothing", preference_2: "Town" },
+    { target_field_name: "iD", source_field_name: "Id" },
+  ]);
+  map("values", [
+    { target_field_name: "OwnerId", mapping_value: "KLOR.CURRENTUSER" },
+    { target_field_name: "ZAVAZ__Scheduled_Date_Time__c", mapping_value: "KLOR.TODAY" },
+    { target_field_name: "ZAVAZ__Actual_Resolution__c", mapping_value: "24/12/2026" },
+    { target_field_name: "ZAVAZ__City__c", mapping_value: "Nowhere" },
+    { target_field_name: "ZAVAZ__State__c", mapping_value: "KLOR.CURRENTRECORD.ZAVAZ__City__c" },
+  ]);
+  const target = { sobjectinfo: new OfflineRecord({}, ORDER) };
+  await Data.executeObjectMapping({
+    targetData: target,
+    sourceData: { Account: "001000000000001AAA", Nothing: "", Town: "Oslo", Id: "x" },
+    valueMappingId: "values",
+    objectMappingId: "fields",
+  });
+  const record = target.sobjectinfo;
+  expect(record["ZAVAZ__Company__c"]).toMatchObject({ fieldvalue: { key: "001000000000001AAA", value: "Acme" } });
+  expect(unwrap(record["OwnerId"])).toBe("Ann");
+  expect(unwrap(record["ZAVAZ__Scheduled_Date_Time__c"])).toBe(`${TODAY} 00:00:00`);
+  expect(record["ZAVAZ__Actual_Resolution__c"]).toBeUndefined();
+  expect([record["ZAVAZ__City__c"], record["ZAVAZ__State__c"], record["Id"]]).toEqual(["Oslo", "Nowhere", undefined]);
+});
+
+it("writes back into the source record what a process changes there", async () => {
+  device.fill(ORDER, [{ Id: "a0W000000000001AAA", IsDeleted: "false", ZAVAZ__Latitude__c: 3 }]);
+  device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);
+  const update = (source_field_name: string, action: Row<"SFSourceUpdate">["action"], display_value: string) =>
+    device.fill("SFSourceUpdate", [{ target_process_node: "C1", source_field_name, action, display_value }]);
+  update("ZAVAZ__Latitude__c", "Increase", "2");
+  update("ZAVAZ__Longitude__c", "Decrease", "2");
+  update("ZAVAZ__Order_Status__c", "Set", "Closed");
+  update("Missing__c", "Set", "x");
+  const data = await Data.getRecord({ Id: "a0W000000000001AAA" });
+  await Data.executeSourceUpdateMapping({ processId: "P1", data });
+  expect(
+    device.read(`SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c FROM ${ORDER}`),
+  ).toEqual([{ a: 5, b: -2, c: "Closed" }]);
+  await Data.writeSyncRecords(); // after whatever is still being written down
+  expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
+});
