@@ -157,6 +157,33 @@ describe("a record", () => {
     expect(count(ORDER)).toBe(1);
   });
 
+  it("gets the server's id of a record that the other application has sent", async () => {
+    device.fill("SFRecordName", [{ Id: "transient-1", Name: "New customer" }]);
+    const order = { Id: KNOWN_ORDER, ZAVAZ__Company__c: "transient-1" };
+    await Data.writeRecord({ data: order, type: ORDER });
+    await Data.writeRecord({ data: order, type: ORDER });
+    expect(count("SyncDependentLog")).toBe(1);
+    await Data.updateExternalLocalRecords({ insertRecordsMap: { "transient-1": "001000000000002AAA" } });
+    expect(count("SyncDependentLog")).toBe(0);
+    expect((await Data.getRecord({ Id: KNOWN_ORDER })).getValue("Company")).toMatchObject({
+      fieldvalue: { key: "001000000000002AAA", value: "New customer" },
+    });
+  });
+
+  it("tells a sync what its download has changed", async () => {
+    const changes = await new Promise((resolve) => {
+      const update = (done: (ids: string[]) => void) => {
+        device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Oslo', ZAVAZ__Latitude__c = 0`);
+        done([KNOWN_ORDER]);
+      };
+      Data.getUpdatedValues([KNOWN_ORDER, "xyz000000000001AAA"], update, resolve);
+    });
+    const values = (ZAVAZ__City__c: string) => ({ Id: KNOWN_ORDER, ZAVAZ__City__c });
+    expect(changes).toEqual({
+      [KNOWN_ORDER]: { isUpdated: true, oldValues: values("Rome"), newValues: values("Oslo") },
+    });
+  });
+
   it.each<[string, RecordData, string]>([
     ["a word in a number field", { ZAVAZ__Latitude__c: "north" }, 'ZAVAZ__Latitude__c takes a number, not "north"'],
     ["a table that nobody has described", { attributes: { type: "Nothing" } }, "The device has no describe of Nothing"],

@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { TestDevice } from "../testing/device.ts";
+import { Cache, MetaData, OfflineRecord } from "../utils.ts";
+
+let device: TestDevice;
+
+beforeEach(async () => {
+  device = await TestDevice.start();
+  Cache.resetAllJSCaches();
+});
+
+afterEach(() => device.stop());
+
+it("reads a describe once for all who ask, and hands out copies", async () => {
+  device.requestsLeft = 1;
+  const ask = () => MetaData.describeObject({ objectName: "Contact", sync: true });
+  const [first, second] = await Promise.all([ask(), ask()]);
+  expect(first).toBe(second);
+  first.fields = [];
+  let later: unknown;
+  ask().done(({ fields }) => {
+    later = fields[0];
+  });
+  expect(later).toMatchObject({ name: "Id", accessible: true, dataType: "id" });
+});
+
+it("tries again after a failure", async () => {
+  device.requestsLeft = 0;
+  const ask = () => MetaData.describeObject({ objectName: "Contact" });
+  await expect(ask()).rejects.toMatchObject({ data: { data: "The power is gone" } });
+  device.requestsLeft = 1;
+  expect(await ask()).toMatchObject({ name: "Contact" });
+});
+
+it("lets a record of an unknown object be used, without fields", async () => {
+  const record = await new Promise<OfflineRecord>((resolve) =>
+    new OfflineRecord({ Id: "1" }, "Nothing").onReady(resolve),
+  );
+  expect([record.getFieldType("Name"), record.toJSON()]).toEqual([null, { attributes: { type: "Nothing" } }]);
+});
