@@ -22,7 +22,8 @@ export class Device {
     private readonly org: string,
   ) {}
 
-  async start(): Promise<void> {
+  /** `prepare` changes the page before it opens. */
+  async start(prepare?: (page: Page) => Promise<unknown>): Promise<void> {
     this.container = await startContainer({
       form: this.form,
       org: { address: this.org, clientId: "field-service" },
@@ -32,6 +33,7 @@ export class Device {
     });
     this.#context = await this.browser.newContext();
     this.page = await this.#context.newPage();
+    await prepare?.(this.page);
     await this.page.goto(this.container.entrance);
   }
 

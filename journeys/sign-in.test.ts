@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import type { Browser } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { json, type ScriptedOrg } from "#container/testing/scripted-org";
 import { startOrg } from "#org/org";
@@ -40,6 +40,26 @@ function signOut(): Promise<void> {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
     void Facade.createSignOutRequest().execute();
   });
+}
+
+/** Lets the device miss the first questions about its files. Time runs fast meanwhile. */
+function loseQuestions(page: Page, questions: number): Promise<unknown> {
+  return page.addInitScript((questions) => {
+    const wait = setTimeout;
+    globalThis.setTimeout = ((work: () => void, delay = 0) => wait(work, delay / 20)) as typeof setTimeout;
+    let bridge: typeof nativeBridge;
+    let lost = 0;
+    Object.defineProperty(globalThis, "nativeBridge", {
+      get: () => bridge,
+      set: (whole: typeof nativeBridge) => {
+        const { call } = whole;
+        whole.call = (...question) => {
+          if (question[0] !== "FileSystem" || lost++ >= questions) call(...question);
+        };
+        bridge = whole;
+      },
+    });
+  }, questions);
 }
 
 async function signIn(): Promise<void> {
@@ -119,12 +139,35 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await signIn();
     });
 
+    it.each([
+      { service: "MetaSyncRequest", answer: { errors: [{ errorTitle: "No seat left" }] }, reason: /^No seat left$/ },
+      { service: "MetaSyncRequest", answer: { values: [] }, reason: /not associated with any active/ },
+      { service: "getKLORVersion", answer: [{ value: "14.19999" }], reason: /version or above\n\n.*14\.20000$/ },
+    ])("a technician whom the server won't have is told: $reason", async ({ service, answer, reason }) => {
+      const told = device.page.waitForEvent("dialog");
+      org.answers.set(`${SERVICE}/${service}`, json(200, answer));
+      await device.tapSignIn();
+      const dialog = await told;
+      expect(dialog.message()).toMatch(reason);
+      await dialog.accept();
+      await device.page.getByRole("button", { name: "Sign in" }).waitFor();
+    });
+
     it("a login server that keeps the start waiting leaves no blank page", async () => {
       await signIn();
       await device.stop();
       org.answers.set("/services/oauth2/token", () => {});
       await device.start();
       await device.isTold(/Connecting/);
+    });
+
+    it.each([
+      { questions: 1, offer: "Sign in" },
+      { questions: 9, offer: "Try again" },
+    ])("after $questions unheard questions to the device the page offers: $offer", async ({ questions, offer }) => {
+      await device.stop();
+      await device.start((page) => loseQuestions(page, questions));
+      await device.page.getByRole("button", { name: offer }).waitFor();
     });
 
     it("signing out ends every session at the org, also without a word from it", async () => {

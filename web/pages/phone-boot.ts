@@ -19,7 +19,6 @@ const DEVICE_PATIENCE = 20_000;
 
 /** Brings the device up, finds or makes the technician's session, and starts the application. */
 export async function bootPhone(configurationFile: string): Promise<void> {
-  await new Promise((ready) => document.addEventListener("deviceready", ready, { once: true }));
   showSplash("Starting …");
   try {
     const silence = wait(DEVICE_PATIENCE).then(() => Promise.reject(new Error("The device does not answer.")));
@@ -31,6 +30,7 @@ export async function bootPhone(configurationFile: string): Promise<void> {
 }
 
 async function wakeDevice(configurationFile: string): Promise<SignInState> {
+  await new Promise((ready) => document.addEventListener("deviceready", ready, { once: true }));
   await openFileSystem();
   await DBAL.init();
   const environment = JSON.parse((await KLORPlugin.getEnv()) || "{}") as { version?: string };
@@ -58,11 +58,11 @@ async function openFileSystem(): Promise<void> {
 /** The splash is the way back from everything that keeps the technician from signing in. */
 async function signIn(state: SignInState, configurationFile: string): Promise<void> {
   showSplash("Connecting …");
-  const again = async () => {
+  const again = () => {
     state.no_splash = "yes";
-    // the container prepares for the login page; its answer says nothing new
-    await KLORPlugin.getAuthorizationState({ state: "LOGIN", action: "ONCLICK" }).catch(() => undefined);
-    await signIn(state, configurationFile);
+    // tells the container of the tap; its answer says nothing new
+    void KLORPlugin.getAuthorizationState({ state: "LOGIN", action: "ONCLICK" });
+    void signIn(state, configurationFile);
   };
   try {
     const outcome = await OAUTH.getSessionId(state);

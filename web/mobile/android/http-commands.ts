@@ -27,12 +27,12 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
   if (isSigningOut) return undefined;
   const request = requestOf(method.toLowerCase(), parameters);
   try {
-    const answer = await HTTP.sendSalesforceRequest(request);
+    const answer = await HTTP.setSalesforceRequest(request);
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer);
 
     const renewed = (await isSessionSound()) ? "not now" : await OAUTH.renewSession();
     if (renewed === "revoked") return void (await signOutOnce());
-    return replyOf(renewed === "renewed" ? await HTTP.sendSalesforceRequest(request) : answer);
+    return replyOf(renewed === "renewed" ? await HTTP.setSalesforceRequest(request) : answer);
   } catch (error) {
     return { Status: false, Result: (error as Error).message };
   }
@@ -73,7 +73,7 @@ function replyOf({ status, headers, body }: HttpAnswer): Reply {
 
 /** A request can be refused for reasons of its own. Only the identity service knows that the token is at fault. */
 async function isSessionSound(): Promise<boolean> {
-  const answer = await HTTP.sendSalesforceRequest({ uri: credentials().user_info_url }).catch(() => undefined);
+  const answer = await HTTP.setSalesforceRequest({ uri: credentials().user_info_url }).catch(() => undefined);
   return !answer || !refusesToken(answer);
 }
 

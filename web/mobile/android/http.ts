@@ -38,7 +38,7 @@ export class NoAnswer extends Error {}
 const THREE_MINUTES = 180_000;
 let defaultTimeout = THREE_MINUTES;
 
-export const HTTP = { setTimeout, sendRequest, sendSalesforceRequest };
+export const HTTP = { setTimeout, sendRequest, sendRequestNative, setSalesforceRequest };
 
 function setTimeout(minutes: unknown): void {
   defaultTimeout = Number(minutes) > 0 ? Number(minutes) * 60_000 : THREE_MINUTES;
@@ -68,7 +68,7 @@ function sendRequest({ uri = "/", type = "GET", data = "", headers = [], timeout
 }
 
 /** Sends a request to the signed-in technician's org, with their access token. Other hosts never see the token. */
-function sendSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
+function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
   const { instance_url, session_id } = credentials();
   if (!instance_url || !session_id) return Promise.reject(new NoAnswer("Nobody is signed in"));
 
@@ -81,7 +81,7 @@ function sendSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
     type: isRead(request) ? "GET" : (request.type ?? "POST"),
     headers: [...(request.headers ?? []), ...(isOurs(address) ? [token] : [])],
   };
-  return isForContainer(request) ? sendNatively(prepared) : sendRequest(prepared);
+  return isForContainer(request) ? sendRequestNative(prepared) : sendRequest(prepared);
 }
 
 /** Paths of the data API are read, unless something is posted that is no query. */
@@ -112,7 +112,7 @@ function isForContainer({ actionType = "", uri = "", data = "" }: CrmRequest): b
   return isPdf || actionType === "download" || actionType === "upload";
 }
 
-async function sendNatively(request: CrmRequest): Promise<HttpAnswer> {
+async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
   const {
     uri: targetURL = "/",
     type = "GET",
