@@ -14,7 +14,7 @@ const change = {
 
 /**
  * The installed-base explorer's own database, for when it runs as a page of its own. Some tables share their name with
- * one of the main application and differ in their columns. Every table also has a column `RecordId` that numbers its rows.
+ * one of the main application and differ in their columns. Every table also has a column `RecordId` that numbers rows.
  */
 export const explorerTables = {
   ObjectDescribe: table("config", { ObjectName: key, DescribeResult: text }),

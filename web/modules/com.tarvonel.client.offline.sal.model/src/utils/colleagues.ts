@@ -1,6 +1,6 @@
 /**
- * What the data layer asks of the console and of the sync manager. Both stand above it, so it finds them at run time, and
- * does without them where a page has none.
+ * What the data layer asks of the console and of the sync manager. Both stand above it, so it finds them at run time,
+ * and does without them where a page has none.
  */
 import type { AbstractApplication, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";

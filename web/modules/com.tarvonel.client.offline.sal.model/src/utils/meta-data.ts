@@ -7,7 +7,7 @@ import * as processes from "./meta-data/processes.ts";
 export type { DescribedField, ObjectDescribe, RecordTypeInfo } from "./meta-data/describes.ts";
 export type { Process, ProcessWithMappings } from "./meta-data/processes.ts";
 
-/** What the device knows about objects and configured transactions. Only the describe and the processes keep waiting. */
+/** What the device knows about objects and configured transactions. Only describes and processes take time. */
 export class MetaData extends BaseObject {
   static readonly describeObject = describeObject;
 

@@ -11,14 +11,14 @@ export type Conditions<Table extends string> = {
 };
 
 export function insertInto<Table extends string>(table: Table, row: Values<Table>): string {
-  const columns = Object.keys(row).map(sqlName);
-  return `INSERT INTO ${sqlName(table)} (${columns.join(", ")}) VALUES (${sqlLiteral(Object.values(row))})`;
+  const columns = Object.keys(row).map(sqlName).join(", ");
+  return `INSERT INTO ${sqlName(table)} (${columns}) VALUES (${sqlLiteral(Object.values(row))})`;
 }
 
 /** Adds the row that the UPDATE before it in the same list did not find. */
 export function insertIfNotUpdated<Table extends string>(table: Table, row: Values<Table>): string {
-  const columns = Object.keys(row).map(sqlName);
-  return `INSERT INTO ${sqlName(table)} (${columns.join(", ")}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;
+  const columns = Object.keys(row).map(sqlName).join(", ");
+  return `INSERT INTO ${sqlName(table)} (${columns}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;
 }
 
 export function update<Table extends string>(table: Table, values: Values<Table>, where: Conditions<Table>): string {
@@ -34,7 +34,7 @@ export function selectFrom<Table extends string>(table: Table, where: Conditions
   return `SELECT * FROM ${sqlName(table)} WHERE ${matching(where)}`;
 }
 
-export function matching(conditions: object): string {
+function matching(conditions: object): string {
   return Object.entries(conditions)
     .map(([column, value]) => `${sqlName(column)} ${Array.isArray(value) ? "IN" : "="} (${sqlLiteral(value)})`)
     .join(" AND ");

@@ -1,4 +1,4 @@
-/** Small values that outlive the page, in the table `ClientCache`. A failure is logged, and never keeps anybody waiting. */
+/** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
 import { KLOR, type Outcome } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { withFallback } from "../answer.ts";

@@ -1,6 +1,6 @@
 const TOKEN = /\s*(\d+|AND|OR|NOT|[()])/iy;
 
-/** Combines the results of conditions as a text such as "1 AND (2 OR NOT 3)" says. Throws when the text says nothing. */
+/** Combines results of conditions as a text such as "1 AND (2 OR NOT 3)" says. Throws when the text says nothing. */
 export function combine(expression: string, results: readonly boolean[]): boolean {
   const tokens = tokensOf(expression);
   if (tokens.length === 0) return false;

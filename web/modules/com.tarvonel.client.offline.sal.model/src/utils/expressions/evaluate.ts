@@ -79,14 +79,15 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   const rows = await execQuery<ExpressionRow>({
     query: `SELECT SFExpression.*, source_field_name, field_type, operator, value FROM SFExpression
       LEFT JOIN SFExpressionComponent ON SFExpressionComponent.expression_id = SFExpression.expression_id
-      WHERE SFExpression.expression_id = ${sqlLiteral(expressionId)} GROUP BY sequence ORDER BY CAST(sequence AS INTEGER)`,
+      WHERE SFExpression.expression_id = ${sqlLiteral(expressionId)}
+      GROUP BY sequence ORDER BY CAST(sequence AS INTEGER)`,
   });
   if (rows.length === 0) throw new Error(`No expressions found in DB for ${expressionId}`);
   writeToJSCache(CACHE, expressionId, rows);
   return rows;
 }
 
-/** What the conditions look at: texts as they are shown, and the record type by the name that the configuration uses. */
+/** What the conditions look at: texts as they are shown, and the record type by its name in the configuration. */
 function valuesOf(record: Data, recordTypes: readonly RecordTypeInfo[]): Record<string, unknown> {
   const values =
     record instanceof DataRecord

@@ -48,7 +48,8 @@ interface Qualified<Item extends Process = Process> {
   record?: OfflineRecord;
 }
 
-const FROM_PROCESSES = `FROM SFProcess LEFT JOIN SFProcessComponent ON SFProcessComponent.process_id = SFProcess.process_id`;
+const FROM_PROCESSES = `FROM SFProcess
+  LEFT JOIN SFProcessComponent ON SFProcessComponent.process_id = SFProcess.process_id`;
 const COLUMNS = "SFProcess.*, SFProcessComponent.object_name AS target_object_name, expression_id";
 
 export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings[]> {

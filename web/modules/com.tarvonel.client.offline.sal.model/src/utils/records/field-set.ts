@@ -4,7 +4,7 @@ import { describeObject } from "../meta-data/describes.ts";
 
 /** The fields of a table, from the describe of its object. */
 export class FieldSet extends BaseFieldSet {
-  /** Answers before it returns when the fields or their describe are in memory: those who build many records rely on it. */
+  /** Answers before it returns when the fields or their describe are in memory: who builds many records relies on it. */
   static override getFieldSet(tableName: string, onSuccess?: (fieldSet: BaseFieldSet) => void): Outcome<BaseFieldSet> {
     const outcome = new Deferred<BaseFieldSet>();
     if (onSuccess) outcome.done(onSuccess);

@@ -26,8 +26,8 @@ export interface Changes {
 let latest: Promise<void> = Promise.resolve();
 
 /**
- * Writes changes down for the next data sync: one row for each record, whatever has happened to it. The ids in the changes
- * become those of the server, where it has given any.
+ * Writes changes down for the next data sync: one row for each record, whatever has happened to it. The ids in the
+ * changes become those of the server, where it has given any.
  */
 export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   const outcome = new Deferred<void>();

@@ -1,6 +1,6 @@
 /**
- * Lets screens and the data sync work on the same records: which records are shown, and which ids of the device the server
- * has replaced by its own since the page was loaded.
+ * Lets screens and the data sync work on the same records: which records are shown, and which ids of the device the
+ * server has replaced by its own since the page was loaded.
  */
 
 /** An open transaction, or "SYNC". */
@@ -70,7 +70,7 @@ export function currentIdOf<Id extends string | undefined>(recordId: Id): Id {
   return ((recordId && serverIds[recordId]) ?? recordId) as Id;
 }
 
-/** Every id under which the record may stand in a table: the sync replaces an id a little after it has learnt the new one. */
+/** Every id under which the record may stand in a table: the sync replaces an id a little after it has learnt the new. */
 export function allIdsOf(recordId: string): string[] {
   const id = currentIdOf(recordId);
   const localId = localIds.get(id);

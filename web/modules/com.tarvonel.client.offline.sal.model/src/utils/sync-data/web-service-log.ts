@@ -1,4 +1,4 @@
-/** Calls of web services that belong to saves. The device makes them with the next data sync, since it may be offline now. */
+/** Calls of web services that belong to saves. The next data sync makes them, since the device may be offline now. */
 import type { AbstractOperation, Responds } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
