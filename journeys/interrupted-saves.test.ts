@@ -43,7 +43,10 @@ async function startContainer(
     env,
     stdio: ["ignore", "pipe", "inherit"],
   });
-  const [line] = await once(container.stdout!, "data");
+  const line = await new Promise((resolve, reject) => {
+    container.stdout!.once("data", resolve);
+    container.once("exit", () => reject(new Error("The container did not start")));
+  });
   return { entrance: /file:\S+/.exec(String(line))![0], process: container };
 }
 
