@@ -17,6 +17,9 @@ const ORDER = "a0W000000000001AAA";
 const TECHNICIANS = 5;
 const KILLS = 4;
 
+/** What people, and worse, put into a field. */
+const ODD = '\'); DROP TABLE ClientSyncLog; -- "{{Id}}" $& \\ \r\n\t🔧 שלום \u2028';
+
 /** How scripts of the page find the data layer. */
 declare const com: {
   tarvonel: {
@@ -77,7 +80,7 @@ function saveForEver(page: Page, name: string): Promise<void> {
       const { Data, SyncData } = com.tarvonel.client.offline.sal.model.utils;
       for (let count = 1; ; count++) {
         const order = await Data.getRecord({ Id: id! });
-        order.setValue("City", `${name}.${count}`);
+        order.setValue("City", `${count}.${name}`);
         const { change } = await order.writeRecord();
         await SyncData.writeSyncRecords({ updateRecords: [change!] });
       }
@@ -112,9 +115,10 @@ async function work(): Promise<Set<unknown>> {
     if (kill === 0) await prepare(page);
     const { stored, logged, interrupted } = await stateOf(page);
     expect([logged ?? "Rome", interrupted]).toEqual([stored, 0]);
+    if (stored !== "Rome") expect(stored).toContain(ODD);
     seen.add(stored);
 
-    const end = saveForEver(page, String(kill)).catch(() => {});
+    const end = saveForEver(page, `${kill}${ODD}`).catch(() => {});
     await new Promise((pause) => setTimeout(pause, Math.random() * 150));
     container.process.kill("SIGKILL");
     await once(container.process, "exit");
