@@ -16,6 +16,8 @@ describe("comparisons", () => {
     Skills: "Gas;Water",
     Note: `He said "it's \\ open" $EQ(1,1)`,
     Closed: null,
+    Planned: new Date(2026, 11, 22, 23, 30),
+    Unreadable: "soon",
   };
 
   it.each([
@@ -27,6 +29,10 @@ describe("comparisons", () => {
     ["$EQ($BOOLEAN(Missing),$BOOLEAN(false))", true],
     ["$EQ($DATE(Started),$DATE('2026-12-22'))", true],
     ["$DATEEQ($DATE(Due),$DATE(Started))", true],
+    ["$DATEEQ($TIMEZONEDATE(Planned),$DATE(Started))", true],
+    ["$GT($DATE(Planned),$DATE(Due))", true],
+    ["$LT($DATE(Due),$DATENOW())", new Date() > new Date("2026-12-22T22:15:00Z")],
+    ["$LE($NUMBER(.5),$NUMBER(Hours))", true],
     ["$GT($DATE(Due),$DATE('2026-12-22 22:15:00'))", false],
     ["$DATELT($TIMEZONEDATE(Due),$DATETODAY())", new Date() > new Date("2026-12-23T00:00:00Z")],
     ['$IN(Skills,"Water;Power")', true],
@@ -42,10 +48,24 @@ describe("comparisons", () => {
 
   it("with a missing value have a result of their own", () => {
     const results = KLOR.executeExpressions(
-      ['$EQ(Closed,"x")', "$GT($NUMBER(Missing),$NUMBER(1))", "$EQ(Status,null)"],
+      [
+        '$EQ(Closed,"x")',
+        "$GT($NUMBER(Missing),$NUMBER(1))",
+        "$EQ(Status,null)",
+        "$DATEGT($DATE(Unreadable),$DATETODAY())",
+      ],
       record,
     );
-    expect(results.map(KLOR.executeExpressionsResultInvalid)).toEqual([true, true, true]);
+    expect(results.map(KLOR.executeExpressionsResultInvalid)).toEqual([true, true, true, true]);
+  });
+
+  it("know the day that it is for the user, wherever the device thinks it is", () => {
+    DatetimeUtil.setTimezone("Pacific/Auckland");
+    const nextDay = "$DATEEQ($DATE(Due),$DATE('2026-12-23'))";
+    expect(KLOR.executeExpressions([nextDay, "$EQ($DATETODAY(),$DATE(Today))"], { ...record, Today: "today" })).toEqual(
+      [true, true],
+    );
+    DatetimeUtil.setTimezoneOffset(0);
   });
 
   it.each([
@@ -55,6 +75,8 @@ describe("comparisons", () => {
     "Status",
     '$EQ(Status,"Open");$EQ(1,1)',
     "$EQ(this['x'],1)",
+    "constructor(Status)",
+    "$EQ(constructor(Status),1)",
   ])("never run what they read: %s", (expression) => {
     vi.stubGlobal("alert", () => expect.unreachable());
     expect(() => KLOR.executeExpressions([expression], record)).toThrow();
@@ -87,14 +109,15 @@ describe("snippets", () => {
     );
   });
 
-  it("see nothing of the page, and leave nothing on it", () => {
-    expect($EXPR.executeExpression("[typeof document, typeof KLOR, typeof globalThis, typeof $EXPR]")).toEqual([
-      "undefined",
-      "undefined",
-      "undefined",
-      "object",
-    ]);
-    $EXPR.executeExpression("leak = 1");
-    expect(globalThis).not.toHaveProperty("leak");
+  it("declare functions and variables as scripts do", () => {
+    const snippet =
+      "total = 0; function add(price) { total += price } var prices = context; prices.forEach(add); total";
+    expect($EXPR.executeExpression(snippet, [1, 2])).toBe(3);
+    expect(globalThis).not.toHaveProperty("total");
+    expect(globalThis).not.toHaveProperty("add");
+  });
+
+  it.each(["KLOR", "globalThis", "process", "this.process", "toString"])("don't find %s", (name) => {
+    expect($EXPR.executeExpression(`typeof ${name}`)).toBe("undefined");
   });
 });

@@ -1,3 +1,3 @@
 /** Configured logic: stored snippets that run as code, and comparisons that are read. */
-import "./jsee/comparisons.ts";
-import "./jsee/snippets.ts";
+export * from "./jsee/comparisons.ts";
+export * from "./jsee/snippets.ts";

@@ -5,8 +5,13 @@ export interface Call {
 
 export type Operand = Call | { field: string } | { value: unknown };
 
-const TOKEN = /\s*("(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|[-+]?\d[\w.]*|[\w$.]+|[(),])\s*/sy;
-const WORDS: Record<string, unknown> = { null: null, undefined: null, true: true, false: false };
+const TOKEN = /\s*("(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|[-+]?\.?\d[\w.]*|[\w$.]+|[(),])\s*/sy;
+const WORDS = new Map<string, unknown>([
+  ["null", null],
+  ["undefined", null],
+  ["true", true],
+  ["false", false],
+]);
 
 /** Reads `$NAME(operand,operand)`. An operand is a field name, a quoted text, a number, null, or such a call again. */
 export function parseComparison(text: string): Call {
@@ -20,8 +25,8 @@ export function parseComparison(text: string): Call {
     if (!token || /^[(),]$/.test(token)) throw notReadable(text);
     if (tokens[0] === "(") return { name: token, operands: parseOperands() };
     if (/^["']/.test(token)) return { value: token.slice(1, -1).replace(/\\(.)/gs, "$1") };
-    if (/^[-+]?\d/.test(token)) return { value: Number(token) };
-    return token in WORDS ? { value: WORDS[token] } : { field: token };
+    if (/^[-+]?\.?\d/.test(token)) return { value: Number(token) };
+    return WORDS.has(token) ? { value: WORDS.get(token) } : { field: token };
   }
 
   function parseOperands(): Operand[] {

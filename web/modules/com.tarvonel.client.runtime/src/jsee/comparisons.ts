@@ -27,18 +27,16 @@ function executeExpressionsResultInvalid(result: Result): boolean {
 }
 
 function compare({ name, operands }: Call, data: FieldValues): Result {
-  const operator = operators[name];
-  if (!operator) throw new Error(`There is no comparison ${name}`);
+  if (!Object.hasOwn(operators, name)) throw new Error(`There is no comparison ${name}`);
   const [left, right] = operands.map((operand) => read(operand, data));
-  return operator(left, right);
+  return operators[name]!(left, right);
 }
 
 function read(operand: Operand, data: FieldValues): unknown {
   if ("value" in operand) return operand.value;
   if ("field" in operand) return Object.hasOwn(data, operand.field) ? data[operand.field] : null;
-  const conversion = values[operand.name];
-  if (!conversion) throw new Error(`There is no function ${operand.name}`);
-  return conversion(...operand.operands.map((each) => read(each, data)));
+  if (!Object.hasOwn(values, operand.name)) throw new Error(`There is no function ${operand.name}`);
+  return values[operand.name]!(...operand.operands.map((each) => read(each, data)));
 }
 
 Object.assign(KLOR, { executeExpressions, executeExpressionsResultInvalid });

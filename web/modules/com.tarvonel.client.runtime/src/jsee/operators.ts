@@ -39,13 +39,13 @@ for (const name of ["EQ", "NE", "GT", "GE", "LT", "LE"]) {
 export const values: Record<string, (value?: unknown) => unknown> = {
   $NUMBER: (value) => (isMissing(value) || value === "" ? null : Number(value)),
   Number,
-  $BOOLEAN: (value) => value === true || value === "true",
-  $DATE: (value) => toDate(value, (text) => DatetimeUtil.parseGMTDate(text)),
-  $TIMEZONEDATE: (value) => toDate(value, (text) => DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(text))),
-  $DATETODAY: () => startOf("Today"),
-  $DATETOMORROW: () => startOf("Tomorrow"),
-  $DATEYESTERDAY: () => startOf("Yesterday"),
-  $DATENOW: () => new Date(),
+  $BOOLEAN: (value) => String(value).toLowerCase() === "true",
+  $DATE: toDate,
+  $TIMEZONEDATE: dayOf,
+  $DATETODAY: () => toDate("Today"),
+  $DATETOMORROW: () => toDate("Tomorrow"),
+  $DATEYESTERDAY: () => toDate("Yesterday"),
+  $DATENOW: () => toDate("Now"),
 };
 
 function given(comparisons: Record<string, (left: unknown, right: unknown) => boolean>): Record<string, Operator> {
@@ -70,22 +70,25 @@ function order(left: unknown, right: unknown): number {
   return first < second ? -1 : first > second ? 1 : 0;
 }
 
-/** A text without a time is a day, and begins when the user's day does. Macro names such as "Now" count as dates too. */
-function toDate(value: unknown, parse: (text: string) => Date): Date | null {
-  if (isMissing(value) || value === "") return null;
-  if (typeof value !== "string") return new Date(value as number);
-  const name = value.toLowerCase();
-  if (name === "now") return new Date();
-  if (["today", "tomorrow", "yesterday"].includes(name)) return startOf(name);
-  return /:/.test(value) ? parse(value) : DatetimeUtil.parseDateOnly(value);
+/**
+ * A date that shows the user's clock, as the dates in the fields of a page do; nothing for a value that is none. A text
+ * with a time is in server time, one without is a day. Macro names such as "Now" count as dates too.
+ */
+function toDate(value: unknown): Date | null {
+  const date = typeof value === "string" ? readDate(value) : DatetimeUtil.parseDate(value as DateValue);
+  return DatetimeUtil.isValidDate(date) ? date : null;
 }
 
-function startOf(day: string): Date {
-  return DatetimeUtil.parseDate(DatetimeUtil.macroDrivenDatetime(day, "YYYY-MM-DD", "HH:mm:ss"));
+function readDate(text: string): Date {
+  const name = text.toLowerCase();
+  if (name === "now") return DatetimeUtil.parseDate(DatetimeUtil.getCurrentDatetime(DatetimeUtil.getSaveFormat()));
+  if (["today", "tomorrow", "yesterday"].includes(name)) {
+    return DatetimeUtil.parseDate(DatetimeUtil.macroDrivenDatetime(name, "YYYY-MM-DD", null, "date"));
+  }
+  return DatetimeUtil.parseDate(text.includes(":") ? DatetimeUtil.convertToTimezone(text) : text);
 }
 
-function dayOf(value: unknown): string | null {
-  return isMissing(value)
-    ? null
-    : DatetimeUtil.getFormattedDatetime(value as DateValue, DatetimeUtil.getSaveFormat("date"));
+function dayOf(value: unknown): Date | null {
+  const date = toDate(value);
+  return date && DatetimeUtil.parseDateOnly(date);
 }

@@ -4,7 +4,7 @@ type Sortable = Record<string, string | number>;
 export const snippetFunctions = {
   $ADD: (a: number, b: number) => a + b,
   $SUB: (a: number, b: number) => a - b,
-  $ISNULL: (value: unknown) => Boolean(value),
+  $ISNULL: (value: unknown) => Boolean(value), // against its name, and stored snippets may count on it
   $BOOL: (value: unknown) => Boolean(value),
   $SORT: sortByField,
   $FORMAT: fillPlaceholders,

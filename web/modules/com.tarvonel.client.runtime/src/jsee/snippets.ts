@@ -2,7 +2,16 @@ import type { Logger } from "#lib/services";
 import { KLOR } from "#lib/utils";
 import { snippetFunctions } from "./snippet-functions.ts";
 
-/** What stored snippets call. Other modules add operations of their own. */
+/**
+ * What stored snippets call. Other modules add operations of their own:
+ *
+ *     declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
+ *       interface ExpressionEngine {
+ *         showMessage: typeof showMessage;
+ *       }
+ *     }
+ *     $EXPR.showMessage = showMessage;
+ */
 export interface ExpressionEngine {
   executeExpression: typeof executeExpression;
   toJSON: typeof KLOR.toJSON;
@@ -26,20 +35,29 @@ Object.assign($EXPR, {
   Logger: KLOR.getLoggingService().getLogger("JSEE"),
 });
 
-/** What the language itself brings along. */
-const LANGUAGE = ["Array", "BigInt", "Boolean", "Date", "Error", "Infinity", "Intl", "JSON", "Map", "Math", "NaN"]
-  .concat(["Number", "Object", "Promise", "RangeError", "RegExp", "Set", "String", "Symbol", "TypeError", "isFinite"])
-  .concat(["isNaN", "parseFloat", "parseInt", "encodeURIComponent", "decodeURIComponent", "encodeURI", "decodeURI"])
-  .concat(["undefined", "eval"]);
+/** What the language itself brings along, on a page or elsewhere. */
+const LANGUAGE = new Set(
+  `Array ArrayBuffer BigInt BigInt64Array BigUint64Array Boolean DataView Date Error EvalError Float32Array Float64Array
+  Infinity Int16Array Int32Array Int8Array Intl JSON Map Math NaN Number Object Promise Proxy RangeError ReferenceError
+  Reflect RegExp Set String Symbol SyntaxError TypeError URIError Uint16Array Uint32Array Uint8Array Uint8ClampedArray
+  WeakMap WeakSet decodeURI decodeURIComponent encodeURI encodeURIComponent escape eval isFinite isNaN parseFloat parseInt
+  undefined unescape`.split(/\s+/),
+);
 
-/** Runs in a scope of its own; needs the loose form of the language, which has `with`. */
-const run = new Function("$scope", "with ($scope) { return eval($code) }") as (scope: object) => unknown;
+/**
+ * Makes a function that runs a text with `this` as its outermost scope. Stored snippets are written in the loose form of
+ * the language, which also has `with`. The inner function keeps what a snippet declares.
+ */
+const runnerIn = new Function("with (this) return function () { return eval(arguments[0]) }") as () => (
+  text: string,
+) => unknown;
 
 /**
  * Runs a snippet of the org's configuration and answers the value of its last statement. A snippet that isn't `async` also
  * hands that value to the callback; an `async` one calls `$RETURN` when it is ready.
  *
- * A snippet sees its context, the functions of snippet-functions.ts and `$EXPR`, but not the page around it.
+ * A snippet finds its context, the functions of snippet-functions.ts, `$EXPR` and the language, but no name of the page.
+ * That keeps the org's own code from leaning on the page; it would not hold code that wants to break out.
  */
 function executeExpression(
   expression: string,
@@ -54,7 +72,7 @@ function executeExpression(
     hasReturned = true;
     callback?.call(callbackContext, value);
   };
-  const known = {
+  const scope = scopeOf({
     context: KLOR.toObject(context),
     callback,
     callbackContext,
@@ -62,15 +80,15 @@ function executeExpression(
     $EXPR,
     ...snippetFunctions,
     $RETURN,
-  };
-  const value = run(scopeOf({ ...known, $code: expression }));
+  });
+  const value = runnerIn.call(scope).call(scope, expression);
   if (!async) callback?.call(callbackContext, value);
   return value;
 }
 
+/** Claims to know every name, so that none is looked up on the page: an unknown one is undefined. */
 function scopeOf(known: Record<string, unknown>): object {
-  return new Proxy(known, {
-    has: (_, name) => typeof name === "string" && !(LANGUAGE.includes(name) && !(name in known)),
-    get: (_, name) => (typeof name === "string" ? known[name] : undefined),
+  return new Proxy(Object.assign(Object.create(null), known), {
+    has: (names, name) => name in names || !LANGUAGE.has(String(name)),
   });
 }
