@@ -133,7 +133,7 @@ function create(name?: string, ...args: unknown[]): unknown {
     const helper = getCreateHelper(name);
     if (helper) return helper.doCreate(name, ...args);
     const found = getClass(name);
-    if (!found) throw new Error("there is no such class");
+    if (!found) throw new Error(`There is no class ${name}`);
     return Reflect.construct(found as unknown as new () => object, args);
   } catch (error) {
     KLOR.getLoggingService().getLogger().error(`Error while creating class <${name} > : ${error}`);

@@ -1,5 +1,6 @@
 import { AbstractApplication, BaseObject } from "#lib/api";
 import { ClientEvent } from "#lib/core";
+import { showStartFailure } from "#lib/core/start-failure";
 import type { Logger } from "#lib/services";
 import { KLOR } from "#lib/utils";
 import { Constants } from "../constants.ts";
@@ -31,7 +32,7 @@ export class Runtime extends BaseObject {
       .getServiceInstance("com.tarvonel.client.themeservice")!
       .loadTheme(theme, () => {
         this.#logger.info(`Theme <${theme}>loaded successfully`);
-        this.#createApplication();
+        this.#startApplication();
       });
   }
 
@@ -47,32 +48,34 @@ export class Runtime extends BaseObject {
     }
   }
 
-  #createApplication(): void {
-    const entry = this.#findApplication();
-    if (!entry) return;
-    const className = entry["class-name"];
-    this.#application = KLOR.create<AbstractApplication>(className);
-    this.#logger.info(`Running application <${entry.id}> with class <${className}>`);
-    AbstractApplication.currentApp = this.#application;
-    this.#application.beforeRun({ handler: this.#run, context: this });
-    KLOR.getClient().triggerEvent(new ClientEvent("APPLICATION_CREATED", this));
+  #startApplication(): void {
+    try {
+      const { id, "class-name": className } = this.#findApplication();
+      this.#application = KLOR.create<AbstractApplication>(className);
+      this.#logger.info(`Running application <${id}> with class <${className}>`);
+      AbstractApplication.currentApp = this.#application;
+      this.#application.beforeRun({ handler: this.#run, context: this });
+      KLOR.getClient().triggerEvent(new ClientEvent("APPLICATION_CREATED", this));
+    } catch (error) {
+      console.error(error);
+      showStartFailure(error as Error);
+    }
   }
 
-  #findApplication(): ApplicationEntry | undefined {
+  #findApplication(): ApplicationEntry {
     const client = KLOR.getClient();
     const [definition] = client.getDefinitionsFor("com.tarvonel.client.runtime.application") ?? [];
-    if (!definition) {
-      this.#logger.error("Cannot find an application extension!");
-      return undefined;
-    }
+    if (!definition) throw this.#logged("Cannot find an application extension!");
     const id = KLOR.getUrlParameter("application-id") || client.getApplicationParameter("application-id");
-    if (!id) {
-      this.#logger.error("Your application configuration does not specify an application id. Please rectify");
-      return undefined;
-    }
+    if (!id) throw this.#logged("Your application configuration does not specify an application id. Please rectify");
     const entry = [definition.config.application].flat().find((each) => each.id === id);
-    if (!entry) this.#logger.error(`Cannot find the application ${id} in any of the definitions. Please rectify`);
+    if (!entry) throw this.#logged(`Cannot find the application ${id} in any of the definitions. Please rectify`);
     return entry;
+  }
+
+  #logged(message: string): Error {
+    this.#logger.error(message);
+    return new Error(message);
   }
 
   #run(): void {
