@@ -1,10 +1,18 @@
 import { beforeAll, describe, expect, expectTypeOf, it, vi } from "vitest";
 import "#lib/framework";
-import { EventDispatcher } from "#lib/api";
+import { Event, EventDispatcher } from "#lib/api";
 import { Module as ClientModule, type Manifest } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.runtime/src/module";
-import { CommandWithResponder, Operation, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import {
+  Command,
+  CommandWithResponder,
+  Operation,
+  relay,
+  request,
+  responderOf,
+  type Waiting,
+} from "#modules/com.tarvonel.client.mvc/src/api";
 import runtime from "../../com.tarvonel.client.runtime/manifest/module.json" with { type: "json" };
 import mvc from "../manifest/module.json" with { type: "json" };
 import type { Controller, Model, View } from "./impl.ts";
@@ -17,10 +25,12 @@ interface Task {
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
-    "TASKS.GET_TASKS_LIST": { ask: { open: boolean }; answer: Task[] };
-    "TASKS.LOSE": { ask: string; answer: never };
-    "TASKS.UNSERVED": { ask: string; answer: never };
-    "TASKS.UNKNOWN": { ask: string; answer: never };
+    "MVCTEST.FIND_TASKS": { ask: { open: boolean }; answer: Task[] };
+    "MVCTEST.COUNT_TASKS": { ask: { open: boolean }; answer: number };
+    "MVCTEST.LOSE_TASKS": { answer: never };
+    "MVCTEST.UNSERVED": { answer: never };
+    "MVCTEST.UNWRITTEN": { answer: never };
+    "MVCTEST.UNKNOWN": { answer: never };
   }
 }
 
@@ -28,26 +38,44 @@ const TASKS: Task[] = [
   { subject: "Call Northwind", open: true },
   { subject: "Order valves", open: false },
 ];
-const tasks = KLOR.Package("com.tarvonel.client.test.tasks");
 
-class Forward extends CommandWithResponder {
-  override executeAsync(ask: unknown, responder: unknown): void {
-    this._executeOperationAsync(ask, responder, { operationId: "TASKS.GET_TASKS_LIST" });
-  }
-}
-
-class ForwardUnserved extends CommandWithResponder {
-  override executeAsync(ask: unknown, responder: unknown): void {
-    this._executeOperationAsync(ask, responder, { operationId: "TASKS.NOBODY" });
-  }
-}
-
-class GetTasksList extends Operation<"TASKS.GET_TASKS_LIST"> {
+class FindTasks extends Operation<"MVCTEST.FIND_TASKS"> {
   protected override async perform({ open }: { open: boolean }): Promise<Task[]> {
-    if (open === undefined) throw new Error("The task table is missing");
     return TASKS.filter((task) => task.open === open);
   }
 }
+
+class LoseTasks extends Operation<"MVCTEST.LOSE_TASKS"> {
+  protected override perform(): never {
+    throw new Error("The task table is missing");
+  }
+}
+
+class CountTasks extends Command<"MVCTEST.COUNT_TASKS"> {
+  override async executeAsync(ask: { open: boolean }, responder?: Waiting<number>): Promise<void> {
+    const tasks = await this.operate("MVCTEST.FIND_TASKS", ask);
+    responderOf(responder).result(tasks.length);
+  }
+}
+
+class SeeLoss extends CommandWithResponder<"MVCTEST.LOSE_TASKS"> {
+  override executeAsync(ask: undefined, responder?: Waiting<never>): void {
+    super.executeAsync(ask, responder);
+    this._executeOperationAsync(ask, this, { operationId: "MVCTEST.LOSE_TASKS" });
+  }
+}
+
+const classes = {
+  FindTasks,
+  LoseTasks,
+  CountTasks,
+  SeeLoss,
+  RelayFindTasks: relay("MVCTEST.FIND_TASKS"),
+  RelayUnserved: relay("MVCTEST.UNSERVED"),
+  Home: class {
+    constructor(readonly params: object) {}
+  },
+};
 
 /** As if a module had been loaded with this in its manifest. */
 const configuration = (name: string, data: object[]) => ({
@@ -68,28 +96,23 @@ function createEngine(): EventDispatcher {
 }
 
 beforeAll(() => {
-  tasks.Class("Forward", Forward);
-  tasks.Class("ForwardUnserved", ForwardUnserved);
-  tasks.Class("GetTasksList", GetTasksList);
-  tasks.Class(
-    "Home",
-    class {
-      constructor(readonly params: object) {}
-    },
-  );
-  const home = { "component-id": "ROOTCONTAINER", "class-name": "com.tarvonel.client.test.tasks.Home" };
-  const lost = { "component-id": "CHECKLISTROOTCONTAINER", "class-name": "com.tarvonel.client.test.tasks.Lost" };
+  for (const [name, each] of Object.entries(classes)) KLOR.Package("test.tasks").Class(name, each);
+  const home = { "component-id": "ROOTCONTAINER", "class-name": "test.tasks.Home" };
+  const lost = { "component-id": "CHECKLISTROOTCONTAINER", "class-name": "test.tasks.Lost" };
   const feature = {
     ...mvc,
     id: "feature",
     defines: [
       configuration("CONTROLLER", [
-        { event: "TASKS.GET_TASKS_LIST", command: "com.tarvonel.client.test.tasks.Forward" },
-        { event: "TASKS.LOSE", command: "com.tarvonel.client.test.tasks.Forward" },
-        { event: "TASKS.UNSERVED", command: "com.tarvonel.client.test.tasks.ForwardUnserved" },
+        { event: "MVCTEST.FIND_TASKS", command: "test.tasks.RelayFindTasks" },
+        { event: "MVCTEST.COUNT_TASKS", command: "test.tasks.CountTasks" },
+        { event: "MVCTEST.LOSE_TASKS", command: "test.tasks.SeeLoss" },
+        { event: "MVCTEST.UNSERVED", command: "test.tasks.RelayUnserved" },
+        { event: "MVCTEST.UNWRITTEN", command: "test.tasks.Unwritten" },
       ]),
       configuration("MODEL", [
-        { operationId: "TASKS.GET_TASKS_LIST", operation: "com.tarvonel.client.test.tasks.GetTasksList" },
+        { operationId: "MVCTEST.FIND_TASKS", operation: "test.tasks.FindTasks" },
+        { operationId: "MVCTEST.LOSE_TASKS", operation: "test.tasks.LoseTasks" },
       ]),
       configuration("TASKS.VIEW", [home, lost]),
       configuration("NOBODY.VIEW", [home]),
@@ -105,26 +128,54 @@ beforeAll(() => {
 });
 
 describe("a request", () => {
-  it("goes from the engine's bus through its command to the operation, and comes back with the answer", async () => {
-    const answer = request(createEngine(), "TASKS.GET_TASKS_LIST", { open: true });
-    expectTypeOf(await answer).toEqualTypeOf<Task[]>();
-    expect(await answer).toEqual([TASKS[0]]);
+  it("goes from the engine's bus through its command to operations, and comes back with the answer", async () => {
+    const engine = createEngine();
+    const tasks = await request(engine, "MVCTEST.FIND_TASKS", { open: true });
+    expectTypeOf(tasks).toEqualTypeOf<Task[]>();
+    expect(tasks).toEqual([TASKS[0]]);
+    expect(await request(engine, "MVCTEST.COUNT_TASKS", { open: false })).toBe(1);
+  });
+
+  it("may be answered to a plain function", async () => {
+    const engine = createEngine();
+    const answer = await new Promise((responder) => {
+      engine.triggerEvent(new Event("MVCTEST.FIND_TASKS", engine, { request: { open: true }, responder }));
+    });
+    expect(answer).toEqual([TASKS[0]]);
   });
 
   it("reaches the engine that it was sent to, and no other", () => {
     const [asked, other] = [createEngine(), createEngine()];
     const heard = vi.fn();
-    other.bind("TASKS.GET_TASKS_LIST", heard);
-    request(asked, "TASKS.GET_TASKS_LIST", { open: true });
+    other.bind("MVCTEST.FIND_TASKS", heard);
+    request(asked, "MVCTEST.FIND_TASKS", { open: true });
     expect(heard).not.toHaveBeenCalled();
   });
 
   it.each([
-    ["TASKS.LOSE", "The task table is missing"],
-    ["TASKS.UNSERVED", "No loaded module serves the operation TASKS.NOBODY"],
-    ["TASKS.UNKNOWN", "No module answers TASKS.UNKNOWN"],
+    ["MVCTEST.LOSE_TASKS", "The task table is missing"],
+    ["MVCTEST.UNSERVED", "No loaded module serves the operation MVCTEST.UNSERVED"],
+    ["MVCTEST.UNWRITTEN", "There is no class test.tasks.Unwritten"],
+    ["MVCTEST.UNKNOWN", "No module answers MVCTEST.UNKNOWN"],
   ] as const)("that fails is heard of: %s", async (name, reason) => {
-    await expect(request(createEngine(), name, "")).rejects.toThrow(reason);
+    await expect(request(createEngine(), name)).rejects.toThrow(reason);
+  });
+
+  it("does not compile with a wrong name, question or answer", () => {
+    const engine = new EventDispatcher();
+    // @ts-expect-error: a misspelt name
+    request(engine, "MVCTEST.FIND_TASK", { open: true }).then(null, () => {});
+    // @ts-expect-error: a missing question
+    request(engine, "MVCTEST.FIND_TASKS").then(null, () => {});
+    // @ts-expect-error: a wrong field
+    request(engine, "MVCTEST.FIND_TASKS", { closed: true }).then(null, () => {});
+    // @ts-expect-error: a misspelt name
+    class Misspelt extends Operation<"MVCTEST.FIND_TASK"> {}
+    class Unanswered extends Operation<"MVCTEST.FIND_TASKS"> {
+      // @ts-expect-error: a missing answer
+      protected override async perform(): Promise<void> {}
+    }
+    expect([Misspelt, Unanswered]).toHaveLength(2);
   });
 });
 

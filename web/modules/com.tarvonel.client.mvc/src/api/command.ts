@@ -1,9 +1,11 @@
 import { AbstractCommand, type EventDispatcher, type Responds } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import type { Controller } from "../impl/controller.ts";
+import type { Answer, Ask, Question, RequestName } from "./request.ts";
+import { answerOf, responderOf, type Waiting } from "./responder.ts";
 
 /** Decides what a request needs: it may check or combine before operations do the work. Made for one request. */
-export class Command extends AbstractCommand {
+export class Command<Name extends RequestName = RequestName> extends AbstractCommand {
   #controller?: Controller;
   #eventBus?: EventDispatcher;
 
@@ -23,26 +25,56 @@ export class Command extends AbstractCommand {
     return this.#eventBus!;
   }
 
-  /** Hands the request to the operation that the loaded modules configure under the id. */
-  protected _executeOperationAsync(request: unknown, responder: unknown, options: { operationId: string }): void {
+  /** Answers the responder, or lets an operation do it. If it is `async`, the responder also hears of its failure. */
+  override executeAsync(_request: Ask<Name>, _responder?: Waiting<Answer<Name>>): void | PromiseLike<void> {}
+
+  /** Hands a request to the operation that the loaded modules configure under the id. */
+  protected _executeOperationAsync<Id extends RequestName>(
+    request: Ask<Id>,
+    responder: Waiting<Answer<Id>> | undefined,
+    options: { operationId: Id },
+  ): void {
     this.getController().getModel().executeOperationAsync(request, responder, options, this.getEventBus());
+  }
+
+  /** The same for a command that needs the answer itself. */
+  protected operate<Id extends RequestName>(operationId: Id, ...[ask]: Question<Id>): Outcome<Answer<Id>> {
+    return answerOf((responder) => this._executeOperationAsync(ask as Ask<Id>, responder, { operationId }));
   }
 }
 
-/** A command that answers a plain function. It passes itself as the responder of its operation. */
-export class CommandWithResponder extends Command implements Responds {
-  #answer?: (data: unknown) => void;
+/** A command that passes itself as the responder of its operation, and so sees the answer before the screen does. */
+export class CommandWithResponder<Name extends RequestName = RequestName>
+  extends Command<Name>
+  implements Responds<Answer<Name>>
+{
+  #responder?: Responds<Answer<Name>>;
 
-  override executeAsync(request: unknown, responder?: unknown): void {
+  override executeAsync(request: Ask<Name>, responder?: Waiting<Answer<Name>>): void | PromiseLike<void> {
     super.executeAsync(request, responder);
-    this.#answer = responder as (data: unknown) => void;
+    this.#responder = responderOf(responder);
   }
 
-  result(data: unknown): void {
-    this.#answer?.(data);
+  result(data: Answer<Name>): void {
+    this.#responder?.result(data);
   }
 
-  fault(_data: unknown): void {}
+  fault(data: unknown): void {
+    this.#responder?.fault(data);
+  }
+}
+
+/**
+ * The command for a request that needs nothing but its operation:
+ *
+ *     commands.Class("GetTasksList", relay("TASKS.GET_TASKS_LIST"));
+ */
+export function relay<Id extends RequestName>(operationId: Id): new () => Command<Id> {
+  return class extends Command<Id> {
+    override executeAsync(request: Ask<Id>, responder?: Waiting<Answer<Id>>): void {
+      this._executeOperationAsync(request, responder, { operationId });
+    }
+  };
 }
 
 const api = KLOR.Package("com.tarvonel.client.mvc.api");

@@ -1,15 +1,16 @@
-import { AbstractOperation, type EventDispatcher, type Responds } from "#lib/api";
+import { AbstractOperation, type EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { Answer, Ask } from "./request.ts";
+import type { Answer, Ask, RequestName } from "./request.ts";
+import { responderOf, type Waiting } from "./responder.ts";
 
 /**
  * Does the work of a request. Made for one request.
  *
  *     class GetTasksList extends Operation<"TASKS.GET_TASKS_LIST"> {
- *       protected override async perform({ open }) { … return tasks; }
+ *       protected override async perform({ open }: { open: boolean }) { … return tasks; }
  *     }
  */
-export class Operation<Name extends string = string> extends AbstractOperation {
+export class Operation<Name extends RequestName = RequestName> extends AbstractOperation {
   #eventBus?: EventDispatcher;
 
   /** The bus of the engine that asked, for events about the screen. */
@@ -22,12 +23,13 @@ export class Operation<Name extends string = string> extends AbstractOperation {
   }
 
   /** The way in. It sees to it that the responder hears exactly once, whatever happens to the work. */
-  override performAsync(request: Ask<Name>, responder?: Responds<Answer<Name>>): void {
+  override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
+    const responder = responderOf(waiting);
     this.#attempt(request).then(
-      (answer) => responder?.result(answer),
+      (answer) => responder.result(answer),
       (error) => {
         KLOR.getLoggingService().getLogger("MVC-OPERATION").error(error);
-        responder?.fault(error);
+        responder.fault(error);
       },
     );
   }

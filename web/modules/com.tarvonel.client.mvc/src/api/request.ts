@@ -1,19 +1,32 @@
-import { Event, type EventDispatcher, type Responds } from "#lib/api";
-import { Deferred, type Outcome } from "#lib/utils";
+import { Event, type EventDispatcher } from "#lib/api";
+import type { Outcome } from "#lib/utils";
+import { answerOf, type Waiting } from "./responder.ts";
 
-/** Every request of the system: what it asks and what it answers. Each module adds its own. */
+/**
+ * Every request of the system: what it asks and what it answers. Each module adds its own:
+ *
+ *     declare module "#modules/com.tarvonel.client.mvc/src/api" {
+ *       interface Requests {
+ *         "TASKS.GET_TASKS_LIST": { ask: { open: boolean }; answer: Task[] };
+ *       }
+ *     }
+ */
 // biome-ignore lint/suspicious/noEmptyInterface: its members come from every module
 export interface Requests {}
 
-export type Ask<Name extends string> = Name extends keyof Requests ? Member<Requests[Name], "ask"> : unknown;
-export type Answer<Name extends string> = Name extends keyof Requests ? Member<Requests[Name], "answer"> : unknown;
+export type RequestName = keyof Requests & string;
+export type Ask<Name extends RequestName> = Member<Requests[Name], "ask">;
+export type Answer<Name extends RequestName> = Member<Requests[Name], "answer">;
+
+/** The question as the last argument of a call; a request that asks nothing has none. */
+export type Question<Name extends RequestName> = undefined extends Ask<Name> ? [ask?: Ask<Name>] : [ask: Ask<Name>];
 
 type Member<Request, Name extends string> = Request extends Record<Name, infer Type> ? Type : undefined;
 
 /** What an event carries from a screen to its command. */
-export interface RequestData<Name extends string = string> {
+export interface RequestData<Name extends RequestName = RequestName> {
   request: Ask<Name>;
-  responder?: Responds | ((answer: Answer<Name>) => void);
+  responder?: Waiting<Answer<Name>>;
 }
 
 /** Whoever has an event bus on which a controller listens. */
@@ -24,18 +37,14 @@ export type Engine = EventDispatcher | { getEventBus(): EventDispatcher };
  *
  *     const tasks = await request(engine, "TASKS.GET_TASKS_LIST", { open: true });
  */
-export function request<Name extends keyof Requests & string>(
+export function request<Name extends RequestName>(
   engine: Engine,
   name: Name,
-  ask: Ask<Name>,
+  ...[ask]: Question<Name>
 ): Outcome<Answer<Name>> {
   const bus = "getEventBus" in engine ? engine.getEventBus() : engine;
-  const answer = new Deferred<Answer<Name>>();
-  if (!bus.isBound(name)) return answer.reject(new Error(`No module answers ${name}`)).promise();
-
-  // some commands take a function in place of a responder
-  const result = (data: Answer<Name>) => void answer.resolve(data);
-  const responder = Object.assign(result, { result, fault: (reason: unknown) => void answer.reject(reason) });
-  bus.triggerEvent(new Event<RequestData<Name>>(name, engine, { request: ask, responder }));
-  return answer.promise();
+  return answerOf((responder) => {
+    if (!bus.isBound(name)) return responder.fault(new Error(`No module answers ${name}`));
+    bus.triggerEvent(new Event<RequestData<Name>>(name, engine, { request: ask as Ask<Name>, responder }));
+  });
 }

@@ -1,7 +1,24 @@
-import { AbstractResponder } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { AbstractResponder, type Responds } from "#lib/api";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 
 /** Takes the answer of a request back to its screen. */
 export class Responder extends AbstractResponder {}
+
+/** Who waits for an answer. Some screens pass a plain function, which hears of no failure. */
+export type Waiting<Answer = unknown> = Responds<Answer> | ((answer: Answer) => void);
+
+const NOBODY: Responds = { result() {}, fault() {} };
+
+/** A responder in any case, also where nobody waits. */
+export function responderOf<Answer>(waiting?: Waiting<Answer>): Responds<Answer> {
+  return typeof waiting === "function" ? { result: waiting, fault() {} } : (waiting ?? NOBODY);
+}
+
+/** Lets an answer be awaited: whoever is asked gets a responder. */
+export function answerOf<Answer>(ask: (responder: Responds<Answer>) => void): Outcome<Answer> {
+  const answer = new Deferred<Answer>();
+  ask({ result: (data) => void answer.resolve(data), fault: (reason) => void answer.reject(reason) });
+  return answer.promise();
+}
 
 KLOR.Package("com.tarvonel.client.mvc.api").Class("Responder", Responder);

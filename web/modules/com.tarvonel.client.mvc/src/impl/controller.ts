@@ -1,7 +1,7 @@
 import type { Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { AbstractNamedInstance, type InstanceConfiguration } from "#modules/com.tarvonel.client.runtime/src/api";
-import type { Command, RequestData } from "../api.ts";
+import { type Command, type RequestData, responderOf } from "../api.ts";
 import type { Model } from "./model.ts";
 
 interface CommandMapping {
@@ -36,16 +36,20 @@ export class Controller extends AbstractNamedInstance<CommandMapping, { eventBus
     return this.#model!;
   }
 
-  #handleEvent(event: Event<RequestData>): void {
+  #handleEvent({ type, data }: Event<RequestData>): void {
     const logger = KLOR.getLoggingService().getLogger(`MVC-CONTROLLER(${this.#name})`);
+    const fail = (error: unknown) => {
+      logger.error(error);
+      responderOf(data?.responder).fault(error); // no operation will answer any more
+    };
     try {
-      const command = KLOR.create<Command>(this.#commands.get(event.type!)!);
+      const command = KLOR.create<Command>(this.#commands.get(type!)!);
       command.setController(this);
       command.setEventBus(this.#eventBus!);
-      logger.info(`Executing command => ${event.type}`);
-      command.executeAsync(event.data?.request, event.data?.responder);
+      logger.info(`Executing command => ${type}`);
+      command.executeAsync(data?.request as RequestData["request"], data?.responder)?.then(undefined, fail);
     } catch (error) {
-      logger.error(error);
+      fail(error);
       throw error;
     }
   }

@@ -1,7 +1,7 @@
-import type { EventDispatcher, Responds } from "#lib/api";
+import type { EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { AbstractNamedInstance, type InstanceConfiguration } from "#modules/com.tarvonel.client.runtime/src/api";
-import type { Operation } from "../api.ts";
+import { type Ask, type Operation, type RequestName, responderOf, type Waiting } from "../api.ts";
 
 interface OperationMapping {
   operationId: string;
@@ -22,9 +22,9 @@ export class Model extends AbstractNamedInstance<OperationMapping> {
   }
 
   /** An id that no loaded module serves is a fault that the responder hears of; most do nothing about it. */
-  executeOperationAsync(
+  executeOperationAsync<Answer>(
     request: unknown,
-    responder: unknown,
+    responder: Waiting<Answer> | undefined,
     { operationId }: { operationId: string },
     eventBus: EventDispatcher,
   ): void {
@@ -33,13 +33,13 @@ export class Model extends AbstractNamedInstance<OperationMapping> {
     if (!className) {
       const message = `No loaded module serves the operation ${operationId}`;
       logger.warning(message);
-      (responder as Partial<Responds> | undefined)?.fault?.(new Error(message));
+      responderOf(responder).fault(new Error(message));
       return;
     }
     try {
       const operation = KLOR.create<Operation>(className);
       operation.setEventBus(eventBus);
-      operation.performAsync(request, responder as Responds);
+      operation.performAsync(request as Ask<RequestName>, responder as Waiting);
     } catch (error) {
       logger.error(error);
       throw error;
