@@ -75,6 +75,17 @@ describe("a record", () => {
     expect(removed).not.toHaveBeenCalled();
   });
 
+  it("without an id yet does not keep another one's changes from being heard", () => {
+    const heard = [new WorkOrder({}, "Order"), new WorkOrder({}, "Order")].map((line) => {
+      const listener = vi.fn();
+      line.addListener("Status", listener);
+      line.setValue("Status", "Open");
+      return listener;
+    });
+    vi.runAllTimers();
+    for (const listener of heard) expect(listener).toHaveBeenCalledOnce();
+  });
+
   it("becomes plain data with its lines, and leaves its own lines as they are", () => {
     const line = new WorkOrder({ Id: "a0L1" }, "Order");
     order.details = { parts: { lines: [line, { Id: "plain" }] } };

@@ -46,6 +46,7 @@ export class DataRecord extends BaseObject {
   declare private __listeners: Map<string, ListenerReference[]>;
   declare private __listenerCount: number;
   declare private __waiting?: (() => void)[];
+  declare private __jobName?: string;
 
   constructor(data: DataRecord | Row = {}, tableName?: string) {
     super();
@@ -57,6 +58,7 @@ export class DataRecord extends BaseObject {
       __listeners: new Map(),
       __listenerCount: 0,
       __waiting: [],
+      __jobName: undefined,
     };
     for (const [name, value] of Object.entries(hidden)) {
       Object.defineProperty(this, name, { value, writable: true, configurable: true });
@@ -238,12 +240,12 @@ export class DataRecord extends BaseObject {
 
   /** Tells each listener once after a burst of changes, when the code that made them is done. */
   private __notify(field: Field, value: unknown): void {
-    const tell = (key: string, job: string) =>
-      KLOR.timer.job(job, 1, () => {
+    this.__jobName ??= `${this.getTableName()}-record${KLOR.generateGUID()}`; // new records share an empty id
+    for (const key of [field.name, WHOLE_RECORD]) {
+      KLOR.timer.job(`${this.__jobName}.${key}`, 1, () => {
         for (const { listener } of this.__listeners.get(key) ?? []) listener(field, value);
       });
-    tell(field.name, `${this["Id"]}${field.name}`);
-    tell(WHOLE_RECORD, String(this["Id"]));
+    }
   }
 }
 
