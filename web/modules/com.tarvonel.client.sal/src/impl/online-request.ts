@@ -10,6 +10,8 @@ export interface RequestOptions {
 
 export interface CallParameters {
   url?: string;
+  /** The method of a service that is called by name. */
+  methodName?: string;
   method?: string;
   data?: string | object;
   headers?: Record<string, string>;

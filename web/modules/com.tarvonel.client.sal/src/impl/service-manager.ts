@@ -1,6 +1,7 @@
 import { BaseObject, type Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { ApexRestRequest, type CallParameters, RestRequest } from "./online-request.ts";
+import { WSSoapRequest } from "./soap-request.ts";
 
 export interface ServiceParameters {
   type?: "SOAP" | "REST" | "APEXREST";
@@ -27,7 +28,11 @@ export class RestServiceManager extends BaseObject {
   }
 }
 
-export class SoapServiceManager extends RestServiceManager {}
+export class SoapServiceManager extends RestServiceManager {
+  override createService(): ServiceRequest {
+    return new SoapServiceRequest(this);
+  }
+}
 
 /** Asks one service of the server. Fires the events of its requests as its own. */
 export class ServiceRequest extends EventDispatcher {
@@ -38,16 +43,17 @@ export class ServiceRequest extends EventDispatcher {
     this.apiVersion = _parent.params.klorServiceVersion;
   }
 
-  /** Calls a method of the managed package's service: the address is its name below the end point. */
+  /** Calls a method of the managed package's service. */
   callMethodAsync(call: CallParameters): void {
     const { endPoint, sessionId } = this._parent.params;
-    const url = [endPoint, call.url].filter(Boolean).join("/");
-    this.#send(new ApexRestRequest({ sessionId, apiVersion: this.apiVersion }), { method: "POST", ...call, url });
+    const url = [endPoint, call.methodName, call.url].filter(Boolean).join("/");
+    this._send(new ApexRestRequest({ sessionId }), { method: "POST", ...call, url });
   }
 
   /** Asks the REST data API, such as "sobjects/Account/describe". */
   callApiAsync(call: CallParameters): void {
-    this.#send(new RestRequest({ sessionId: this._parent.params.sessionId }), call);
+    const apiVersion = this.apiVersion && `v${this.apiVersion}`;
+    this._send(new RestRequest({ sessionId: this._parent.params.sessionId, apiVersion }), call);
   }
 
   _callMethodAsyncSuccess(event: Event): void {
@@ -58,10 +64,17 @@ export class ServiceRequest extends EventDispatcher {
     this.triggerEvent(event);
   }
 
-  #send(request: RestRequest, call: CallParameters): void {
+  protected _send(request: RestRequest, call: CallParameters): void {
     request.bind("REQUEST_COMPLETED", this._callMethodAsyncSuccess, this);
     request.bind("REQUEST_ERROR", this._callMethodAsyncError, this);
     request.callAsync(call);
+  }
+}
+
+class SoapServiceRequest extends ServiceRequest {
+  override callMethodAsync(call: CallParameters): void {
+    const { endPoint, sessionId } = this._parent.params;
+    this._send(new WSSoapRequest({ sessionId, endPoint }), call);
   }
 }
 

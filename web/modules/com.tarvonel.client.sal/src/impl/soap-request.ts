@@ -1,13 +1,23 @@
-import { EventDispatcher } from "#lib/api";
-import { escapeMarkup, KLOR } from "#lib/utils";
-import type { RequestOptions } from "./online-request.ts";
+import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
+import { type CallParameters, RestRequest } from "./online-request.ts";
+import { SARuntimeMode } from "./runtime-mode.ts";
 
 const ENVELOPE = "http://schemas.xmlsoap.org/soap/envelope/";
 
-/** Writes the envelope of a call to the CRM server's SOAP API. */
-export class SoapRequest extends EventDispatcher {
-  constructor(readonly _options: RequestOptions = {}) {
-    super();
+/** Calls the CRM server's SOAP API. The answer is the text of an envelope. */
+export class SoapRequest extends RestRequest {
+  override callAsync({ methodName = "", data = "" }: CallParameters = {}): Outcome {
+    return super.callAsync({
+      method: "POST",
+      data: this._getData(data, { methodName }),
+      headers: { SOAPAction: methodName },
+      contentType: "text/xml",
+      responseType: "text",
+    });
+  }
+
+  override _getUrl(): string {
+    return new SARuntimeMode().getSoapUrl("", this._options.apiVersion ?? "28");
   }
 
   /** The whole text of a call of the method. The data are members, or XML that is written already. */
@@ -22,8 +32,12 @@ export class SoapRequest extends EventDispatcher {
   }
 }
 
-/** Writes the call of an org's own web service, whose methods take one argument. */
+/** Calls a web service of the org's own, whose methods take one argument. */
 export class WSSoapRequest extends SoapRequest {
+  override _getUrl(): string {
+    return new SARuntimeMode().getApexSoapUrl(this._options.endPoint ?? "");
+  }
+
   protected override _argument(data: string): string {
     return `<request>${data}</request>`;
   }

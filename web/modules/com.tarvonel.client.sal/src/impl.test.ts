@@ -1,0 +1,86 @@
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import "#lib/framework";
+import type { Event } from "#lib/api";
+import { type AjaxOptions, Deferred, KLOR } from "#lib/utils";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { type CallParameters, RestRequest, SAL, ServiceManagerFactory, type ServiceRequest } from "./impl.ts";
+
+let org: Org;
+
+beforeAll(async () => {
+  org = await startOrg();
+  const client = KLOR.getClient();
+  client.addApplicationParameter("instance-url", org.address);
+  client.addApplicationParameter("session-id", (await signIn(org)).token);
+  client.addApplicationParameter("klor-api-version", "24.0");
+  KLOR.OrgNamespace = "ZAVAZ";
+  vi.spyOn(KLOR, "ajax").mockImplementation(send as typeof KLOR.ajax);
+});
+afterAll(() => org.stop());
+
+/** Node has no XMLHttpRequest, which KLOR.ajax uses. */
+function send({ url, type: method, data, headers, contentType }: AjaxOptions) {
+  const answer = new Deferred();
+  const body = method === "GET" ? undefined : (data as string);
+  fetch(url, { method, body, headers: { ...headers, "Content-Type": contentType! } }).then(async (response) => {
+    const text = await response.text();
+    if (response.ok) answer.resolve(text, "success");
+    else answer.reject({ statusText: response.statusText, responseText: text }, "error", response.statusText);
+  });
+  return answer.promise();
+}
+
+/** The first event that the service fires. */
+function outcomeOf(ask: (service: ServiceRequest) => void, params?: object): Promise<Event> {
+  const service = new ServiceManagerFactory().createServiceManager(params).createService();
+  return new Promise((heard) => {
+    for (const type of ["REQUEST_COMPLETED", "REQUEST_ERROR"]) service.bind(type, heard);
+    ask(service);
+  });
+}
+
+describe("an online service", () => {
+  it("answers what the server says", async () => {
+    const describe = await outcomeOf((service) => service.callApiAsync({ url: "sobjects/Account/describe" }));
+    expect(describe).toMatchObject({ type: "REQUEST_COMPLETED", data: { name: "Account" } });
+
+    const call: CallParameters = { methodName: "getUserInfo", data: {} };
+    const user = await outcomeOf((service) => service.callMethodAsync(call), { endPoint: "MobServiceIntf" });
+    expect(user).toMatchObject({ type: "REQUEST_COMPLETED", data: { UserSessionId: expect.any(String) } });
+  });
+
+  it("calls web services of the org, with what belongs to them as text", async () => {
+    const data = { stringMap: { key: "key", value1: "a0W000000000007EAA", value: "<Order>" } };
+    const params = { type: "SOAP", endPoint: "DemoService" };
+    const answer = await outcomeOf(
+      (service) => service.callMethodAsync({ methodName: "CheckEntitlement", data }),
+      params,
+    );
+    expect(answer).toMatchObject({
+      type: "REQUEST_COMPLETED",
+      data: expect.stringContaining("CheckEntitlementResponse"),
+    });
+  });
+
+  it("tells why the server refuses", async () => {
+    const refusal = await outcomeOf((service) => service.callApiAsync({ url: "sobjects/Nothing/describe" }));
+    expect(refusal).toMatchObject({ type: "REQUEST_ERROR", data: { xhr: { statusText: "Not Found" } } });
+  });
+});
+
+it.each<[CallParameters, string]>([
+  [{}, ""],
+  [{ data: { name: "A&B" } }, "getParams=%7B%22name%22%3A%22A%26B%22%7D"],
+  [{ data: { name: "A&B" }, method: "POST" }, '{"name":"A&B"}'],
+  [{ data: "as it is", method: "POST" }, "as it is"],
+])("%j is sent as %j", (call, data) => {
+  vi.mocked(KLOR.ajax).mockReturnValueOnce(new Deferred().promise() as never);
+  new RestRequest().callAsync(call);
+  expect(KLOR.ajax).toHaveBeenLastCalledWith(expect.objectContaining({ data }));
+});
+
+it("the configuration has to choose a way to the server, once", () => {
+  expect(SAL.init).toThrow("Please specify a runtime mode!");
+  expect(SAL.init).not.toThrow();
+});
