@@ -1,0 +1,60 @@
+import type { SqlValue } from "#lib/utils/sql-literal";
+import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import { getUserInfo } from "../colleagues.ts";
+import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../meta-data/describes.ts";
+import { currentIdOf } from "../sync-data/open-records.ts";
+
+/** Field values by name, plain or wrapped: an offline record, or any object that holds them. */
+export type RecordData = { Id?: string } & Record<string, unknown>;
+
+const NUMBERS = ["int", "double", "percent", "currency"];
+const FLAGS = ["bool", "boolean"];
+const DATES = ["date", "datetime"];
+
+/** What the columns of a record's table get: all of them, so that a field which the data lack is cleared. */
+export function columnValues(
+  data: RecordData,
+  { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
+  isInsert: boolean,
+): Record<string, SqlValue> {
+  return Object.fromEntries(
+    fields.map((field) => {
+      const value = completed(field.name, storedPart(data[field.name]), recordTypeInfos, isInsert);
+      return [field.name, columnValue(field, value, isInsert)];
+    }),
+  );
+}
+
+/** What of a value is stored: of a wrapped one its key. */
+export function storedPart(value: unknown): unknown {
+  const wrapped = (value as Partial<WrappedValue> | null | undefined)?.fieldvalue;
+  return wrapped && typeof wrapped === "object" ? wrapped.key : value;
+}
+
+function completed(name: string, value: unknown, recordTypes: readonly RecordTypeInfo[], isInsert: boolean): unknown {
+  const isEmpty = isMissing(value) || value === "";
+  if (name === "OwnerId" && isEmpty && isInsert) return getUserInfo().UserId;
+  if (name === "IsDeleted" && isEmpty) return false;
+  if (name !== "RecordTypeId") return value;
+  if (!isEmpty || !isInsert) return recordTypes.find((type) => type.name === value)?.recordTypeId ?? value;
+  const standard = recordTypes.find((type) => type.defaultRecordTypeMapping);
+  return standard?.name === "Master" ? value : standard?.recordTypeId;
+}
+
+function columnValue({ name, type }: DescribedField, value: unknown, isInsert: boolean): SqlValue {
+  if (NUMBERS.includes(type!)) {
+    if (isMissing(value) || value === "") return isInsert ? "" : null;
+    const number = typeof value === "string" && !value.trim() ? Number.NaN : Number(value);
+    if (Number.isNaN(number)) throw new RangeError(`${name} takes a number, not "${value}"`);
+    return number;
+  }
+  if (FLAGS.includes(type!)) return isMissing(value) ? null : String(value !== "false" && Boolean(value));
+  if (DATES.includes(type!)) return isMissing(value) ? null : String(value);
+  if (isMissing(value)) return "";
+  if (typeof value === "object") return JSON.stringify(value);
+  return type === "reference" ? currentIdOf(String(value)) : (value as SqlValue);
+}
+
+function isMissing(value: unknown): value is null | undefined {
+  return value === null || value === undefined;
+}

@@ -1,0 +1,32 @@
+import type { FieldValues } from "../sync-data/change.ts";
+
+/** A stored row. */
+export type StoredRow = Record<string, string | number | null>;
+
+export interface UpdatedValues {
+  oldValues: FieldValues;
+  newValues: FieldValues;
+  isUpdated: boolean;
+}
+
+/** All ways in which a row says that there is no value. */
+const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "novalue", "null"];
+
+/** The fields that differ, with their values on both sides and the record's id. */
+export function compareRows(before: StoredRow, after: StoredRow): UpdatedValues {
+  const oldValues: FieldValues = { Id: after["Id"] };
+  const newValues: FieldValues = { Id: after["Id"] };
+  let isUpdated = false;
+  for (const column of Object.keys(after)) {
+    const [old, new_] = [valueOf(before[column]), valueOf(after[column])];
+    if (column === "Id" || old === new_) continue;
+    oldValues[column] = old;
+    newValues[column] = new_;
+    isUpdated = true;
+  }
+  return { oldValues, newValues, isUpdated };
+}
+
+function valueOf(value: unknown): unknown {
+  return EMPTY.includes(value) ? "" : value;
+}

@@ -1,0 +1,48 @@
+import type { Row } from "../../tables.ts";
+import { withFallback } from "../answer.ts";
+import { execQuery, logger } from "../query.ts";
+import { deleteFrom, selectFrom, update } from "../statements.ts";
+import { insertUpdateRecordIntoNameTable } from "./record-names.ts";
+
+/** What the other application answers when it has sent records to the server. */
+export interface SentRecords {
+  /** The server's id for each of the other application's. */
+  insertRecordsMap?: Record<string, string>;
+  error?: unknown;
+}
+
+/** Puts the server's ids in the place of those that the other application's records had before. */
+export async function updateExternalLocalRecords(
+  { insertRecordsMap: serverIds = {} }: SentRecords,
+  callback?: { handler(): void; context?: unknown },
+): Promise<void> {
+  for (const [id, key] of Object.entries(serverIds)) insertUpdateRecordIntoNameTable(id, { key });
+  const references = await readReferences(Object.keys(serverIds));
+  await Promise.all(references.map((reference) => replaceId(reference, serverIds[reference.local_id]!)));
+  callback?.handler.call(callback.context);
+}
+
+async function readReferences(ids: string[]): Promise<Row<"SyncDependentLog">[]> {
+  if (ids.length === 0) return [];
+  const rows = execQuery<Row<"SyncDependentLog">>({ query: selectFrom("SyncDependentLog", { local_id: ids }) });
+  return withFallback(rows, () => {
+    logger().info("Sync Dependent records query failed");
+    return [];
+  });
+}
+
+async function replaceId(reference: Row<"SyncDependentLog">, serverId: string): Promise<void> {
+  const { local_id, parent_object_name, parent_record_id, parent_field_name } = reference;
+  const run = async (query: string, what: string) => {
+    const isDone = await withFallback(
+      execQuery({ query }).then(() => true),
+      () => false,
+    );
+    logger().info(`Sync Dependent ${what} ${isDone ? "completed" : "failed"}`);
+    return isDone;
+  };
+  const record = update(parent_object_name, { [parent_field_name]: serverId }, { Id: parent_record_id });
+  const isUpdated = await run(record, `record (${parent_record_id}) update`);
+  const entry = deleteFrom("SyncDependentLog", { parent_record_id, parent_field_name });
+  if (isUpdated) await run(entry, `log (${local_id}) delete`);
+}

@@ -1,0 +1,173 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import { type DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import type { Row } from "../../tables.ts";
+import { answer, withFallback } from "../answer.ts";
+import { getUserInfo } from "../colleagues.ts";
+import { shareDescribe } from "../meta-data/describes.ts";
+import { getNameField } from "../meta-data/object-maps.ts";
+import { execQuery, logger } from "../query.ts";
+import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
+import { selectFrom } from "../statements.ts";
+import { isDateWord, momentOf, storedMomentOf } from "./date-words.ts";
+import { getRecord } from "./read-record.ts";
+
+type Mapping = Row<"SFObjectMappingComponent">;
+type Values = Record<string, unknown>;
+
+/** A record of a transaction page. */
+export interface MappingTarget {
+  sobjectinfo: DataRecord;
+}
+
+export interface MappingRequest {
+  /** Records of one table. They are changed in place. */
+  targetData: MappingTarget | MappingTarget[];
+  /** What fields are copied from. */
+  sourceData?: Values | null;
+  /** The header of new lines. */
+  headSourceData?: Values | null;
+  /** Fixed values. They come first, so that a copied field may be one of them. */
+  valueMappingId?: string | null;
+  objectMappingId?: string | null;
+}
+
+const WRAPPED_TYPES = ["boolean", "picklist", "date", "datetime"];
+const DATE_WORDS: Record<string, string> = {
+  "KLOR.NOW": "Now",
+  "KLOR.TODAY": "Today",
+  "KLOR.TOMORROW": "Tomorrow",
+  "KLOR.YESTERDAY": "Yesterday",
+};
+const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
+
+/** Fills records as the configuration maps them, with the names of what they refer to. Goes on in any case. */
+export function executeObjectMapping(request: MappingRequest): Outcome<void> {
+  return answer(mapAll(request));
+}
+
+/** The value of a field whose name may be written in another letter case. */
+export function getFieldValue(values: Values, fieldName: string): unknown {
+  if (fieldName in values) return values[fieldName];
+  const name = Object.keys(values).find((each) => each.toLowerCase() === fieldName.toLowerCase());
+  return name && values[name];
+}
+
+async function mapAll(request: MappingRequest): Promise<void> {
+  const { sourceData, headSourceData } = request;
+  const targets = [request.targetData].flat().map(({ sobjectinfo }) => sobjectinfo);
+  const mappings = await readMappings([request.valueMappingId, request.objectMappingId]);
+  if (mappings.length === 0 || !targets[0]) return;
+  const fields = await OfflineFieldSet.getFieldSet(targets[0].getTableName() ?? "");
+  const mapper = new Mapper(fields, sourceData ?? {}, headSourceData ?? {});
+  await Promise.all(targets.flatMap((target) => mappings.map((mapping) => mapper.apply(mapping, target))));
+}
+
+/** The rows of the mappings, in the order of the mappings. */
+async function readMappings(mappingIds: (string | null | undefined)[]): Promise<Mapping[]> {
+  const ids = mappingIds.filter((id) => id) as string[];
+  if (ids.length === 0) return [];
+  const query = selectFrom("SFObjectMappingComponent", { object_mapping_id: ids });
+  const rows = await withFallback(execQuery<Mapping>({ query: `${query} ORDER BY rowid` }), (reason) => {
+    logger().error(`Unable to find Object Mapping: ${reason}; ${query}`);
+    return [];
+  });
+  return ids.flatMap((id) => rows.filter(({ object_mapping_id }) => object_mapping_id === id));
+}
+
+/** Fills one record after the other from the same sources. */
+class Mapper {
+  constructor(
+    private readonly fields: FieldSet,
+    private readonly source: Values,
+    private readonly header: Values,
+  ) {}
+
+  async apply(mapping: Mapping, target: DataRecord): Promise<void> {
+    const name = mapping.target_field_name;
+    if (name.toLowerCase() === "id") {
+      return mappingLogger().error("Field Mapping: Cannot mapping into id field. Please remove the mapping!");
+    }
+    const type = this.fields.getField(name)?.type ?? "string";
+    const value = mapping.mapping_value
+      ? this.#fixedValue(name, type, mapping.mapping_value, target)
+      : this.#copiedValue(name, type, mapping);
+    if (value !== undefined) target[name] = value;
+    mappingLogger().info(`ObjectMap: SET ${name} TO ${KLOR.toJSON(target[name])}`);
+
+    const plain = target[name];
+    if (type !== "reference" || typeof plain !== "string") return;
+    const reference =
+      name === "RecordTypeId" ? await recordTypeOf(target, plain) : plain && (await this.#reference(name, plain, mapping));
+    // a later row may have written the field meanwhile
+    if (reference && target[name] === plain) target[name] = reference;
+  }
+
+  #fixedValue(name: string, type: string, text: string, target: DataRecord): unknown {
+    const [, place, field = ""] = /^KLOR\.(CURRENTRECORD|CURRENTRECORDHEADER)\.(.*)$/.exec(text) ?? [];
+    if (place) return withShownPart((place === "CURRENTRECORD" ? target : this.header)[field]);
+    if (text === "KLOR.USERTRUNK") return getUserInfo().UserTrunkDetail?.Id ?? null;
+    if (USER_WORDS.includes(text) && !["boolean", "date", "datetime"].includes(type)) {
+      const { UserId, UserName } = getUserInfo();
+      return type === "reference" ? wrapPair(name, UserId, UserName) : UserName;
+    }
+
+    const word = DATE_WORDS[text] ?? text;
+    if (type === "boolean") return wrap(name, text.toLowerCase());
+    if (!isDateWord(word)) {
+      if (type === "date" || type === "datetime") return undefined; // an administrator's way to write a day is unknown
+      return type === "picklist" ? wrap(name, text) : text;
+    }
+    const moment = type === "datetime" ? storedMomentOf(word) : momentOf(word);
+    return WRAPPED_TYPES.includes(type) ? wrap(name, moment) : moment;
+  }
+
+  #copiedValue(name: string, type: string, mapping: Mapping): unknown {
+    if (!mapping.source_field_name) return undefined;
+    const candidates = [mapping.source_field_name, mapping.preference_2, mapping.preference_3].filter((field) => field);
+    const values = candidates.map((field) => getFieldValue(this.source, field));
+    const value = values.find((each) => !isEmpty(unwrap(each))) ?? values.at(-1) ?? "";
+    if (!WRAPPED_TYPES.includes(type)) return value;
+    if (typeof value === "object") return { ...value, fieldapiname: name };
+    return wrap(name, type === "boolean" ? String(value).toLowerCase() : value);
+  }
+
+  /** A plain id with the name of its record; nothing when that can't be read. */
+  async #reference(name: string, id: string, mapping: Mapping): Promise<WrappedValue | undefined> {
+    if (mapping.source_field_name.toLowerCase() === "id") {
+      const table = (this.source["attributes"] as DataRecord["attributes"] | undefined)?.type ?? "";
+      return wrapPair(name, id, unwrap(getFieldValue(this.source, getNameField(table))));
+    }
+    const record = await withFallback(getRecord({ Id: id }), () => undefined);
+    return record && wrapPair(name, id, record.getNameValue());
+  }
+}
+
+/** Configuration names record types in its own words, which no translation changes. */
+async function recordTypeOf(target: DataRecord, type: string): Promise<WrappedValue | undefined> {
+  try {
+    const { recordTypeInfos } = await shareDescribe(target.getTableName() ?? "");
+    const known = recordTypeInfos.find(({ fixedName, recordTypeId }) => fixedName === type || recordTypeId === type);
+    return wrapPair("RecordTypeId", known?.recordTypeId ?? "", known?.name ?? type);
+  } catch (reason) {
+    mappingLogger().error(`ERROR: executeObjectMapping describeObject call failed: ${reason}`);
+    return undefined;
+  }
+}
+
+function withShownPart(value: unknown): unknown {
+  const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
+  if (fieldvalue && !fieldvalue.value) fieldvalue.value = fieldvalue.key;
+  return value;
+}
+
+function wrapPair(fieldapiname: string, key: unknown, value: unknown): WrappedValue {
+  return { fieldvalue: { key, value }, fieldapiname };
+}
+
+function isEmpty(value: unknown): boolean {
+  return value === undefined || value === null || value === "";
+}
+
+function mappingLogger() {
+  return KLOR.getLoggingService().getLogger("zavaz-mapping-service");
+}

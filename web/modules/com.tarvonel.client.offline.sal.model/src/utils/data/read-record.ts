@@ -1,0 +1,108 @@
+import { Deferred, type Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { answer } from "../answer.ts";
+import { type DescribedField, shareDescribe } from "../meta-data/describes.ts";
+import { doesObjectHaveViewProcess, getTableForId, isTableInDatabase } from "../meta-data/object-maps.ts";
+import { execQuery, logger } from "../query.ts";
+import { OfflineRecord } from "../records/record.ts";
+import { sqlName } from "../statements.ts";
+import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
+import type { StoredRow } from "./compare-rows.ts";
+import { buildQuery, type DisplayFields, type ReferenceColumn, referenceColumns } from "./reading-statement.ts";
+
+export interface ReadRequest {
+  /** Becomes the server's id, where it has given one meanwhile. */
+  Id?: string;
+  /** A record that is there already; it is the answer. */
+  record?: OfflineRecord;
+  /** Wraps choices, flags and dates as well as references. */
+  convertPicklists?: boolean;
+  lookupDisplayFieldMap?: DisplayFields;
+  /** References are always loaded. */
+  loadReferences?: boolean;
+  onError?(reason: unknown): void;
+}
+
+/** How a reference stands in a record that was read. */
+export interface ReferenceValue extends WrappedValue {
+  fieldvalue: WrappedValue["fieldvalue"] & {
+    /** Whether the referenced record can be shown. */
+    hasViewDPX?: boolean;
+    /** The referenced record is not on the device, or has no name there. */
+    isNameSyncData?: boolean;
+  };
+}
+
+const WRAPPED_TYPES = ["picklist", "boolean", "date", "datetime"];
+
+/** Reads a record by its id. Its references hold the names of what they refer to. */
+export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
+  const { record, onError } = request;
+  if (record) return new Deferred<OfflineRecord>().resolve(record).promise();
+  return answer(read(request), undefined, onError);
+}
+
+async function read(request: ReadRequest): Promise<OfflineRecord> {
+  const { Id = "", convertPicklists, lookupDisplayFieldMap } = request;
+  const table = getTableForId(Id);
+  if (!table) {
+    const reason = `FATAL ERROR: Unable to find tableName in getRecord for ID: ${Id}`;
+    logger().error(reason);
+    throw new Error(reason);
+  }
+  const { fields } = await shareDescribe(table);
+  const id = currentIdOf(Id);
+  request.Id = id;
+  const condition = `MAIN.Id IN (${sqlLiteral(allIdsOf(id))})`;
+  const references = referenceColumns(fields);
+  const row = await readRow(withNames(buildQuery(condition, table, fields, "", lookupDisplayFieldMap), references));
+  const record = new OfflineRecord(joinReferences(row, references), table);
+  if (convertPicklists) wrapValues(record, fields);
+  return record;
+}
+
+async function readRow(query: string): Promise<StoredRow> {
+  const fail = (data: unknown) => {
+    logger().error(`SEVERE ERROR: getRecord FAILED: ${data} : ${query}`);
+    return data;
+  };
+  const rows = await execQuery<StoredRow>({ query }).fail(fail);
+  if (!rows[0]) throw fail(rows);
+  return rows[0];
+}
+
+/** Lets the same statement read the names of records that are not on the device. */
+function withNames(query: string, references: readonly ReferenceColumn[]): string {
+  if (!isTableInDatabase("SFRecordName")) return query;
+  const names = references.map(
+    ({ field, column }) =>
+      `(SELECT Name FROM SFRecordName WHERE Id = MAIN.${sqlName(field.name)}) AS ${sqlName(nameColumn(column))}`,
+  );
+  return query.replace("MAIN.*", () => ["MAIN.*", ...names].join(", "));
+}
+
+function nameColumn(column: string): string {
+  return `${column} name`;
+}
+
+/** Puts each reference together from its id and its name. An id whose name nobody knows stands for itself. */
+function joinReferences(row: StoredRow, references: readonly ReferenceColumn[]): Record<string, unknown> {
+  const record: Record<string, unknown> = { ...row };
+  for (const { field, column } of references) {
+    const [key, name, knownName] = [row[field.name] ?? "", row[column], row[nameColumn(column)]];
+    const hasViewDPX = Boolean(key) && doesObjectHaveViewProcess(getTableForId(String(key)) ?? "");
+    const fieldvalue = { key, value: name || knownName || key, hasViewDPX, ...(!name && { isNameSyncData: true }) };
+    delete record[column];
+    delete record[nameColumn(column)];
+    record[field.name] = { fieldvalue, fieldapiname: field.name } satisfies ReferenceValue;
+  }
+  return record;
+}
+
+function wrapValues(record: OfflineRecord, fields: readonly DescribedField[]): void {
+  for (const { name, type } of fields) {
+    if (!WRAPPED_TYPES.includes(type!)) continue;
+    record[name] = wrap(name, type === "boolean" ? record[name] || "false" : record[name]);
+  }
+}

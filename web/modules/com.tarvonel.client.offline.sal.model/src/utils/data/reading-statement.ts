@@ -1,0 +1,47 @@
+import type { DescribedField } from "../meta-data/describes.ts";
+import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
+import { sqlName } from "../statements.ts";
+
+/** Which field of the referenced record stands for it, by the name of the reference field. */
+export type DisplayFields = Record<string, string>;
+
+/** A reference field, with the column under which the name of the referenced record is read. */
+export interface ReferenceColumn {
+  field: DescribedField;
+  column: string;
+  /** By which conditions and sort orders name the referenced table. */
+  alias: string;
+}
+
+export function referenceColumns(fields: readonly DescribedField[]): ReferenceColumn[] {
+  return fields
+    .filter(({ type }) => type === "reference")
+    .map((field, index) => ({
+      field,
+      column: field.relationshipName || `field${index}`,
+      alias: field.relationshipName ? `${field.relationshipName}Table` : `table${index}`,
+    }));
+}
+
+/** Selects records of the table `MAIN` together with the names of what they refer to, where those tables are there. */
+export function buildQuery(
+  condition: string,
+  table: string,
+  fields: readonly DescribedField[],
+  order = "",
+  displayFields: DisplayFields = {},
+): string {
+  const columns = ["MAIN.*"];
+  const joins: string[] = [];
+  for (const { field, column, alias } of referenceColumns(fields)) {
+    const referred = field.referenceTo?.at(-1);
+    if (!referred || !isTableInDatabase(referred)) continue;
+    const displayField = displayFields[field.name] ?? getNameField(referred);
+    columns.push(`${sqlName(alias)}.${sqlName(displayField)} AS ${sqlName(column)}`);
+    joins.push(
+      `LEFT JOIN ${sqlName(referred)} AS ${sqlName(alias)} ON MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`,
+    );
+  }
+  const where = condition ? ` WHERE ${condition}` : "";
+  return `SELECT ${columns.join(", ")} FROM ${[`${sqlName(table)} AS MAIN`, ...joins].join(" ")}${where}${order}`;
+}

@@ -1,0 +1,49 @@
+/** Names of records that others refer to, in the table `SFRecordName`. The records themselves need not be on the device. */
+import { Deferred, type Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "../../tables.ts";
+import { execQuery, logger } from "../query.ts";
+import { insertInto, selectFrom, sqlName, update } from "../statements.ts";
+
+/** What a reference shows when it is to show another column than the name. */
+export interface ReferenceDisplay {
+  RefName: string | null;
+  /** The name of the record that `RefName` is the id of. */
+  DisplayName: string | null;
+  DefaultName?: string | null;
+}
+
+export function getFromRecordNameTable(recordIds: string[]): Outcome<Row<"SFRecordName">[]> {
+  if (recordIds.length === 0) return new Deferred<Row<"SFRecordName">[]>().resolve([]).promise();
+  return execQuery<Row<"SFRecordName">>({ query: selectFrom("SFRecordName", { Id: recordIds }) });
+}
+
+/** Writes the name of a record, and with `key` the id that it has from now on. Nobody waits for it. */
+export function insertUpdateRecordIntoNameTable(
+  recordId: string,
+  reference: { key?: string | null; value?: string | null },
+): void {
+  getFromRecordNameTable([recordId])
+    .then(([known]) => {
+      reference.value ||= known?.Name;
+      const row = { Id: reference.key || recordId, Name: reference.value ?? "" };
+      const query = known
+        ? update("SFRecordName", row, { Id: recordId }).replace("UPDATE", "UPDATE OR REPLACE")
+        : insertInto("SFRecordName", row);
+      return execQuery({ query });
+    })
+    .fail((reason) => logger().error(`The name of ${recordId} was not written: ${reason}`));
+}
+
+export function getRefDisplayValue(
+  recordId: string,
+  column: string,
+  table: string,
+  nameField?: string | null,
+): Outcome<ReferenceDisplay[]> {
+  const defaultName = nameField ? `, ref.${sqlName(nameField)} AS DefaultName` : "";
+  return execQuery<ReferenceDisplay>({
+    query: `SELECT ref.${sqlName(column)} AS RefName, rn.Name AS DisplayName${defaultName} FROM ${sqlName(table)} AS ref
+      LEFT JOIN SFRecordName AS rn ON rn.Id = ref.${sqlName(column)} WHERE ref.Id = ${sqlLiteral(recordId)}`,
+  });
+}

@@ -1,0 +1,102 @@
+import type { Outcome } from "#lib/utils";
+import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { answer, withFallback } from "../answer.ts";
+import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
+import { getNameField, getTableForId } from "../meta-data/object-maps.ts";
+import { execQuery, logger } from "../query.ts";
+import { sqlName } from "../statements.ts";
+import type { ReferenceValue } from "./read-record.ts";
+
+type AnyRecord = Record<string, unknown>;
+
+export interface ReferencesRequest<Item extends AnyRecord> {
+  /** Records of one table. They are changed in place. */
+  data: Item[];
+  /** Puts the bare names in the place of the ids. */
+  replaceReferenceWithString?: boolean;
+  /** Wraps choices too. */
+  convertPicklists?: boolean;
+  onSuccess?(data: Item[]): void;
+  onError?(reason: string): void;
+}
+
+interface KnownName {
+  name: string;
+  /** The name comes from the list of names, not from the record itself. */
+  isNameSyncData?: true;
+}
+
+/** Puts names to all references of a list of records, with two statements a field at most. What nobody knows stays an id. */
+export function getAllReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Outcome<Item[]> {
+  return answer(resolveReferences(request), request.onSuccess, request.onError);
+}
+
+async function resolveReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Promise<Item[]> {
+  const { data, convertPicklists, replaceReferenceWithString } = request;
+  const records: AnyRecord[] = data;
+  const [first] = records;
+  if (!first) return data;
+  const table = getTableForId(first["Id"] as string);
+  if (!table) {
+    logger().error(`FATAL ERROR: Could not find table for Id ${first["Id"]} in getAllReferences`);
+    throw new Error("Could not find table");
+  }
+
+  const describe = await shareDescribe(table);
+  if (convertPicklists) {
+    for (const { name, type } of describe.fields) {
+      if (type === "picklist") for (const record of records) record[name] = wrap(name, record[name]);
+    }
+  }
+  const references = describe.fields.filter(({ referenceTo }) => referenceTo?.length);
+  await Promise.all(
+    references.map(async ({ name: field }) => {
+      const names = await findNames(field, records, describe);
+      if (names.size === 0) return;
+      for (const record of records) {
+        const key = record[field];
+        const known = key ? names.get(key) : { name: "" };
+        if (!known || typeof key === "object") continue;
+        record[field] = replaceReferenceWithString ? known.name : referenceTo(field, key, known);
+      }
+    }),
+  );
+  return data;
+}
+
+/** The names of everything that a field refers to, as far as they are known. */
+async function findNames(
+  field: string,
+  data: readonly AnyRecord[],
+  { recordTypeInfos }: Readonly<ObjectDescribe>,
+): Promise<Map<unknown, KnownName>> {
+  const ids = [...new Set(data.map((record) => record[field]))].filter((id) => typeof id === "string" && id) as string[];
+  if (field === "RecordTypeId") {
+    return new Map(
+      ids.map((id) => [id, { name: recordTypeInfos.find(({ recordTypeId }) => recordTypeId === id)?.name ?? id }]),
+    );
+  }
+  const names = new Map<unknown, KnownName>();
+  const table = getTableForId(ids[0]);
+  if (table) for (const { Id, name } of await readNames(table, getNameField(table), ids)) names.set(Id, { name });
+  const nameless = ids.filter((id) => !names.has(id));
+  for (const { Id, name } of await readNames("SFRecordName", "Name", nameless)) {
+    names.set(Id, { name, isNameSyncData: true });
+  }
+  return names;
+}
+
+async function readNames(table: string, nameField: string, ids: string[]): Promise<{ Id: string; name: string }[]> {
+  if (ids.length === 0) return [];
+  const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(table)} WHERE Id IN (?)`;
+  const rows = execQuery<{ Id: string; name: string }>({ query, queryBinds: [ids] });
+  return withFallback(rows, (reason) => {
+    logger().error(`Names from ${table} cannot be read: ${reason}`);
+    return [];
+  });
+}
+
+function referenceTo(field: string, key: unknown, { name: value, isNameSyncData }: KnownName): ReferenceValue {
+  return { fieldvalue: { key, value, ...(isNameSyncData && { isNameSyncData }) }, fieldapiname: field };
+}
+

@@ -1,0 +1,43 @@
+import { getTableForId } from "../meta-data/object-maps.ts";
+import { execQuery, logger } from "../query.ts";
+import { selectFrom } from "../statements.ts";
+import { compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
+
+/** Calls back with the ids that it has written. */
+export type UpdateRecords = (done: (recordIds: string[]) => void) => void;
+
+/** Tells what an update that the caller makes has changed in each record. */
+export async function getUpdatedValues(
+  recordIds: string[],
+  updateRecords: UpdateRecords,
+  callback: (results: Record<string, UpdatedValues>) => void,
+): Promise<void> {
+  const before = await readRows(recordIds);
+  const written = await new Promise<string[]>((resolve) => updateRecords(resolve));
+  const after = await readRows(written.filter((id) => before.has(id)));
+  const compared = [...after].map(([id, row]) => [id, compareRows(before.get(id)!, row)] as const);
+  callback(Object.fromEntries(compared));
+}
+
+/** By id, one query a table. An id whose row is missing has an empty one; what can't be read is left out. */
+async function readRows(recordIds: string[]): Promise<Map<string, StoredRow>> {
+  const idsByTable = new Map<string | undefined, string[]>();
+  for (const id of recordIds) {
+    const table = getTableForId(id);
+    idsByTable.set(table, [...(idsByTable.get(table) ?? []), id]);
+  }
+  const rows = new Map<string, StoredRow>();
+  await Promise.all(
+    [...idsByTable].map(async ([table, ids]) => {
+      try {
+        if (!table) throw new Error("there is no such table");
+        const found = await execQuery<StoredRow>({ query: selectFrom(table, { Id: ids }) });
+        for (const id of ids) rows.set(id, {});
+        for (const row of found) rows.set(String(row["Id"]), row);
+      } catch {
+        for (const id of ids) logger().error(`SERIOUS ERROR: Failed to write record in db: ${id}`);
+      }
+    }),
+  );
+  return rows;
+}
