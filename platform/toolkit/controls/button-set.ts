@@ -13,8 +13,8 @@ export interface ButtonSetOptions extends ContainerOptions {
 /** Buttons that stay pressed. Fires "selected" and "deselected" (button, all pressed buttons). */
 export interface ButtonSet extends Accessors<Pick<ButtonSetOptions, "allowMultiple">> {}
 export class ButtonSet extends Container<ButtonSetOptions> {
-  static override readonly options = {
-    layout: "hbox" as const,
+  static override readonly options: ButtonSetOptions & Record<string, unknown> = {
+    layout: "hbox",
     defaultType: "klor.button",
     allowMultiple: false,
     cls: "x-button-set",

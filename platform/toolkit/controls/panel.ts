@@ -1,22 +1,21 @@
-import type { ComponentOptions } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
-import { Container, type ContainerOptions, type Item } from "../core/container.ts";
+import { Container, type ContainerOptions } from "../core/container.ts";
+import { TitleBar } from "./title-bar.ts";
 
 export interface PanelOptions extends ContainerOptions {
   /** Markup; a panel without a title has no bar. */
   title?: string;
 }
 
+/** A container that may have a title bar. */
 export interface Panel<Options extends PanelOptions = PanelOptions>
   extends Accessors<Omit<PanelOptions, keyof ContainerOptions>> {
   readonly settings: Options;
 }
-
-/** A container that may have a title bar. */
 export class Panel<Options extends PanelOptions = PanelOptions> extends Container<Options> {
-  static override readonly options: PanelOptions & ComponentOptions & Record<string, unknown> = { title: undefined };
+  static override readonly options: PanelOptions & Record<string, unknown> = { title: undefined };
 
-  #header?: Container;
+  #header?: TitleBar;
 
   protected override construct(): void {
     this.element.classList.add("x-panel");
@@ -24,18 +23,17 @@ export class Panel<Options extends PanelOptions = PanelOptions> extends Containe
   }
 
   protected updateTitle(title: string): void {
-    const bar = this.getHeader();
-    bar.setHidden(title === undefined || title === null);
-    bar.element.querySelector(".x-title")!.innerHTML = title ?? "";
+    const hasTitle = title !== undefined && title !== null;
+    if (!hasTitle && !this.#header) return;
+    this.getHeader().setTitle(title);
+    this.getHeader().setHidden(!hasTitle);
   }
 
   /** The title bar, which also takes components. */
-  getHeader(): Container {
+  getHeader(): TitleBar {
     if (!this.#header) {
-      this.#header = Container.create({ docked: "top", cls: "x-title-bar", layout: "hbox" });
-      const title = Object.assign(document.createElement("h2"), { className: "x-title" });
-      this.#header.element.prepend(title);
-      this.add(this.#header as unknown as Item);
+      this.#header = TitleBar.create({ docked: "top" });
+      this.add(this.#header);
     }
     return this.#header;
   }

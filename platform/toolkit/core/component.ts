@@ -2,6 +2,7 @@ import { type Accessors, Configurable } from "./configurable.ts";
 import type { Container } from "./container.ts";
 import { Floating, type FloatingOptions } from "./floating.ts";
 import { forget, giveId, remember } from "./living.ts";
+import { createMask, type MaskOptions } from "./mask.ts";
 import type { Listener, Listeners, Observable } from "./observable.ts";
 import { namesOf } from "./registry.ts";
 
@@ -299,27 +300,21 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** Floating components stand over the screen, wherever they were added. */
   isFloating(): boolean {
-    return this.getLeft() !== undefined || this.getTop() !== undefined || this.getCentered() === true;
+    const { left, top, centered } = { left: this.getLeft(), top: this.getTop(), centered: this.getCentered() };
+    return left !== undefined || top !== undefined || centered === true || this.#floating?.side !== undefined;
   }
 
-  protected get floating(): Floating {
+  get floating(): Floating {
     this.#floating ??= new Floating(this as unknown as Component);
     return this.#floating;
   }
 
   /** Covers the component until it is unmasked, so that nobody works with what is about to change. */
-  setMasked(mask: false | { xtype?: string; message?: string; transparent?: boolean }): void {
+  setMasked(mask: false | (MaskOptions & { xtype?: string })): void {
     if (this.isDestroyed) return;
     this.element.querySelector(":scope > .x-mask")?.remove();
     this.innerElement.inert = Boolean(mask);
-    if (!mask) return;
-    const cover = document.createElement("div");
-    cover.className = `x-mask${mask.transparent ? " x-mask-transparent" : ""}`;
-    cover.setAttribute("role", "status");
-    const message = document.createElement("p");
-    message.textContent = mask.message ?? "";
-    cover.append(Object.assign(document.createElement("div"), { className: "x-spinner" }), message);
-    this.element.append(cover);
+    if (mask) this.element.append(createMask(mask));
   }
 
   /** Brings the component to the top left of the first parent that scrolls. */
@@ -343,6 +338,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   /** Ends the component with all that it holds. Whatever is asked of it later does nothing. */
   destroy(): void {
     if (this.isDestroyed) return;
+    // a card on screen is told that it goes, also when it goes for good
+    if (this.parent?.getActiveItem() === (this as unknown as Component)) this.hide();
     this.fire("destroy", this);
     this.isDestroyed = true;
     this.#floating?.hide();

@@ -66,6 +66,11 @@ export class Configurable<Options extends object = object> extends Observable {
     return this.#values[name];
   }
 
+  /** Keeps a value that is shown already: no hook takes part. */
+  protected keepOption(name: string, value: unknown): void {
+    this.#values[name] = value;
+  }
+
   setOption(name: string, value: unknown): void {
     const old = this.#values[name];
     const ending = name.charAt(0).toUpperCase() + name.slice(1);

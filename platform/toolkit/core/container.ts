@@ -112,7 +112,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
 
   protected place(item: AnyComponent, index: number): void {
     item.parent?.remove(item, false);
-    item.parent = this as unknown as Container;
+    item.parent = this;
     const edge = item.getDocked();
     if (edge) {
       this.#items.push(item);
@@ -216,7 +216,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     const next = typeof card === "number" ? this.getAt(card) : card;
     const old = this.#activeItem;
     if (!next || next === old) return;
-    if (next.parent !== (this as unknown as Container)) this.add(next);
+    if (next.parent !== this) this.add(next);
     this.#activeItem = next;
     setTimeout(() => this.switchCards(next, old));
   }
@@ -229,8 +229,9 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     this.fire("activeitemchange", this, next, old);
   }
 
-  /** A container that shows another card before the active one goes does it here. */
-  protected beforeActiveItemLeaves(_item: AnyComponent): void {
+  /** The card on screen is taken out: it is told, and nobody is active. */
+  protected beforeActiveItemLeaves(item: AnyComponent): void {
+    item.hide();
     this.#activeItem = undefined;
   }
 

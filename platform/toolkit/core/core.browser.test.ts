@@ -1,20 +1,22 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { Component, type ComponentOptions } from "./component.ts";
-import type { Accessors } from "./configurable.ts";
-import { Container } from "./container.ts";
+import { Container, type Item, type ItemSettings } from "./container.ts";
 import { byId, byItemId, byType } from "./living.ts";
 import { define } from "./registry.ts";
 import { viewport } from "./viewport.ts";
+import "../theme/structure.ts";
 
 interface BadgeOptions extends ComponentOptions {
   count?: number;
   tags?: string[];
 }
-interface Badge extends Accessors<Pick<BadgeOptions, "count" | "tags">> {}
 class Badge extends Component<BadgeOptions> {
   static override readonly options = { count: 1, tags: [] as string[], label: undefined };
 
+  declare getCount: () => number;
+  declare setCount: (count: number) => void;
+  declare getTags: () => string[];
   readonly heard: unknown[] = [];
 
   protected applyCount(count: number): number {
@@ -53,7 +55,7 @@ describe("options", () => {
 
   it("that are lists belong to each object, and what no option declares becomes a member", () => {
     const [one, two] = [make(Badge.create()), make(Badge.create({ message: "kept" } as BadgeOptions))];
-    one.getTags()!.push("x");
+    one.getTags().push("x");
     expect(two.getTags()).toEqual([]);
     expect(two).toHaveProperty("message", "kept");
   });
@@ -99,20 +101,31 @@ describe("components", () => {
 });
 
 describe("containers", () => {
-  it("keep docked items at their edges, in the order of their declaration", () => {
-    const names = ["top1", "top2", "left", "bottom1", "content"];
+  it("keep docked items at their edges, the first one outermost", () => {
+    const docked = ["top", "top", "left", "bottom"].map((edge, index) => ({ docked: edge, itemId: `${edge}${index}` }));
     const panel = make(
       Container.create({
         width: 300,
         height: 200,
         layout: "fit",
-        items: names.map(
-          (name) => ({ xtype: "test.badge", itemId: name, docked: /^[a-z]+/.exec(name)![0], height: 20 }) as never,
-        ),
+        defaults: { xtype: "test.badge", width: 20, height: 20 } as ItemSettings,
+        items: [...docked, { itemId: "content", width: "", height: "" }] as Item[],
       }),
     );
-    for (const item of panel.getItems()) if (item.getItemId() === "content") item.setDocked(undefined);
-    expect(panel.getDockedItems().map((item) => item.getItemId())).toEqual(["top1", "top2", "left", "bottom1"]);
+    document.body.append(panel.element);
+    const corner = panel.element.getBoundingClientRect();
+    const places = panel.getItems().map((item) => {
+      const { x, y } = item.element.getBoundingClientRect();
+      return [item.getItemId(), x - corner.x, y - corner.y];
+    });
+    expect(places).toEqual([
+      ["top0", 0, 0],
+      ["top1", 0, 20],
+      ["left2", 0, 40],
+      ["bottom3", 0, 180],
+      ["content", 20, 40],
+    ]);
+    expect(panel.getInnerItems().map((item) => item.getItemId())).toEqual(["content"]);
   });
 
   it("leave nothing behind when they are destroyed", () => {

@@ -1,4 +1,4 @@
-import type { Component, Length } from "./component.ts";
+import type { Component, Edge, Length } from "./component.ts";
 
 export interface FloatingOptions {
   /** Either makes the component float there, over everything else. */
@@ -26,14 +26,22 @@ const SHARE: Record<string, number> = { t: 0, l: 0, c: 0.5, b: 1, r: 1 };
  * keyboard to itself when it is modal, and goes away with the Escape key.
  */
 export class Floating {
+  /** The edge of the screen that the component lies along, in place of a position. */
+  side?: Edge;
   #layer?: HTMLElement;
   #anchor?: Anchor;
   #lifetime?: AbortController;
+  #focused?: HTMLElement;
 
   constructor(private readonly component: Component) {}
 
   get isOpen(): boolean {
     return this.#layer !== undefined;
+  }
+
+  /** What stands above the screen, with the component in it. */
+  get layer(): HTMLElement | undefined {
+    return this.#layer;
   }
 
   /**
@@ -51,8 +59,10 @@ export class Floating {
     const isModal = component.getModal() === true;
     const layer = document.createElement(isModal ? "dialog" : "div");
     layer.className = "x-floating";
+    if (this.side) layer.dataset["side"] = this.side;
     layer.append(component.element);
     document.body.append(layer);
+    this.#focused = document.activeElement as HTMLElement;
     this.#layer = layer;
     this.#lifetime = new AbortController();
     const { signal } = this.#lifetime;
@@ -71,9 +81,12 @@ export class Floating {
   }
 
   hide(): void {
+    const layer = this.#layer;
     this.#lifetime?.abort();
-    this.#layer?.remove();
     this.#layer = undefined;
+    const hadFocus = layer?.contains(document.activeElement);
+    layer?.remove();
+    if (hadFocus && this.#focused?.isConnected) this.#focused.focus({ preventScroll: true });
   }
 
   /** The component decides what leaving means; without a word from it, a tap beside it hides it if it may. */
@@ -88,19 +101,15 @@ export class Floating {
     if (!isInside && this.component.getHideOnMaskTap()) this.component.hide();
   }
 
+  /** The layer covers the screen; the component stands in its middle unless something else is asked. */
   #place(): void {
-    const layer = this.#layer;
-    if (!layer) return;
     const { component } = this;
-    if (this.#anchor) {
-      const [x, y] = beside(layer.getBoundingClientRect(), this.#anchor);
-      Object.assign(layer.style, { margin: "0", inset: `${y}px auto auto ${x}px` });
-    } else if (!component.getCentered()) {
-      const [left, top] = [component.getLeft() ?? 0, component.getTop() ?? 0].map(
-        (side) => `${Number.parseFloat(String(side))}px`,
-      );
-      Object.assign(layer.style, { margin: "0", inset: `${top} auto auto ${left}` });
-    }
+    if (!this.#layer || this.side || (component.getCentered() && !this.#anchor)) return;
+    const size = component.element.getBoundingClientRect();
+    const [x, y] = this.#anchor
+      ? beside(size, this.#anchor)
+      : [component.getLeft(), component.getTop()].map((side) => Number.parseFloat(String(side ?? 0)));
+    Object.assign(component.element.style, { position: "absolute", left: `${x}px`, top: `${y}px` });
   }
 }
 

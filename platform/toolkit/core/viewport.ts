@@ -10,55 +10,52 @@ const OUTSIDE: Record<Edge, string> = {
   bottom: "translateY(100%)",
 };
 
-interface SideMenu {
-  menu: Component;
-  isMoving: boolean;
-}
-
 /** The whole screen: one component fills it, and one menu may slide in from each side. */
 export class Viewport extends Container {
   static override readonly options = { layout: "fit" as const, cls: "x-viewport" };
 
-  readonly #menus = new Map<Edge, SideMenu>();
+  readonly #menus = new Map<Edge, Component>();
+  readonly #moving = new Set<Component>();
 
   /** Attaches a menu to a side, in the place of an earlier one. */
   setMenu(menu: Component, side: Edge): void {
-    this.removeMenu(side);
+    if (this.#menus.get(side) !== menu) this.removeMenu(side);
     menu.element.classList.add("x-side-menu");
-    menu.element.dataset["side"] = side;
-    this.#menus.set(side, { menu, isMoving: false });
+    menu.floating.side = side;
+    this.#menus.set(side, menu);
   }
 
-  removeMenu(side: Edge): void {
-    const attached = this.#menus.get(side);
-    if (!attached) return;
-    if (!attached.menu.isDestroyed && !attached.menu.isHidden()) this.hideMenu(side, false);
+  /** Hides the menu of a side and lets the side be free. */
+  removeMenu(side: Edge, animate = false): void {
+    this.hideMenu(side, animate);
     this.#menus.delete(side);
   }
 
+  getMenu(side: Edge): Component | undefined {
+    return this.#menus.get(side);
+  }
+
   showMenu(side: Edge): void {
-    const attached = this.#menus.get(side);
-    if (!attached || attached.menu.isDestroyed) return;
-    attached.menu.show();
-    this.#slide(attached, [OUTSIDE[side], "none"]);
+    const menu = this.#menus.get(side);
+    if (!menu || menu.isDestroyed) return;
+    menu.show();
+    this.#slide(menu, [OUTSIDE[side], "none"]);
   }
 
   /** Does nothing when there is no menu, or when it is hidden, moving or gone already. */
   hideMenu(side: Edge, animate = true): void {
-    const attached = this.#menus.get(side);
-    if (!attached || attached.isMoving || attached.menu.isDestroyed || attached.menu.isHidden()) return;
-    if (!animate) {
-      attached.menu.hide();
-      return;
-    }
-    this.#slide(attached, ["none", OUTSIDE[side]]).then(() => attached.menu.hide());
+    const menu = this.#menus.get(side);
+    if (!menu || menu.isDestroyed || !menu.floating.isOpen || (animate && this.#moving.has(menu))) return;
+    if (!animate) menu.hide();
+    else this.#slide(menu, ["none", OUTSIDE[side]]).then(() => menu.hide());
   }
 
-  async #slide(attached: SideMenu, transform: string[]): Promise<void> {
-    attached.isMoving = true;
-    const motion = attached.menu.element.animate({ transform }, { duration: SLIDE, easing: "ease-out" });
+  async #slide(menu: Component, transform: string[]): Promise<void> {
+    this.#moving.add(menu);
+    const motion = menu.element.animate({ transform }, { duration: SLIDE, easing: "ease-out", fill: "forwards" });
     await motion.finished.catch(() => undefined);
-    attached.isMoving = false;
+    motion.cancel();
+    this.#moving.delete(menu);
   }
 }
 

@@ -48,33 +48,43 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   };
 
   /** What scrolls, and in it what is as high as all rows together. */
-  protected readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
+  readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
   protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
   #window?: RowWindow;
   #scroller?: Scroller;
   #selected: Model[] = [];
-  #hasLoaded = false;
 
   protected override initialize(): void {
     this.element.classList.add("x-record-view");
     this.viewElement.append(this.bodyElement);
     this.element.append(this.viewElement);
-    const { signal } = { signal: this.lifetime };
+    const { lifetime: signal } = this;
+    this.initializeRows();
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
     listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
     if (this.isScrolling()) {
       this.viewElement.dataset["scroll"] = "vertical";
       this.#scroller = new Scroller(this.viewElement);
-      this.#window = new RowWindow(this.viewElement, this.getItemHeight() ?? 50, () => this.draw());
+      if (!this.drawsAllRows()) {
+        this.#window = new RowWindow(this.viewElement, this.getItemHeight() ?? 50, () => this.draw());
+      }
     }
     super.initialize();
     this.refresh();
   }
 
+  /** Comes before the view listens to its rows itself. */
+  protected initializeRows(): void {}
+
   /** A view that doesn't scroll is as high as its rows and draws them all. */
   protected isScrolling(): boolean {
     return true;
+  }
+
+  /** Whether rows out of sight are drawn too. */
+  protected drawsAllRows(): boolean {
+    return false;
   }
 
   protected abstract drawRow(record: Model, index: number): TemplateResult;
@@ -88,17 +98,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   protected updateStore(store: Store, old?: Store): void {
-    old?.un("refresh", this.#handleRefresh, this);
+    old?.un("refresh", this.refresh, this);
     old?.un("update", this.draw, this);
-    store?.on("refresh", this.#handleRefresh, this);
+    store?.on("refresh", this.refresh, this);
     store?.on("update", this.draw, this);
-    if (store && store.getCount() > 0) this.#hasLoaded = true;
     if (this.bodyElement.isConnected || this.#window) this.refresh();
-  }
-
-  #handleRefresh(): void {
-    this.#hasLoaded = true;
-    this.refresh();
   }
 
   /** Draws everything anew, from the top unless told otherwise. */
@@ -121,7 +125,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       : Array.from({ length: count }, (_, index) => ({ index, start: undefined }));
     this.bodyElement.style.height = this.#window ? `${this.#window.height}px` : "";
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
-    const isEmpty = count === 0 && (this.#hasLoaded || !this.getDeferEmptyText());
+    const isEmpty = count === 0 && (store.isLoaded || !this.getDeferEmptyText());
     render(
       isEmpty
         ? html`<p class="x-empty-text" .innerHTML=${this.getEmptyText() ?? ""}></p>`
@@ -235,7 +239,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     if (this.isDestroyed) return;
     this.#window?.end();
     const store = this.getStore();
-    store?.un("refresh", this.#handleRefresh, this);
+    store?.un("refresh", this.refresh, this);
     store?.un("update", this.draw, this);
     super.destroy();
   }

@@ -1,0 +1,52 @@
+import { Component, type ComponentOptions, type Length } from "../core/component.ts";
+import type { Accessors } from "../core/configurable.ts";
+
+/** A piece of text; its `html` is markup. */
+export class Label<Options extends ComponentOptions = ComponentOptions> extends Component<Options> {
+  static override readonly options: ComponentOptions & Record<string, unknown> = {};
+
+  protected override createElement(): HTMLElement {
+    return Object.assign(document.createElement("div"), { className: "x-label" });
+  }
+}
+
+/** Free space: of a given width, or as much as the neighbours leave. */
+export class Spacer extends Component {
+  static override readonly options: ComponentOptions & Record<string, unknown> = {};
+
+  protected override initialize(): void {
+    super.initialize();
+    this.element.classList.add("x-spacer");
+    const width: Length | undefined = this.getWidth();
+    if (width === undefined && this.getFlex() === undefined) this.setFlex(1);
+  }
+}
+
+export interface ImageOptions extends ComponentOptions {
+  /** The picture's address; without one a style class brings the picture. */
+  src?: string;
+  alt?: string;
+}
+
+export interface Image extends Accessors<Pick<ImageOptions, "src" | "alt">> {
+  readonly settings: ImageOptions;
+}
+export class Image extends Component<ImageOptions> {
+  static override readonly options: ImageOptions & Record<string, unknown> = { src: undefined, alt: "" };
+
+  readonly #image = document.createElement("img");
+
+  protected override construct(): void {
+    this.element.classList.add("x-image");
+    super.construct();
+  }
+
+  protected updateSrc(src: string): void {
+    this.#image.src = src;
+    this.element.append(this.#image);
+  }
+
+  protected updateAlt(alt: string): void {
+    this.#image.alt = alt;
+  }
+}

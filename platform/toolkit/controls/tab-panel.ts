@@ -1,0 +1,98 @@
+import type { Component } from "../core/component.ts";
+import type { Accessors } from "../core/configurable.ts";
+import { Container, type ContainerOptions } from "../core/container.ts";
+import { Button } from "./button.ts";
+import { TitleBar } from "./title-bar.ts";
+
+export interface TabPanelOptions extends ContainerOptions {
+  tabBarPosition?: "top" | "bottom";
+}
+
+type Card = Component & { title?: string; getTitle?(): string | undefined };
+
+/** Cards, with a tab for each that has a title. */
+export interface TabPanel<Options extends TabPanelOptions = TabPanelOptions>
+  extends Accessors<Omit<TabPanelOptions, keyof ContainerOptions>> {
+  readonly settings: Options;
+}
+export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends Container<Options> {
+  static override readonly options: TabPanelOptions & Record<string, unknown> = {
+    layout: "card",
+    tabBarPosition: "top",
+  };
+
+  #tabBar?: TitleBar;
+  readonly #tabs = new Map<Component, Button>();
+  /** Cards that go as soon as another one is on screen, and whether for good. */
+  readonly #leaving = new Map<Component, boolean>();
+
+  /** The row of tabs, which also takes other components. */
+  getTabBar(): TitleBar {
+    if (!this.#tabBar) {
+      this.#tabBar = TitleBar.create({ docked: this.getTabBarPosition() ?? "top", cls: "x-tab-bar" });
+      this.#tabBar.innerElement.setAttribute("role", "tablist");
+      this.add(this.#tabBar);
+    }
+    return this.#tabBar;
+  }
+
+  protected override place(item: Component, index: number): void {
+    super.place(item, index);
+    const title = (item as Card).getTitle?.() ?? (item as Card).title;
+    if (item.getDocked() || title === undefined) return;
+    const tab = Button.create({ text: title, cls: "x-tab" });
+    tab.element.setAttribute("role", "tab");
+    tab.on("tap", () => this.onTabTap(item), undefined, { own: true });
+    this.#tabs.set(item, tab);
+    this.getTabBar().insert(this.indexOf(item), tab);
+    this.#markTabs();
+  }
+
+  /** The tab of a card, to disable it or to change its text. */
+  getTab(card: Component): Button | undefined {
+    return this.#tabs.get(card);
+  }
+
+  protected onTabTap(card: Component): void {
+    this.setActiveItem(card);
+  }
+
+  override setActiveItem(card: Component | number): void {
+    super.setActiveItem(card);
+    this.#markTabs();
+  }
+
+  protected override switchCards(next: Component, old?: Component): void {
+    super.switchCards(next, old);
+    this.#markTabs();
+    for (const [card, destroy] of this.#leaving) this.remove(card, destroy);
+  }
+
+  /** The card on screen goes when another one has come: that which `pickNext` names, or the next that is activated. */
+  override remove(item: Component, destroy = true): Component {
+    if (item === this.getActiveItem() && !this.isDestroyed && !item.isDestroyed && this.getInnerItems().length > 1) {
+      this.#leaving.set(item, destroy);
+      const next = this.pickNext(this.indexOf(item));
+      if (!next) return item;
+      item.hide();
+      this.setActiveItem(next);
+    }
+    this.#leaving.delete(item);
+    this.#tabs.get(item)?.destroy();
+    this.#tabs.delete(item);
+    return super.remove(item, destroy);
+  }
+
+  /** The neighbour that comes on screen when the card at that position goes. */
+  protected pickNext(position: number): Component | undefined {
+    return this.getAt(position === 0 ? 1 : position - 1);
+  }
+
+  #markTabs(): void {
+    const active = this.getActiveItem();
+    for (const [card, tab] of this.#tabs) {
+      tab.element.ariaSelected = String(card === active);
+      tab.element.setAttribute("aria-controls", card.getId()!);
+    }
+  }
+}

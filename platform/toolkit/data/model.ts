@@ -1,0 +1,102 @@
+import { Configurable } from "../core/configurable.ts";
+
+export type Row = Record<string, unknown>;
+
+/** What a record type says of one of its fields. */
+export interface ModelField {
+  name: string;
+  type?: "auto" | "string" | "int" | "number" | "boolean" | "date" | (string & {});
+  /** Stands for a value that is missing. */
+  defaultValue?: unknown;
+  /** Makes the value, and sees the whole row. */
+  convert?(value: unknown, row: Row): unknown;
+  label?: string;
+  hidden?: boolean;
+  required?: boolean;
+  readOnly?: boolean;
+}
+
+let lastId = 0;
+
+const CONVERSIONS: Record<string, (value: unknown) => unknown> = {
+  string: (value) => String(value ?? ""),
+  int: (value) => (value === "" || value === null || value === undefined ? null : Math.trunc(Number(value))),
+  number: (value) => (value === "" || value === null || value === undefined ? null : Number(value)),
+  boolean: (value) => value === true || value === "true" || value === 1,
+  date: (value) => (value === null || value === undefined || value === "" ? null : new Date(value as string)),
+};
+
+/**
+ * A record on a screen. Its class lists the fields; values that no field declares are kept as they come. Whoever shows it
+ * hears "change" (record, names of the changed fields).
+ */
+export class Model extends Configurable<Row> {
+  static readonly fields: readonly (ModelField | string)[] = [];
+
+  /** Unique in the page, and no part of the data. */
+  readonly internalId = `record-${++lastId}`;
+  data: Row = {};
+  /** The values as they were given. */
+  raw: Row = {};
+  /** What the last `commit` left, by field, for those that have changed since. */
+  modified: Row = {};
+  #changes?: Set<string>;
+
+  protected override construct(): void {
+    this.raw = { ...this.settings };
+    this.data = { ...this.settings };
+    for (const field of this.getFields()) this.data[field.name] = this.#convert(field, this.raw[field.name]);
+    this.initialize();
+  }
+
+  getFields(): ModelField[] {
+    const { fields } = this.constructor as typeof Model;
+    return fields.map((field) => (typeof field === "string" ? { name: field } : field));
+  }
+
+  #convert({ type = "auto", defaultValue, convert }: ModelField, value: unknown): unknown {
+    const given = value ?? defaultValue;
+    if (convert) return convert(given, this.raw);
+    return CONVERSIONS[type]?.(given) ?? given;
+  }
+
+  get(name: string): unknown {
+    return this.data[name];
+  }
+
+  set(name: string | Row, value?: unknown): void {
+    const values = typeof name === "string" ? { [name]: value } : name;
+    const isOwnEdit = !this.#changes;
+    this.beginEdit();
+    for (const [field, given] of Object.entries(values)) {
+      const known = this.getFields().find((each) => each.name === field);
+      const next = known && !known.convert ? this.#convert(known, given) : given;
+      if (this.data[field] === next) continue;
+      if (!(field in this.modified)) this.modified[field] = this.data[field];
+      this.data[field] = next;
+      this.#changes?.add(field);
+    }
+    if (isOwnEdit) this.endEdit();
+  }
+
+  /** Several changes are told as one. */
+  beginEdit(): void {
+    this.#changes ??= new Set();
+  }
+
+  endEdit(): void {
+    const changes = [...(this.#changes ?? [])];
+    this.#changes = undefined;
+    if (changes.length > 0) this.fire("change", this, changes);
+  }
+
+  /** What the record holds now is no longer a change. */
+  commit(): void {
+    this.modified = {};
+    this.fire("change", this, []);
+  }
+
+  getData(): Row {
+    return this.data;
+  }
+}

@@ -1,0 +1,212 @@
+import { type Accessors, Configurable } from "../core/configurable.ts";
+import { findClass } from "../core/registry.ts";
+import { Model, type ModelField, type Row } from "./model.ts";
+
+export interface Sorter {
+  property: string;
+  direction?: "ASC" | "DESC";
+}
+
+type Compare = (a: Model, b: Model) => number;
+
+export interface StoreOptions {
+  storeId?: string;
+  /** The class of the records, or its name. */
+  model?: typeof Model | string;
+  /** In the place of a class: the fields alone. */
+  fields?: (ModelField | string)[];
+  data?: (Model | Row)[];
+  sorters?: (Sorter | Compare)[];
+}
+
+const stores = new Map<string, Store>();
+
+/** The store that last took this id. */
+export function findStore(storeId: string): Store | undefined {
+  return stores.get(storeId);
+}
+
+/**
+ * Records in their order, for the views that show them. A view hears "refresh" (store) when the list is another one, and
+ * "update" (store, record, names of fields) when one record has changed.
+ */
+export interface Store extends Accessors<Omit<StoreOptions, "data">> {}
+export class Store extends Configurable<StoreOptions> {
+  static override readonly options = {
+    storeId: undefined,
+    model: undefined,
+    fields: undefined,
+    sorters: undefined,
+    data: undefined,
+  };
+
+  /** Whether anybody has said what the store holds, be it nothing. */
+  isLoaded = false;
+  #all: Model[] = [];
+  #shown: Model[] = [];
+  #filter?: (record: Model) => boolean;
+  #ownModel?: typeof Model;
+
+  protected updateStoreId(storeId: string): void {
+    stores.set(storeId, this);
+  }
+
+  protected updateData(data: (Model | Row)[]): void {
+    this.setData(data);
+  }
+
+  setData(data: (Model | Row)[]): void {
+    this.loadData(data);
+  }
+
+  loadData(data: (Model | Row)[], append = false): void {
+    this.isLoaded = true;
+    if (!append) this.#release(this.#all.splice(0));
+    this.#take(data, this.#all.length);
+  }
+
+  add(...records: (Model | Row | (Model | Row)[])[]): Model[] {
+    return this.#take(records.flat(), this.#all.length);
+  }
+
+  insert(index: number, records: Model | Row | (Model | Row)[]): Model[] {
+    const before = this.#shown[index];
+    return this.#take([records].flat() as (Model | Row)[], before ? this.#all.indexOf(before) : this.#all.length);
+  }
+
+  remove(records: Model | Model[]): void {
+    const removed = [records].flat();
+    this.#all = this.#all.filter((record) => !removed.includes(record));
+    this.#release(removed);
+    this.#refresh();
+  }
+
+  removeAt(index: number): void {
+    const record = this.getAt(index);
+    if (record) this.remove(record);
+  }
+
+  removeAll(): void {
+    this.loadData([]);
+  }
+
+  getCount(): number {
+    return this.#shown.length;
+  }
+
+  getAt(index: number): Model | undefined {
+    return this.#shown[index];
+  }
+
+  getRange(start = 0, end = this.#shown.length): Model[] {
+    return this.#shown.slice(start, end);
+  }
+
+  indexOf(record: Model): number {
+    return this.#shown.indexOf(record);
+  }
+
+  /** Until the callback answers false. */
+  each(callback: (record: Model, index: number) => unknown): void {
+    this.#shown.every((record, index) => callback(record, index) !== false);
+  }
+
+  getById(id: unknown): Model | undefined {
+    return this.#all.find((record) => record.get("id") === id || record.get("Id") === id || record.internalId === id);
+  }
+
+  /** The position of the first record whose text in the field begins with the value; see the flags for other matches. */
+  find(field: string, value: unknown, start = 0, anyMatch = false, caseSensitive = false, exactMatch = false): number {
+    const form = (text: unknown) => (caseSensitive ? String(text ?? "") : String(text ?? "").toLowerCase());
+    const wanted = form(value);
+    return this.findBy((record) => {
+      const text = form(record.get(field));
+      return exactMatch ? text === wanted : anyMatch ? text.includes(wanted) : text.startsWith(wanted);
+    }, start);
+  }
+
+  findBy(test: (record: Model) => boolean, start = 0): number {
+    return this.#shown.findIndex((record, index) => index >= start && test(record));
+  }
+
+  /** Shows only what passes. */
+  filterBy(test: (record: Model) => boolean): void {
+    this.#filter = test;
+    this.#refresh();
+  }
+
+  clearFilter(): void {
+    this.#filter = undefined;
+    this.#refresh();
+  }
+
+  /** Sorts now, and keeps the order for records that come later. */
+  sort(sorters: string | Sorter | (Sorter | Compare)[], direction: Sorter["direction"] = "ASC"): void {
+    this.setSorters(typeof sorters === "string" ? [{ property: sorters, direction }] : [sorters].flat());
+  }
+
+  isSorted(): boolean {
+    return (this.getSorters() ?? []).length > 0;
+  }
+
+  protected updateSorters(): void {
+    this.fire("beforesort", this, this.getSorters());
+    this.#refresh();
+  }
+
+  /** Every view draws its changed records again. */
+  commitChanges(): void {
+    for (const record of this.#all) if (Object.keys(record.modified).length > 0) record.commit();
+  }
+
+  #take(data: (Model | Row)[], index: number): Model[] {
+    const records = data.map((item) => (item instanceof Model ? item : this.#recordOf(item)));
+    for (const record of records) record.on("change", this.#tellUpdate, this);
+    this.#all.splice(index, 0, ...records);
+    this.#refresh();
+    return records;
+  }
+
+  #recordOf(row: Row): Model {
+    const model = this.getModel();
+    const found = typeof model === "string" ? (findClass(model) as unknown as typeof Model) : model;
+    this.#ownModel ??= modelOf(this.getFields() ?? []);
+    return (found ?? this.#ownModel).create(row);
+  }
+
+  #tellUpdate(record: Model, names: string[]): void {
+    this.fire("update", this, record, names);
+  }
+
+  #release(records: Model[]): void {
+    for (const record of records) record.un("change", this.#tellUpdate, this);
+  }
+
+  #refresh(): void {
+    const sorters = this.getSorters() ?? [];
+    const compare: Compare = (a, b) => {
+      for (const sorter of sorters) {
+        const order = typeof sorter === "function" ? sorter(a, b) : compareBy(sorter, a, b);
+        if (order !== 0) return order;
+      }
+      return 0;
+    };
+    const passing = this.#filter ? this.#all.filter(this.#filter) : [...this.#all];
+    this.#shown = sorters.length > 0 ? passing.sort(compare) : passing;
+    this.fire("refresh", this);
+  }
+}
+
+function modelOf(fields: (ModelField | string)[]): typeof Model {
+  return class extends Model {
+    static override readonly fields = fields;
+  };
+}
+
+function compareBy({ property, direction }: Sorter, a: Model, b: Model): number {
+  const [first, second] = [a.get(property), b.get(property)].map((value) => {
+    return typeof value === "string" ? value.toLowerCase() : ((value ?? "") as string | number);
+  });
+  const order = first! < second! ? -1 : first! > second! ? 1 : 0;
+  return direction === "DESC" ? -order : order;
+}

@@ -1,0 +1,106 @@
+import type { Accessors } from "../core/configurable.ts";
+import { Field, type FieldOptions } from "./field.ts";
+
+export interface CheckFieldOptions extends FieldOptions {
+  checked?: boolean;
+  /** Shows a read-only box as text, like any other field. */
+  useReadOnlyLabel?: boolean;
+}
+
+/** A box with its label. Its value is what it stands for in a group. */
+export interface CheckField<Options extends CheckFieldOptions = CheckFieldOptions>
+  extends Accessors<Pick<CheckFieldOptions, "checked" | "useReadOnlyLabel">> {
+  readonly settings: Options;
+}
+export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> extends Field<Options> {
+  static override readonly options: CheckFieldOptions & Record<string, unknown> = {
+    useReadOnlyLabel: false,
+    checked: false,
+  };
+
+  #original = false;
+
+  protected createInput(): HTMLElement {
+    return Object.assign(document.createElement("input"), { type: this.inputType, className: "x-check" });
+  }
+
+  protected get inputType(): "checkbox" | "radio" {
+    return "checkbox";
+  }
+
+  protected get box(): HTMLInputElement {
+    return this.inputElement as HTMLInputElement;
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.#original = this.isChecked();
+    const { lifetime: signal } = this;
+    // a read-only box can be reached and read, but not changed
+    this.box.addEventListener("click", (event) => this.getReadOnly() && event.preventDefault(), { signal });
+    this.box.addEventListener("change", () => this.setChecked(this.box.checked), { signal });
+  }
+
+  protected updateName(name: string): void {
+    this.box.name = name;
+  }
+
+  protected showValue(value: unknown): void {
+    this.box.value = String(value ?? "");
+  }
+
+  isChecked(): boolean {
+    return this.getChecked() === true;
+  }
+
+  check(): void {
+    this.setChecked(true);
+  }
+
+  uncheck(): void {
+    this.setChecked(false);
+  }
+
+  protected updateChecked(isChecked: boolean, old?: boolean): void {
+    this.box.checked = isChecked;
+    if (old === undefined) return;
+    this.fire(isChecked ? "check" : "uncheck", this);
+    this.fire("change", this, isChecked, old);
+  }
+
+  override reset(): void {
+    this.setChecked(this.#original);
+  }
+
+  override resetOriginalValue(): void {
+    this.#original = this.isChecked();
+  }
+
+  override isDirty(): boolean {
+    return this.isChecked() !== this.#original;
+  }
+
+  protected override hidesInput(): boolean {
+    return this.getUseReadOnlyLabel() === true;
+  }
+}
+
+/** One of several boxes of a name, of which one is checked. */
+export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> extends CheckField<Options> {
+  static override readonly options: CheckFieldOptions & Record<string, unknown> = {};
+
+  protected override get inputType(): "checkbox" | "radio" {
+    return "radio";
+  }
+
+  protected override updateChecked(isChecked: boolean, old?: boolean): void {
+    if (isChecked) for (const other of this.#others()) other.setChecked(false);
+    super.updateChecked(isChecked, old);
+  }
+
+  #others(): RadioField[] {
+    const isOther = (item: unknown): item is RadioField =>
+      item instanceof RadioField && item !== (this as unknown) && item.getName() === this.getName();
+    return (this.parent?.getInnerItems() ?? []).filter(isOther);
+  }
+}

@@ -1,0 +1,221 @@
+import { escapeMarkup } from "#lib/utils";
+import { Component, type ComponentOptions, type Length } from "../core/component.ts";
+import type { Accessors } from "../core/configurable.ts";
+
+export interface FieldOptions extends ComponentOptions {
+  name?: string;
+  value?: unknown;
+  label?: string;
+  labelAlign?: "left" | "right" | "top" | "bottom";
+  labelWidth?: Length;
+  required?: boolean;
+  readOnly?: boolean;
+  /** Shown where a read-only value is empty. */
+  emptyReadonlyTag?: string;
+}
+
+/** What is wrong with a field's value. Whoever asks may add to it. */
+export interface Validity {
+  /** The field's own check failed. */
+  isInvalid: boolean;
+  /** The field must be filled and isn't. */
+  isRequired: boolean;
+}
+
+/**
+ * A label and a value. Fires "change" (field, value, old value). A read-only field hides its input and shows the value as
+ * text; a class says how with `getReadOnlyValue`.
+ */
+export interface Field<Options extends FieldOptions = FieldOptions>
+  extends Accessors<Omit<FieldOptions, keyof ComponentOptions | "value" | "emptyReadonlyTag">> {
+  readonly settings: Options;
+  /** Called on a tap on the read-only text, where a class has such a method. */
+  onreadonlytap?(): void;
+}
+export abstract class Field<Options extends FieldOptions = FieldOptions> extends Component<Options> {
+  static override readonly options: FieldOptions & Record<string, unknown> = {
+    name: undefined,
+    label: undefined,
+    labelAlign: "left",
+    labelWidth: undefined,
+    required: false,
+    value: undefined,
+    readOnly: false,
+  };
+
+  emptyReadonlyTag = "";
+  /** An empty tag kept back for later; see `setValueHandler` of the fields that use it. */
+  __emptyReadonlyTag = "";
+  /** Whether the read-only text is markup. */
+  __allowHtmlValue = false;
+  __readOnlyLabel?: HTMLElement;
+
+  /** The row of the input and what belongs to it. */
+  protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-field-body" });
+  protected readonly labelElement = Object.assign(document.createElement("label"), { className: "x-field-label" });
+  readonly inputElement: HTMLElement = this.createInput();
+  protected originalValue: unknown;
+  #isReady = false;
+
+  protected abstract createInput(): HTMLElement;
+
+  protected override construct(): void {
+    this.element.classList.add("x-field");
+    this.bodyElement.append(this.inputElement);
+    this.element.append(this.labelElement, this.bodyElement);
+    super.construct();
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.originalValue = this.getValue();
+    this.#isReady = true;
+    this.on("change", this.updateReadOnlyValue, this, { own: true });
+  }
+
+  protected override updateId(id: string, old?: string): void {
+    super.updateId(id, old);
+    this.focusElement.id = `${id}-input`;
+    this.labelElement.htmlFor = this.focusElement.id;
+    this.labelElement.id = `${id}-label`;
+  }
+
+  /** What takes the keyboard. */
+  get focusElement(): HTMLElement {
+    return this.inputElement;
+  }
+
+  override get innerElement(): HTMLElement {
+    return this.bodyElement;
+  }
+
+  protected updateLabel(label: string): void {
+    this.labelElement.textContent = label ?? "";
+    this.labelElement.hidden = !label;
+  }
+
+  protected updateLabelAlign(align: string): void {
+    this.element.dataset["label"] = align;
+  }
+
+  protected updateLabelWidth(width: Length): void {
+    this.labelElement.style.flexBasis = typeof width === "number" ? `${width}px` : width;
+  }
+
+  protected updateRequired(isRequired: boolean): void {
+    this.element.classList.toggle("x-required", isRequired);
+    this.focusElement.ariaRequired = String(isRequired);
+  }
+
+  getValue(): unknown {
+    return this.getOption("value");
+  }
+
+  setValue(value: unknown): void {
+    this.setOption("value", value);
+  }
+
+  protected updateValue(value: unknown, old: unknown): void {
+    this.showValue(value);
+    if (this.#isReady) this.onChange(this as unknown as Field, value, old);
+  }
+
+  /** Puts the value into the input. */
+  protected abstract showValue(value: unknown): void;
+
+  /** Reports a change. A class corrects the value here before it is reported. */
+  onChange(field: Field, value: unknown, start?: unknown): void {
+    this.fire("change", field, value, start);
+  }
+
+  reset(): void {
+    this.setValue(this.originalValue);
+  }
+
+  /** From now on this is what `reset` brings back. */
+  resetOriginalValue(): void {
+    this.originalValue = this.getValue();
+  }
+
+  isDirty(): boolean {
+    return this.getValue() !== this.originalValue;
+  }
+
+  getIsInvalid(): boolean {
+    return false;
+  }
+
+  isValid(): Validity {
+    const value = this.getValue();
+    const isEmpty =
+      value === null || value === undefined || value === "" || (Array.isArray(value) && value.length === 0);
+    return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isEmpty };
+  }
+
+  /** Whether a read-only field hides its input; a box stays visible. */
+  protected hidesInput(): boolean {
+    return true;
+  }
+
+  protected updateReadOnly(isReadOnly: boolean, wasReadOnly?: boolean): void {
+    if (isReadOnly !== wasReadOnly) {
+      const showsText = isReadOnly && this.hidesInput();
+      if (isReadOnly) this.generateReadOnlyLabel();
+      if (this.__readOnlyLabel) this.__readOnlyLabel.hidden = !showsText;
+      this.inputElement.hidden = showsText;
+      this.focusElement.ariaReadOnly = String(isReadOnly);
+      this.toggleCls("klor-readonly-editor", isReadOnly);
+      this.toggleCls("klor-editable-editor", !isReadOnly);
+    }
+    if (isReadOnly) this.setReadOnlyValue(this.__getReadOnlyValue(this.getValue()));
+  }
+
+  generateReadOnlyLabel(): void {
+    if (this.__readOnlyLabel) return;
+    const label = document.createElement("div");
+    label.className = "x-component dpx-readonly-label";
+    if (this.onreadonlytap) {
+      label.addEventListener("click", (event) => {
+        event.preventDefault();
+        this.onreadonlytap?.();
+      });
+    }
+    this.bodyElement.append(label);
+    this.__readOnlyLabel = label;
+  }
+
+  updateReadOnlyValue(_field?: unknown, value: unknown = this.getValue()): void {
+    if (this.__readOnlyLabel && this.getReadOnly()) this.setReadOnlyValue(this.__getReadOnlyValue(value));
+  }
+
+  setReadOnlyValue(text: unknown): void {
+    const label = this.__readOnlyLabel;
+    if (!label) return;
+    const shown = isEmptyText(text) ? this.emptyReadonlyTag : text;
+    label.innerHTML = (this.__allowHtmlValue ? String(shown ?? "") : escapeMarkup(String(shown ?? ""))) || "&nbsp;";
+    const meant = isEmptyText(shown) ? this.getReadOnlyValue(this.getValue()) : shown;
+    label.classList.toggle("klor-empty-editor", isEmptyText(meant));
+  }
+
+  __getReadOnlyValue(value: unknown): unknown {
+    const text = this.getReadOnlyValue(value);
+    return isEmptyText(text) ? this.emptyReadonlyTag : text;
+  }
+
+  /** How a value reads. */
+  getReadOnlyValue(value: unknown): unknown {
+    return value;
+  }
+
+  focus(): void {
+    this.focusElement.focus();
+  }
+
+  blur(): void {
+    this.focusElement.blur();
+  }
+}
+
+function isEmptyText(text: unknown): boolean {
+  return text === "" || text === null || text === undefined;
+}

@@ -1,0 +1,63 @@
+import type { Accessors } from "../core/configurable.ts";
+import { Field, type FieldOptions } from "./field.ts";
+
+export interface FileFieldOptions extends FieldOptions {
+  /** What may be chosen, as the browser writes it: "image/*". */
+  accept?: string;
+  multiple?: boolean;
+}
+
+/** Files of the device. Fires "change" (field, files). */
+export interface FileField extends Accessors<Omit<FileFieldOptions, keyof FieldOptions>> {
+  readonly settings: FileFieldOptions;
+}
+export class FileField extends Field<FileFieldOptions> {
+  static override readonly options: FileFieldOptions & Record<string, unknown> = { accept: "", multiple: false };
+
+  protected createInput(): HTMLElement {
+    return Object.assign(document.createElement("input"), { type: "file", className: "x-file" });
+  }
+
+  get #chooser(): HTMLInputElement {
+    return this.inputElement as HTMLInputElement;
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.inputElement.addEventListener("change", () => this.setValue(this.getFiles()), { signal: this.lifetime });
+  }
+
+  getFiles(): File[] {
+    return [...(this.#chooser.files ?? [])];
+  }
+
+  protected updateAccept(accept: string): void {
+    this.#chooser.accept = accept;
+  }
+
+  protected updateMultiple(isMultiple: boolean): void {
+    this.#chooser.multiple = isMultiple;
+  }
+
+  /** Only a person can choose files; code can only take them back. */
+  protected showValue(value: unknown): void {
+    if (!value) this.#chooser.value = "";
+  }
+
+  override getReadOnlyValue(value: unknown): unknown {
+    return ((value ?? []) as File[]).map(({ name }) => name).join(", ");
+  }
+}
+
+/** A value that travels with a form and isn't shown. */
+export class HiddenField extends Field {
+  static override readonly options: FieldOptions & Record<string, unknown> = { hidden: true };
+
+  protected createInput(): HTMLElement {
+    return Object.assign(document.createElement("input"), { type: "hidden" });
+  }
+
+  protected showValue(value: unknown): void {
+    (this.inputElement as HTMLInputElement).value = String(value ?? "");
+  }
+}

@@ -1,0 +1,130 @@
+import type { Accessors } from "../core/configurable.ts";
+import type { Field } from "./field.ts";
+import { formatNumber } from "./number-format.ts";
+import { TextField, type TextFieldOptions } from "./text-field.ts";
+
+export interface NumberFieldOptions extends TextFieldOptions {
+  minValue?: number;
+  maxValue?: number;
+  /** "any" also takes decimals. */
+  stepValue?: number | "any";
+  /** What an emptied field holds. */
+  emptyValue?: unknown;
+  /** The greatest number of digits before the point; 0 for no limit. */
+  len?: number;
+  /** How many decimals are kept. */
+  precision?: number;
+}
+
+export interface NumberField<Options extends NumberFieldOptions = NumberFieldOptions>
+  extends Accessors<Omit<NumberFieldOptions, keyof TextFieldOptions>> {
+  readonly settings: Options;
+}
+
+/** A number, kept as the text that was corrected and read as a number. */
+export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions> extends TextField<Options> {
+  static override readonly options: NumberFieldOptions & Record<string, unknown> = {
+    inputType: "number",
+    minValue: undefined,
+    maxValue: undefined,
+    stepValue: undefined,
+    emptyValue: "",
+    len: 0,
+    precision: 0,
+  };
+
+  #isInvalid = false;
+  /** The 0 that a tap into the field has put aside. */
+  #hasHiddenZero = false;
+
+  protected updateMinValue(min: number): void {
+    this.input.min = String(min);
+  }
+
+  protected updateMaxValue(max: number): void {
+    this.input.max = String(max);
+  }
+
+  protected updateStepValue(step: number | "any"): void {
+    this.input.step = String(step);
+  }
+
+  protected updatePrecision(precision: number): void {
+    if (precision > 0 && this.getStepValue() === undefined) this.input.step = "any";
+  }
+
+  getRawValue(): unknown {
+    return this.getOption("value");
+  }
+
+  override getValue(): unknown {
+    const raw = this.getRawValue();
+    if (raw === "" || raw === null || raw === undefined) return undefined;
+    const number = Number(raw);
+    return Number.isNaN(number) ? undefined : number;
+  }
+
+  /** Nothing changes while the input holds something that is no number. */
+  override setValue(value: unknown): void {
+    this.#isInvalid = !this.input.validity.valid;
+    if (this.#isInvalid || textOf(this.getRawValue()) === textOf(value)) return;
+    super.setValue(value);
+  }
+
+  protected applyValue(value: unknown): unknown {
+    return value ? this.__fixValue(value) : value;
+  }
+
+  override __fixValue(value: unknown): unknown {
+    if (this.#isInvalid) return value;
+    if (value === "" || value === null || value === undefined) return this.getEmptyValue();
+    const [whole = "", decimals] = plainNotation(value).split(".");
+    const [, sign = "", digits = ""] = /^([-+]?)(.*)$/.exec(whole)!;
+    const length = this.getLen() ?? 0;
+    const kept = `${sign}${(length > 0 ? digits.slice(0, length) : digits) || "0"}`;
+    const precision = this.getPrecision() ?? 0;
+    return decimals !== undefined && precision > 0 ? `${kept}.${decimals.slice(0, precision)}` : kept;
+  }
+
+  override onChange(field: Field, _value: unknown, start?: unknown): void {
+    super.onChange(field, this.getRawValue(), start);
+  }
+
+  protected override takeTyped(): void {
+    this.#isInvalid = !this.input.validity.valid;
+    this.#hasHiddenZero = false;
+    super.takeTyped();
+  }
+
+  /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */
+  protected override handleFocus(): void {
+    super.handleFocus();
+    if (this.getValue() !== 0 || this.getReadOnly()) return;
+    this.#hasHiddenZero = true;
+    this.input.value = "";
+    this.input.addEventListener("blur", () => this.#hasHiddenZero && this.showValue(this.getRawValue()), {
+      once: true,
+    });
+  }
+
+  override getIsInvalid(): boolean {
+    return this.#isInvalid;
+  }
+
+  override getReadOnlyValue(value: unknown): unknown {
+    return formatNumber(value, this.getPrecision() ?? 0);
+  }
+}
+
+function textOf(value: unknown): string {
+  return String(value ?? "");
+}
+
+/** Without an exponent: 5.5e-17 is next to nothing, and must not read as 5.5. */
+function plainNotation(value: unknown): string {
+  const text = String(value);
+  if (!/e/i.test(text)) return text;
+  return Number(text)
+    .toFixed(20)
+    .replace(/\.?0+$/, "");
+}

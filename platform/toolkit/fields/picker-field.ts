@@ -1,0 +1,46 @@
+import { TextField, type TextFieldOptions } from "./text-field.ts";
+
+/** What the keyboard opens a picker with. */
+const OPENING = ["Enter", " ", "ArrowDown"];
+
+/** A field that is filled by choosing. A tap opens what there is to choose from; no keyboard comes up. */
+export abstract class PickerField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { clearIcon: false };
+
+  override scrollableIntoViewByFocus = false;
+
+  protected override initialize(): void {
+    const { input, lifetime: signal } = this;
+    input.readOnly = true;
+    input.role = "combobox";
+    input.ariaExpanded = "false";
+    input.ariaHasPopup = "dialog";
+    input.addEventListener("click", (event) => this.onFocus(event), { signal });
+    input.addEventListener(
+      "keydown",
+      (event) => {
+        if (!OPENING.includes(event.key)) return;
+        event.preventDefault();
+        this.onFocus(event);
+      },
+      { signal },
+    );
+    super.initialize();
+  }
+
+  /** A tap, or a key that opens. */
+  onFocus(event: Event): void {
+    this.fire("focus", this, event);
+    if (!this.getReadOnly() && !this.getDisabled()) this.showPicker();
+  }
+
+  abstract showPicker(): void;
+
+  protected showAsOpen(isOpen: boolean): void {
+    this.input.ariaExpanded = String(isOpen);
+  }
+
+  protected override takeTyped(): void {}
+
+  protected override reportTyped(): void {}
+}

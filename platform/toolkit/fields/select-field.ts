@@ -1,0 +1,174 @@
+import { Panel, type PanelOptions } from "../controls/panel.ts";
+import type { Accessors } from "../core/configurable.ts";
+import { Model, type Row } from "../data/model.ts";
+import { Store } from "../data/store.ts";
+import { List } from "../views/list.ts";
+import { PickerField } from "./picker-field.ts";
+import type { TextFieldOptions } from "./text-field.ts";
+
+export interface SelectFieldOptions extends TextFieldOptions {
+  store?: Store;
+  /** Plain records, in the place of a store. */
+  options?: (Model | Row)[];
+  valueField?: string;
+  displayField?: string;
+  /** Takes the first record when there is no other choice. */
+  autoSelect?: boolean;
+  /** Settings of the list that opens. */
+  defaultTabletPickerConfig?: PanelOptions;
+}
+
+/** One of the records of a store, chosen from a list beside the field. The value is the record's `valueField`. */
+export interface SelectField<Options extends SelectFieldOptions = SelectFieldOptions>
+  extends Accessors<Omit<SelectFieldOptions, keyof TextFieldOptions>> {
+  readonly settings: Options;
+}
+export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions> extends PickerField<Options> {
+  static override readonly options: SelectFieldOptions & Record<string, unknown> = {
+    valueField: "value",
+    displayField: "text",
+    autoSelect: true,
+    defaultTabletPickerConfig: undefined,
+    options: undefined,
+    store: undefined,
+  };
+
+  /** While false, a value that the store lacks is shown all the same. */
+  forceSelection = true;
+  #overlay?: Panel;
+  #list?: List;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.input.ariaHasPopup = "listbox";
+    this.#chooseFirst();
+  }
+
+  protected updateOptions(options: (Model | Row)[]): void {
+    this.setStore(Store.create({ data: options }));
+  }
+
+  protected updateStore(store: Store, old?: Store): void {
+    old?.un("refresh", this.#handleStoreChange, this);
+    store?.on("refresh", this.#handleStoreChange, this);
+    this.#list?.setStore(store);
+    if (store) this.onStoreDataChanged(store);
+  }
+
+  #handleStoreChange(store: Store): void {
+    this.onStoreDataChanged(store);
+  }
+
+  /** Shows what the value is called in the new records. */
+  onStoreDataChanged(_store: Store): void {
+    this.showValue(this.getValue());
+    this.#chooseFirst();
+  }
+
+  #chooseFirst(): void {
+    const value = this.getValue();
+    const isEmpty = value === undefined || value === null || value === "";
+    const first = this.getStore()?.getAt(0);
+    if (isEmpty && first && this.getAutoSelect()) this.setValue(first);
+  }
+
+  /** The chosen record. */
+  getRecord(): Model | null {
+    return this.findRecord(this.getValue()) ?? null;
+  }
+
+  protected findRecord(value: unknown): Model | undefined {
+    const position = this.getStore()?.findBy((record) => record.get(this.getValueField()!) === value) ?? -1;
+    return position >= 0 ? this.getStore()?.getAt(position) : undefined;
+  }
+
+  /** Takes a record or its value. A value that the store lacks leaves the choice as it is. */
+  protected applyValue(value: unknown, old: unknown): unknown {
+    if (value instanceof Model) return value.get(this.getValueField()!);
+    const isChoice = value === undefined || value === null || value === "" || this.findRecord(value) !== undefined;
+    const hasRecords = (this.getStore()?.getCount() ?? 0) > 0;
+    return isChoice || !hasRecords || !this.forceSelection ? value : old;
+  }
+
+  protected override showValue(value: unknown): void {
+    super.showValue(this.textOf(value));
+  }
+
+  protected textOf(value: unknown): unknown {
+    const record = this.findRecord(value);
+    const hasRecords = (this.getStore()?.getCount() ?? 0) > 0;
+    return record ? record.get(this.getDisplayField()!) : hasRecords ? value : "";
+  }
+
+  override getReadOnlyValue(value: unknown): unknown {
+    return this.textOf(value);
+  }
+
+  /** The list beside the field, made when it is first opened. */
+  getTabletPicker(): Panel {
+    if (!this.#overlay) {
+      this.#list = this.createList();
+      this.#overlay = this.createOverlay(this.#list);
+      const { input } = this;
+      this.#overlay.on("show", () => this.showAsOpen(true), undefined, { own: true });
+      this.#overlay.on("hide", () => this.showAsOpen(false), undefined, { own: true });
+      this.#list.viewElement.ariaLabel = input.labels?.[0]?.textContent ?? "";
+    }
+    return this.#overlay;
+  }
+
+  protected createList(): List {
+    const display = this.getDisplayField()!;
+    const list = List.create({
+      store: this.getStore(),
+      itemTpl: ({ [display]: text }) => String(text ?? ""),
+      onItemDisclosure: false,
+      flex: 1,
+    });
+    list.on("itemtap", (_list, _index, _element, record) => this.onListTap(record as Model), undefined, { own: true });
+    return list;
+  }
+
+  protected createOverlay(list: List): Panel {
+    return Panel.create({
+      left: 0,
+      top: 0,
+      modal: true,
+      hideOnMaskTap: true,
+      layout: "fit",
+      cls: "x-select-overlay",
+      items: [list],
+      ...this.getDefaultTabletPickerConfig(),
+    });
+  }
+
+  protected get list(): List | undefined {
+    return this.#list;
+  }
+
+  protected onListTap(record: Model): void {
+    this.setValue(record);
+    this.#overlay?.hide();
+  }
+
+  showPicker(): void {
+    if (!this.getStore()?.getCount()) return;
+    const overlay = this.getTabletPicker();
+    this.markChoice();
+    overlay.showBy(this.inputElement, "tl-bl?");
+    const record = this.getRecord();
+    this.#list?.focusRow(record ? this.getStore()!.indexOf(record) : 0);
+  }
+
+  protected markChoice(): void {
+    const record = this.getRecord();
+    if (record) this.#list?.select(record, false, true);
+    else this.#list?.deselectAll(true);
+  }
+
+  override destroy(): void {
+    this.getStore()?.un("refresh", this.#handleStoreChange, this);
+    this.#overlay?.destroy();
+    super.destroy();
+  }
+}

@@ -1,0 +1,267 @@
+import { Event as ApplicationEvent } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { Accessors } from "../core/configurable.ts";
+import { texts } from "../texts.ts";
+import { Field, type FieldOptions } from "./field.ts";
+
+export interface TextFieldOptions extends FieldOptions {
+  placeHolder?: string;
+  /** null for no limit. */
+  maxLength?: number | null;
+  clearIcon?: boolean;
+  inputType?: string;
+  autoCapitalize?: boolean;
+  /** Reports a change after every key, not only when the field is left. */
+  changeOnKey?: boolean;
+  /** Corrects every value. */
+  reformat?: (value: unknown) => unknown;
+  enableBarcode?: boolean;
+  /** Shows the scan button also while the field isn't in use. */
+  alwaysShowBarcode?: boolean;
+  barcodeHandler?: (field: TextField, value: string) => void;
+  /** Puts what is scanned on a new line behind the old text. */
+  isBarCodeAppendEnabled?: boolean;
+}
+
+type Icon = "x-clear-icon" | "klor-barcode-icon";
+
+/** A text that can be typed, cleared and brought back, and scanned. */
+export interface TextField<Options extends TextFieldOptions = TextFieldOptions>
+  extends Accessors<Omit<TextFieldOptions, keyof FieldOptions | "maxLength" | "isBarCodeAppendEnabled">> {
+  readonly settings: Options;
+}
+export class TextField<Options extends TextFieldOptions = TextFieldOptions> extends Field<Options> {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = {
+    inputType: "text",
+    placeHolder: undefined,
+    maxLength: undefined,
+    clearIcon: true,
+    autoCapitalize: true,
+    changeOnKey: false,
+    reformat: undefined,
+    enableBarcode: false,
+    alwaysShowBarcode: true,
+    barcodeHandler: undefined,
+  };
+
+  /** A field that failed its check is focused; one that opens something is only brought into view. */
+  scrollableIntoViewByFocus = true;
+  isBarCodeAppendEnabled = false;
+  #saved: { value: unknown } | undefined;
+  #startValue: unknown;
+
+  protected createInput(): HTMLElement {
+    const row = document.createElement("div");
+    row.className = "x-input";
+    row.append(this.createInputElement());
+    row.append(Object.assign(document.createElement("div"), { className: "x-input-mask", hidden: true }));
+    row.append(iconButton("x-clear-icon", texts.clear), iconButton("klor-barcode-icon", texts.scan));
+    return row;
+  }
+
+  protected createInputElement(): HTMLInputElement | HTMLTextAreaElement {
+    return document.createElement("input");
+  }
+
+  get input(): HTMLInputElement {
+    return this.inputElement.firstElementChild as HTMLInputElement;
+  }
+
+  override get focusElement(): HTMLElement {
+    return this.input;
+  }
+
+  protected icon(name: Icon): HTMLButtonElement {
+    return this.inputElement.querySelector(`:scope > .${name}`)!;
+  }
+
+  protected override initialize(): void {
+    const { input, lifetime: signal } = this;
+    input.addEventListener("focus", () => this.handleFocus(), { signal });
+    input.addEventListener("blur", (event) => this.#handleBlur(event), { signal });
+    input.addEventListener("input", () => this.takeTyped(), { signal });
+    input.addEventListener("change", () => this.reportTyped(), { signal });
+    input.addEventListener("keyup", (event) => this.#handleKey(event), { signal });
+    this.icon("x-clear-icon").addEventListener("click", (event) => this.onClearIconTap(event), { signal });
+    super.initialize();
+    this.initBarcode();
+    this.showClearIcon();
+  }
+
+  protected handleFocus(): void {
+    this.#startValue = this.getValue();
+    this.showBarcode?.();
+    this.fire("focus", this);
+  }
+
+  #handleBlur(event: FocusEvent): void {
+    this.hideBarcode?.();
+    this.fire("blur", this, event);
+    this.fire("inputblur", this);
+  }
+
+  #handleKey(event: KeyboardEvent): void {
+    if (this.getChangeOnKey()) this.onChange(this as unknown as Field, this.getValue());
+    this.fire("keyup", this, event);
+    if (event.key === "Enter") this.fire("action", this, event);
+  }
+
+  /** What is typed is the value at once: nothing is lost when the field is never left. */
+  protected takeTyped(): void {
+    this.keepOption("value", this.input.value);
+    this.showClearIcon();
+  }
+
+  protected reportTyped(): void {
+    this.onChange(this as unknown as Field, this.getValue(), this.#startValue);
+  }
+
+  protected showValue(value: unknown): void {
+    this.input.value = String(value ?? "");
+    this.showClearIcon();
+  }
+
+  override onChange(field: Field, value: unknown, start?: unknown): void {
+    const fixed = this.__fixValue(value);
+    if (fixed !== value) {
+      this.keepOption("value", fixed);
+      this.showValue(this.getValue());
+    }
+    super.onChange(field, fixed, start);
+  }
+
+  __fixValue(value: unknown): unknown {
+    return this.getReformat()?.(value) ?? value;
+  }
+
+  protected updatePlaceHolder(text: string): void {
+    this.input.placeholder = text ?? "";
+  }
+
+  protected updateInputType(type: string): void {
+    this.input.type = type;
+  }
+
+  protected updateAutoCapitalize(isOn: boolean): void {
+    this.input.autocapitalize = isOn ? "sentences" : "none";
+  }
+
+  getMaxLength(): number | null | undefined {
+    return this.getOption("maxLength") as number | null | undefined;
+  }
+
+  /** No value leaves the limit as it is, null and 0 lift it. */
+  setMaxLength(maxLength?: number | null): void {
+    if (maxLength !== undefined) this.setOption("maxLength", maxLength);
+  }
+
+  protected applyMaxLength(maxLength: unknown): number | null {
+    if (maxLength !== null && typeof maxLength !== "number") {
+      throw new TypeError(`setMaxLength of a text field takes a number, and "${maxLength}" is not a number`);
+    }
+    return maxLength;
+  }
+
+  protected updateMaxLength(maxLength: number | null): void {
+    if (maxLength) this.input.maxLength = maxLength;
+    else this.input.removeAttribute("maxlength");
+  }
+
+  override scrollIntoView(): void {
+    super.scrollIntoView();
+    if (this.scrollableIntoViewByFocus) this.focus();
+  }
+
+  /** The first tap clears, a second one brings back what was there. A listener before "clearicontap" can refuse. */
+  protected onClearIconTap(event: Event): void {
+    this.fireAction("clearicontap", [this, this.input, event], () => this.doClearIconTapWrap());
+  }
+
+  protected doClearIconTapWrap(): false | undefined {
+    if (this.#saved) {
+      this.restoreCurrentValue();
+      this.showClearIcon();
+      return false;
+    }
+    this.saveCurrentValue();
+    this.doClearIconTap();
+    this.showUndoIcon();
+    return undefined;
+  }
+
+  saveCurrentValue(): void {
+    this.#saved = { value: this.getValue() };
+  }
+
+  restoreCurrentValue(): void {
+    const saved = this.#saved;
+    this.#saved = undefined;
+    if (saved) this.setValue(saved.value);
+  }
+
+  protected doClearIconTap(): void {
+    this.setValue("");
+  }
+
+  showUndoIcon(): void {
+    this.addCls("klor-field-show-undo");
+    this.icon("x-clear-icon").hidden = false;
+    this.icon("x-clear-icon").ariaLabel = texts.undo;
+  }
+
+  /** The offer to undo ends. */
+  hideUndoIcon(): void {
+    this.#saved = undefined;
+    this.removeCls("klor-field-show-undo");
+    this.icon("x-clear-icon").ariaLabel = texts.clear;
+  }
+
+  /** Offers to clear where there is something to clear. */
+  showClearIcon(): void {
+    const hasText = this.input.value !== "";
+    if (hasText && this.#saved) this.hideUndoIcon();
+    this.icon("x-clear-icon").hidden = !this.getClearIcon() || !(hasText || this.#saved);
+  }
+
+  showBarcode?(): void;
+  hideBarcode?(): void;
+  scanBarcode?(): void;
+
+  /** Fields that can be scanned into get a button for it, and the three methods above. */
+  protected initBarcode(): void {
+    const icon = this.icon("klor-barcode-icon");
+    icon.hidden = true;
+    if (!this.getEnableBarcode()) return;
+    this.showBarcode = () => {
+      if (this.getReadOnly() || this.getDisabled()) return;
+      this.addCls("klor-field-scannable-active");
+      icon.hidden = false;
+    };
+    this.hideBarcode = () => {
+      if (this.getAlwaysShowBarcode()) return;
+      icon.hidden = true;
+      this.removeCls("klor-field-scannable-active");
+    };
+    this.scanBarcode = () => {
+      const request = { context: this, onSuccess: this.#takeScanned };
+      KLOR.getCurrentApplication()?.triggerEvent(new ApplicationEvent("DPXDELIVERY.SCAN_BARCODE", this, { request }));
+    };
+    this.addCls("klor-field-scannable");
+    icon.addEventListener("click", () => this.scanBarcode?.(), { signal: this.lifetime });
+    if (this.getAlwaysShowBarcode()) this.showBarcode();
+  }
+
+  #takeScanned(scanned: string): void {
+    const current = this.getValue();
+    const appends = this.isBarCodeAppendEnabled && typeof current === "string" && current !== "";
+    const value = appends ? `${current}\n${scanned}` : scanned;
+    this.setValue(value);
+    this.getBarcodeHandler()?.(this, value);
+  }
+}
+
+function iconButton(name: Icon, label: string): HTMLButtonElement {
+  const button = Object.assign(document.createElement("button"), { type: "button", className: name });
+  button.ariaLabel = label;
+  return button;
+}

@@ -1,0 +1,20 @@
+import { CheckField, type CheckFieldOptions } from "./check-field.ts";
+
+/** A switch. Its value says whether it is on. */
+export class ToggleField extends CheckField {
+  static override readonly options: CheckFieldOptions & Record<string, unknown> = {};
+
+  protected override initialize(): void {
+    super.initialize();
+    this.box.role = "switch";
+    this.box.classList.add("x-switch");
+  }
+
+  override getValue(): boolean {
+    return this.isChecked();
+  }
+
+  protected override updateValue(value: unknown): void {
+    this.setChecked(value === true || value === "true");
+  }
+}

@@ -1,0 +1,72 @@
+import type { ButtonOptions } from "../controls/button.ts";
+import type { PanelOptions } from "../controls/panel.ts";
+import { Toolbar } from "../controls/title-bar.ts";
+import type { Item, ItemSettings } from "../core/container.ts";
+import { TextAreaField } from "../fields/text-area-field.ts";
+import { TextField } from "../fields/text-field.ts";
+import { Sheet } from "./sheet.ts";
+
+export type BoxButton = ButtonOptions & ItemSettings;
+
+/** What a box says and asks. */
+export interface Question {
+  /** Markup; none for a box without a title bar. */
+  title?: string | null;
+  /** Markup. */
+  message?: string;
+  buttons?: BoxButton[];
+  /** Asks for a text, of several lines or one. */
+  input?: { multiLine: boolean; value?: string };
+  /** Further components below the message. */
+  items?: Item[];
+  /** Gets the item id of the pressed button, else its text, and what was typed. The box is hidden by then. */
+  answer?: (buttonId: string, text?: string) => void;
+}
+
+/** A message with buttons, and perhaps a text to type. */
+export class MessageBox<Options extends PanelOptions = PanelOptions> extends Sheet<Options> {
+  static override readonly options: PanelOptions & Record<string, unknown> = { cls: "x-message-box" };
+
+  #input?: TextField;
+
+  ask({ title, message = "", buttons = [], input, items = [], answer }: Question): this {
+    if (title !== undefined && title !== null) this.setTitle(title);
+    const text = Object.assign(document.createElement("div"), { className: "x-message", innerHTML: message });
+    this.innerElement.before(text);
+    if (input) {
+      const Input = input.multiLine ? TextAreaField : TextField;
+      this.#input = Input.create({ value: input.value ?? "", clearIcon: false });
+      this.#input.input.ariaLabel = text.textContent || (title ?? "");
+      this.add(this.#input);
+    }
+    this.add(items);
+    this.add(this.#buttonBar(buttons, answer));
+    this.element.parentElement?.setAttribute("aria-label", text.textContent ?? "");
+    this.show();
+    this.#describe(text);
+    return this;
+  }
+
+  #buttonBar(buttons: BoxButton[], answer: Question["answer"]): Toolbar {
+    const bar = Toolbar.create({ docked: "bottom", cls: "x-message-buttons", items: buttons });
+    for (const [position, button] of bar.getInnerItems().entries()) {
+      const press = () => {
+        this.hide();
+        answer?.(button.getItemId() ?? buttons[position]?.text ?? "", this.#input?.getValue() as string | undefined);
+      };
+      button.on("tap", press, undefined, { order: "before" });
+    }
+    return bar;
+  }
+
+  /** A screen reader says the message when the box opens. */
+  #describe(text: HTMLElement): void {
+    const layer = this.floating.layer;
+    if (!layer) return;
+    text.id = `${this.getId()}-message`;
+    layer.role = "alertdialog";
+    layer.ariaLabel = this.getTitle() ? this.getHeader().element.textContent : "";
+    layer.setAttribute("aria-describedby", text.id);
+    if (!layer.ariaLabel) layer.setAttribute("aria-labelledby", text.id);
+  }
+}

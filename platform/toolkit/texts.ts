@@ -1,0 +1,16 @@
+/** The words that the toolkit itself says. A language pack puts others in their place. */
+export const texts = {
+  apply: "Apply",
+  cancel: "Cancel",
+  clear: "Clear",
+  delete: "Delete",
+  done: "Done",
+  hours: "Hours",
+  less: "Less",
+  minutes: "Minutes",
+  more: "More",
+  nextMonth: "Next month",
+  previousMonth: "Previous month",
+  scan: "Scan",
+  undo: "Undo",
+};

@@ -1,0 +1,68 @@
+import { KLOR } from "#lib/utils";
+import { byId, byItemId, byType } from "./core/living.ts";
+import { viewport } from "./core/viewport.ts";
+import { numberFormat } from "./fields/number-format.ts";
+import { texts } from "./texts.ts";
+
+declare module "#lib/utils" {
+  interface Klor {
+    toolkit: typeof toolkit;
+  }
+}
+
+/** What other windows and language packs find of the toolkit on a page. */
+const toolkit = {
+  byId,
+  byItemId,
+  byType,
+  viewport,
+  /** Takes the words and number signs of another language. */
+  speak(pack: { texts: Partial<typeof texts>; numbers?: Partial<typeof numberFormat> }): void {
+    Object.assign(texts, pack.texts);
+    Object.assign(numberFormat, pack.numbers);
+  },
+};
+
+KLOR.toolkit = toolkit;
+
+export * from "./controls/button.ts";
+export * from "./controls/button-set.ts";
+export * from "./controls/carousel.ts";
+export * from "./controls/label.ts";
+export * from "./controls/panel.ts";
+export * from "./controls/tab-panel.ts";
+export * from "./controls/title-bar.ts";
+export * from "./core/component.ts";
+export * from "./core/configurable.ts";
+export * from "./core/container.ts";
+export * from "./core/gestures.ts";
+export * from "./core/layout.ts";
+export * from "./core/living.ts";
+export * from "./core/mask.ts";
+export * from "./core/observable.ts";
+export * from "./core/registry.ts";
+export * from "./core/scroller.ts";
+export * from "./core/viewport.ts";
+export * from "./data/model.ts";
+export * from "./data/store.ts";
+export * from "./fields/check-field.ts";
+export * from "./fields/field.ts";
+export * from "./fields/field-set.ts";
+export * from "./fields/file-field.ts";
+export * from "./fields/number-field.ts";
+export * from "./fields/number-format.ts";
+export * from "./fields/picker-field.ts";
+export * from "./fields/select-field.ts";
+export * from "./fields/slider-field.ts";
+export * from "./fields/spinner-field.ts";
+export * from "./fields/text-area-field.ts";
+export * from "./fields/text-field.ts";
+export * from "./fields/toggle-field.ts";
+export * from "./popups/message-box.ts";
+export * from "./popups/picker.ts";
+export * from "./popups/sheet.ts";
+export * from "./texts.ts";
+export * from "./views/grid.ts";
+export * from "./views/list.ts";
+export * from "./views/record-view.ts";
+export * from "./views/template.ts";

@@ -1,0 +1,163 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { TitleBar } from "../controls/title-bar.ts";
+import type { Length } from "../core/component.ts";
+import type { Accessors } from "../core/configurable.ts";
+import type { Model } from "../data/model.ts";
+import { RecordView, type RecordViewOptions } from "./record-view.ts";
+
+export interface Column {
+  /** The heading. */
+  text?: string;
+  /** The field whose value a cell shows; any text, never a path. */
+  dataIndex?: string;
+  width?: Length;
+  minWidth?: Length;
+  maxWidth?: Length;
+  flex?: number;
+  hidden?: boolean;
+  sortable?: boolean;
+  align?: "left" | "center" | "right";
+  cls?: string;
+  /** What a cell shows: a text, a template or an element. Texts never become markup. */
+  renderer?(value: unknown, record: Model, dataIndex: string | undefined, column: Column): unknown;
+  [member: string]: unknown;
+}
+
+export interface GridOptions extends RecordViewOptions {
+  columns?: Column[];
+  title?: string;
+  hideHeaders?: boolean;
+  /** Grows with its rows instead of scrolling. */
+  autoHeight?: boolean;
+  /** Whether a tap on a heading sorts. */
+  sortable?: boolean;
+}
+
+/** Records in columns. A tap on a heading sorts the store by it. */
+export interface Grid<Options extends GridOptions = GridOptions>
+  extends Accessors<Omit<GridOptions, keyof RecordViewOptions>> {
+  readonly settings: Options;
+}
+export class Grid<Options extends GridOptions = GridOptions> extends RecordView<Options> {
+  static override readonly options: GridOptions & Record<string, unknown> = {
+    hideHeaders: false,
+    autoHeight: false,
+    sortable: true,
+    title: undefined,
+    columns: [],
+  };
+
+  #titleBar?: TitleBar;
+
+  protected updateTitle(title: string): void {
+    this.#titleBar ??= this.createTitleBar();
+    this.#titleBar.setTitle(title);
+    this.element.prepend(this.#titleBar.element);
+  }
+
+  protected createTitleBar(): TitleBar {
+    return TitleBar.create({ titleAlign: "left" });
+  }
+
+  getTitleBar(): TitleBar | undefined {
+    return this.#titleBar;
+  }
+
+  override destroy(): void {
+    this.#titleBar?.destroy();
+    super.destroy();
+  }
+
+  protected override initialize(): void {
+    this.element.classList.add("x-grid");
+    this.viewElement.setAttribute("role", "grid");
+    if (this.#titleBar) this.viewElement.setAttribute("aria-labelledby", this.#titleBar.getId()!);
+    this.bodyElement.setAttribute("role", "rowgroup");
+    super.initialize();
+    this.#drawHeader();
+  }
+
+  protected override isScrolling(): boolean {
+    return !this.getAutoHeight();
+  }
+
+  protected override get rowRole(): string {
+    return "row";
+  }
+
+  protected updateColumns(): void {
+    this.#drawHeader();
+    this.draw();
+  }
+
+  protected updateHideHeaders(): void {
+    this.#drawHeader();
+  }
+
+  getVisibleColumns(): Column[] {
+    return (this.getColumns() ?? []).filter((column) => !column.hidden);
+  }
+
+  /** Shows or hides a column, or changes its heading. */
+  changeColumn(column: Column, changes: Partial<Column>): void {
+    Object.assign(column, changes);
+    this.updateColumns();
+  }
+
+  #drawHeader(): void {
+    this.viewElement.querySelector(":scope > .x-grid-header")?.remove();
+    if (this.getHideHeaders() || !this.bodyElement.parentElement) return;
+    const header = Object.assign(document.createElement("div"), { className: "x-grid-header" });
+    header.setAttribute("role", "row");
+    header.append(...this.getVisibleColumns().map((column) => this.#heading(column)));
+    this.viewElement.prepend(header);
+  }
+
+  #heading(column: Column): HTMLElement {
+    const heading = document.createElement("div");
+    heading.className = "x-cell";
+    heading.setAttribute("role", "columnheader");
+    heading.style.cssText = widthOf(column);
+    const isSortable = this.getSortable() && column.sortable !== false && column.dataIndex !== undefined;
+    const label = document.createElement(isSortable ? "button" : "span");
+    label.textContent = column.text ?? "";
+    heading.append(label);
+    if (isSortable) {
+      heading.ariaSort = this.#directionOf(column);
+      label.addEventListener("click", () => this.#sortBy(column), { signal: this.lifetime });
+    }
+    return heading;
+  }
+
+  #directionOf({ dataIndex }: Column): "ascending" | "descending" | "none" {
+    const [first] = this.getStore()?.getSorters() ?? [];
+    if (typeof first !== "object" || first.property !== dataIndex) return "none";
+    return first.direction === "DESC" ? "descending" : "ascending";
+  }
+
+  #sortBy(column: Column): void {
+    const direction = this.#directionOf(column) === "ascending" ? "DESC" : "ASC";
+    this.getStore()?.sort(column.dataIndex!, direction);
+    this.#drawHeader();
+    this.fire("sort", this, column, direction);
+  }
+
+  protected drawRow(record: Model): TemplateResult {
+    return html`${this.getVisibleColumns().map((column) => {
+      const value = record.get(column.dataIndex ?? "");
+      const content = column.renderer ? column.renderer(value, record, column.dataIndex, column) : value;
+      return html`<div class="x-cell ${column.cls ?? ""}" role="gridcell" style=${widthOf(column)}>${content ?? nothing}</div>`;
+    })}`;
+  }
+}
+
+function widthOf({ width, minWidth, maxWidth, flex, align }: Column): string {
+  const length = (value: Length) => (typeof value === "number" ? `${value}px` : value);
+  const share = width === undefined ? `flex: ${flex ?? 1} 1 0` : `flex: 0 0 ${length(width)}`;
+  const limits = [
+    minWidth === undefined ? "" : `min-width: ${length(minWidth)}`,
+    maxWidth === undefined ? "" : `max-width: ${length(maxWidth)}`,
+    align ? `text-align: ${align}` : "",
+  ];
+  return [share, ...limits].filter(Boolean).join("; ");
+}

@@ -1,0 +1,102 @@
+import { html, type TemplateResult } from "lit-html";
+import type { Component } from "../core/component.ts";
+import type { Accessors } from "../core/configurable.ts";
+import type { ItemSettings } from "../core/container.ts";
+import { create } from "../core/registry.ts";
+import type { Model } from "../data/model.ts";
+import { RecordView, type RecordViewOptions } from "./record-view.ts";
+import { fill, type Template } from "./template.ts";
+
+export interface ListOptions extends RecordViewOptions {
+  itemTpl?: Template;
+  /** Shows an arrow at the end of each row; a tap on it fires "disclose" (list, record, row element). */
+  onItemDisclosure?: boolean;
+  /** Makes each row a component of the type `defaultType`, which follows its record. */
+  useComponents?: boolean;
+  defaultType?: string;
+  itemConfig?: ItemSettings | null;
+}
+
+/** A component that shows a record. */
+export type RecordRow = Component & { setRecord?(record: Model): void };
+
+/** Records below each other, drawn from a template or as components. */
+export interface List<Options extends ListOptions = ListOptions>
+  extends Accessors<Omit<ListOptions, keyof RecordViewOptions>> {
+  readonly settings: Options;
+}
+export class List<Options extends ListOptions = ListOptions> extends RecordView<Options> {
+  static override readonly options: ListOptions & Record<string, unknown> = {
+    onItemDisclosure: true,
+    useComponents: false,
+    defaultType: undefined,
+    itemConfig: null,
+    itemTpl: "<div>{text}</div>",
+  };
+
+  readonly #rows = new Map<Model, RecordRow>();
+
+  protected override initialize(): void {
+    this.element.classList.add("x-list");
+    this.bodyElement.role = "listbox";
+    this.bodyElement.ariaMultiSelectable = String(this.getMode() !== "SINGLE");
+    super.initialize();
+  }
+
+  protected override initializeRows(): void {
+    this.bodyElement.addEventListener("click", (event) => this.#disclose(event), {
+      signal: this.lifetime,
+      capture: true,
+    });
+  }
+
+  /** What a technician has typed into a row would be lost if it went with scrolling. */
+  protected override drawsAllRows(): boolean {
+    return this.getUseComponents() === true;
+  }
+
+  protected updateItemTpl(): void {
+    if (this.bodyElement.isConnected) this.draw();
+  }
+
+  protected drawRow(record: Model): TemplateResult {
+    const content = this.getUseComponents() ? this.#componentOf(record).element : fill(this.getItemTpl()!, record.data);
+    return html`<div class="x-row-body">${content}</div>${
+      this.getOnItemDisclosure() ? html`<span class="x-disclosure"></span>` : ""
+    }`;
+  }
+
+  #componentOf(record: Model): RecordRow {
+    let row = this.#rows.get(record);
+    if (!row) {
+      row = create<RecordRow>(this.getDefaultType()!, { ...this.getItemConfig(), record });
+      this.#rows.set(record, row);
+    }
+    return row;
+  }
+
+  override draw(): void {
+    super.draw();
+    for (const [record, row] of this.#rows) {
+      if ((this.getStore()?.indexOf(record) ?? -1) >= 0) {
+        row.setRecord?.(record);
+        continue;
+      }
+      this.#rows.delete(record);
+      row.destroy();
+    }
+  }
+
+  /** False from a listener keeps the row unselected. */
+  #disclose(event: MouseEvent): void {
+    if (!(event.target as HTMLElement).closest(".x-disclosure")) return;
+    const row = this.rowOf(event.target);
+    if (row && !this.fire("disclose", this, row.record, row.element, row.index, event)) event.stopPropagation();
+  }
+
+  override destroy(): void {
+    if (this.isDestroyed) return;
+    super.destroy();
+    for (const row of this.#rows.values()) row.destroy();
+  }
+}

@@ -1,0 +1,108 @@
+import {
+  Component,
+  type ComponentOptions,
+  Container,
+  type ContainerOptions,
+  createMask,
+  define,
+  Image,
+  Label,
+  type Layout,
+  type MaskOptions,
+  Panel,
+  type PanelOptions,
+  Spacer,
+  type TitleBarOptions,
+  Toolbar,
+} from "#toolkit/toolkit";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.container": typeof KLORContainer;
+    "klor.panel": typeof KLORPanel;
+    "klor.horizontalpanel": typeof KLORHorizPanel;
+    "klor.verticalpanel": typeof KLORVertPanel;
+    "klor.toolbar": typeof KLORToolbar;
+    "klor.loadmask": typeof KLORLoadMask;
+    "klor.label": typeof KLORLabel;
+    "klor.image": typeof KLORImage;
+    "klor.spacer": typeof KLORSpacer;
+  }
+}
+
+export class KLORContainer<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {}
+
+export class KLORPanel<Options extends PanelOptions = PanelOptions> extends Panel<Options> {}
+
+type Alignment = "start" | "center" | "middle" | "end" | "full";
+
+export interface BoxPanelOptions extends ContainerOptions {
+  halign?: Alignment;
+  valign?: Alignment;
+}
+
+const ACROSS: Partial<Record<Alignment, string>> = { middle: "center", full: "stretch" };
+const ALONG: Partial<Record<Alignment, string>> = { middle: "center", full: "justify" };
+
+function boxLayout(type: "hbox" | "vbox", across: Alignment = "start", along: Alignment = "start"): Layout {
+  return { type, align: ACROSS[across] ?? across, pack: ALONG[along] ?? along } as Layout;
+}
+
+/** Components beside each other. */
+export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
+  protected override prepare(settings: Options): Options {
+    return { ...super.prepare(settings), layout: boxLayout("hbox", settings.valign, settings.halign) };
+  }
+}
+
+/** Components below each other. */
+export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
+  protected override prepare(settings: Options): Options {
+    return { ...super.prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
+  }
+}
+
+export class KLORToolbar extends Toolbar {
+  static override readonly options: TitleBarOptions & Record<string, unknown> = { ui: "klor-default" };
+}
+
+export interface LoadMaskOptions extends ComponentOptions, MaskOptions {}
+
+/** Says that something is on its way. Components put it over themselves with `setMasked`. */
+export class KLORLoadMask extends Component<LoadMaskOptions> {
+  protected override createElement(): HTMLElement {
+    return createMask(this.settings);
+  }
+}
+
+export interface LabelOptions extends ComponentOptions {
+  /** Markup, like `html`, which comes first. */
+  text?: string;
+}
+
+export class KLORLabel<Options extends LabelOptions = LabelOptions> extends Label<Options> {
+  static override readonly options: LabelOptions & Record<string, unknown> = { ui: "klor-default" };
+
+  protected override prepare(settings: Options): Options {
+    return { ...settings, html: settings.html ?? settings.text };
+  }
+
+  setText(text: string): void {
+    this.setHtml(text);
+  }
+}
+
+export class KLORImage extends Image {}
+
+export class KLORSpacer extends Spacer {}
+
+const impl = "com.tarvonel.client.ui.components.modern.controls.impl";
+define(`${impl}.KLORContainer`, "klor.container", KLORContainer);
+define(`${impl}.KLORPanel`, "klor.panel", KLORPanel);
+define(`${impl}.KLORHorizPanel`, "klor.horizontalpanel", KLORHorizPanel);
+define(`${impl}.KLORVertPanel`, "klor.verticalpanel", KLORVertPanel);
+define(`${impl}.KLORToolbar`, "klor.toolbar", KLORToolbar);
+define(`${impl}.KLORLoadMask`, "klor.loadmask", KLORLoadMask);
+define(`${impl}.KLORLabel`, "klor.label", KLORLabel);
+define(`${impl}.KLORImage`, "klor.image", KLORImage);
+define(`${impl}.KLORSpacer`, "klor.spacer", KLORSpacer);

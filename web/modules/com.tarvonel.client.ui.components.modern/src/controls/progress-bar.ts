@@ -1,0 +1,48 @@
+import { Component, type ComponentOptions, define } from "#toolkit/toolkit";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.progressbar": typeof Progressbar;
+    "klor.progressbarnew": typeof KLORProgressBarNew;
+  }
+}
+
+export interface ProgressbarOptions extends ComponentOptions {
+  /** Takes the place of the frame's own style class. */
+  containerCls?: string;
+  /** The same for the filled part. */
+  barCls?: string;
+}
+
+export class Progressbar extends Component<ProgressbarOptions> {
+  static override readonly options: ProgressbarOptions & Record<string, unknown> = {};
+
+  readonly #frame = document.createElement("div");
+  readonly #bar = document.createElement("span");
+
+  protected override construct(): void {
+    const { containerCls = "klor-progressbar", barCls = "klor-progressbar" } = this.settings;
+    this.#frame.className = containerCls;
+    this.#bar.className = barCls;
+    this.#frame.append(this.#bar);
+    this.element.append(this.#frame);
+    this.element.role = "progressbar";
+    super.construct();
+    this.updateProgress(0);
+  }
+
+  /** In percent; more than all counts as all. */
+  updateProgress(percentage: number): void {
+    const share = Math.min(percentage, 100);
+    this.#bar.style.width = `${share}%`;
+    this.element.ariaValueNow = String(share);
+  }
+}
+
+export class KLORProgressBarNew extends Progressbar {
+  static override readonly options: ProgressbarOptions & Record<string, unknown> = { ui: "klor-default" };
+}
+
+const impl = "com.tarvonel.client.ui.components.modern.controls.impl";
+define(`${impl}.Progressbar`, "klor.progressbar", Progressbar);
+define(`${impl}.KLORProgressBarNew`, "klor.progressbarnew", KLORProgressBarNew);

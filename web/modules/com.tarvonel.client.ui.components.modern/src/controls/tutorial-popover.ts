@@ -1,0 +1,40 @@
+import { Component, define, type PanelOptions } from "#toolkit/toolkit";
+import { KLORPanel } from "./panels.ts";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.tutorialpopover": typeof TutorialPopover;
+  }
+}
+
+export interface TutorialPopoverOptions extends PanelOptions {
+  arraowCls?: string;
+  containerCls?: string;
+}
+
+/** A hint that points at a part of the screen; a tap beside it takes it away. */
+export class TutorialPopover extends KLORPanel<TutorialPopoverOptions> {
+  static override readonly options: TutorialPopoverOptions & Record<string, unknown> = {
+    ui: "klor-default",
+    cls: "tutorial-popover",
+    left: 0,
+    modal: true,
+    minHeight: 90,
+    hideOnMaskTap: true,
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    const { arraowCls, containerCls } = this.settings;
+    if (containerCls) this.addCls(containerCls);
+    const arrow = Component.create({ cls: arraowCls || "tutorial-popover-arrow" });
+    this.element.append(arrow.element);
+    this.on("destroy", () => arrow.destroy(), undefined, { own: true });
+  }
+}
+
+define(
+  "com.tarvonel.client.ui.components.modern.controls.impl.TutorialPopover",
+  "klor.tutorialpopover",
+  TutorialPopover,
+);

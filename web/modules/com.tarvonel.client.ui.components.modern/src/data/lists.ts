@@ -1,0 +1,87 @@
+import { KLOR } from "#lib/utils";
+import type { ComponentOptions } from "#toolkit/core/component";
+import { Component, define, List, type ListOptions, Model, Store } from "#toolkit/toolkit";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.store": typeof KLORStore;
+    "klor.model": typeof KLORModel;
+    "klor.list": typeof KLORList;
+    "klor.componentlist": typeof KLORComponentList;
+    "klor.list.componentitem": typeof KLORComponentListItem;
+  }
+}
+
+export class KLORStore extends Store {}
+
+/** A record that also keeps, as `raw`, what it was made from. */
+export class KLORModel extends Model {}
+
+export interface KLORListOptions extends ListOptions {
+  /** Scrolls with what is around it, and not by itself. */
+  disableContainerScrollable?: boolean;
+  /** For lists that lead elsewhere: a row stays selected for a moment only. */
+  navOnSelect?: boolean;
+}
+
+/** Long enough to see which row was tapped. */
+const SELECTED_FOR = 300;
+
+export class KLORList<Options extends KLORListOptions = KLORListOptions> extends List<Options> {
+  static override readonly options: KLORListOptions & Record<string, unknown> = {
+    disableContainerScrollable: false,
+    navOnSelect: true,
+    ui: "klor-default",
+    flex: 1,
+    width: "100%",
+  };
+
+  protected override isScrolling(): boolean {
+    return this.getOption("disableContainerScrollable") !== true;
+  }
+
+  protected override doItemSelect(record: Model): void {
+    super.doItemSelect(record);
+    if (!this.getOption("navOnSelect")) return;
+    KLOR.timer.job(`${this.getId()}.clearSelection`, SELECTED_FOR, () => this.isDestroyed || this.deselectAll());
+  }
+}
+
+/** Each row is a component of the type `defaultType`. */
+export class KLORComponentList extends KLORList {
+  static override readonly options: KLORListOptions & Record<string, unknown> = {
+    useComponents: true,
+    defaultType: "klor.list.componentitem",
+    itemHeight: null,
+  };
+}
+
+export interface ComponentItemOptions extends ComponentOptions {
+  record?: Model;
+}
+
+/** A row that is a component. A class derived from it shows its record in `updateRecord`, now and after each change. */
+export class KLORComponentListItem extends Component<ComponentItemOptions> {
+  static override readonly options: ComponentItemOptions & Record<string, unknown> = {
+    ui: "klor-default",
+    record: undefined,
+  };
+
+  getRecord(): Model {
+    return this.getOption("record") as Model;
+  }
+
+  setRecord(record: Model): void {
+    this.keepOption("record", record);
+    this.updateRecord(record);
+  }
+
+  protected updateRecord(_record: Model): void {}
+}
+
+const data = "com.tarvonel.client.ui.components.modern.data";
+define(`${data}.KLORStore`, "klor.store", KLORStore);
+define(`${data}.KLORModel`, "klor.model", KLORModel);
+define(`${data}.KLORList`, "klor.list", KLORList);
+define(`${data}.KLORComponentList`, "klor.componentlist", KLORComponentList);
+define(`${data}.KLORComponentListItem`, "klor.list.componentitem", KLORComponentListItem);

@@ -1,0 +1,119 @@
+import { define, type List, type Model, type Row, type TextFieldOptions } from "#toolkit/toolkit";
+import { KLORList } from "../data/lists.ts";
+import { KLORTextField } from "./text-fields.ts";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.field.autocompletefield": typeof KLORAutocompleteField;
+  }
+}
+
+type Search = (text: string, show: (found: Row[]) => void) => void;
+
+export interface AutocompleteOptions extends TextFieldOptions {
+  keyField?: string;
+  labelField?: string;
+  resultsHeight?: number;
+  searchFunc?: Search;
+  searchFuncContext?: unknown;
+}
+
+/** Typing pauses this long before a search starts. */
+const SEARCH = 300;
+/** A tap on a result still lands after the input has lost the keyboard. */
+const COLLAPSE = 500;
+
+/** A text that offers what a search finds for it. Picking one fires "selected" with its key and its text. */
+export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
+  static override readonly options: AutocompleteOptions & Record<string, unknown> = { enableBarcode: false };
+
+  readonly keyField: string = "Id";
+  readonly labelField: string = "name";
+  readonly resultsHeight: number = 300;
+  readonly searchFunc?: Search;
+  readonly searchFuncContext?: unknown;
+  #results!: List;
+  #key: unknown;
+  #isSelected = false;
+  #search?: ReturnType<typeof setTimeout>;
+  #collapse?: ReturnType<typeof setTimeout>;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.#results = KLORList.create({
+      data: [],
+      itemTpl: (row) => String(row[this.labelField] ?? ""),
+      onItemDisclosure: false,
+      cls: "klor-autocomplete-results",
+      height: 0,
+      flex: undefined,
+    });
+    this.bodyElement.append(this.#results.element);
+    this.#results.viewElement.ariaLabel = this.getLabel() ?? "";
+    this.#results.on("itemtap", (_list, _index, _row, record: Model) => this.#pick(record));
+    const { input, lifetime: signal } = this;
+    input.addEventListener("focus", () => this.#searchSoon(), { signal });
+    input.addEventListener("keyup", () => this.#startAnew(), { signal });
+    input.addEventListener("blur", () => this.#collapseSoon(), { signal });
+    this.#results.element.addEventListener("pointerup", () => clearTimeout(this.#collapse), { signal });
+  }
+
+  #startAnew(): void {
+    this.#isSelected = false;
+    this.#searchSoon();
+  }
+
+  #searchSoon(): void {
+    clearTimeout(this.#search);
+    clearTimeout(this.#collapse);
+    const { searchFunc, searchFuncContext } = this;
+    if (!searchFunc || !searchFuncContext) {
+      console.warn("No search func/context");
+      return;
+    }
+    if (this.#isSelected || this.input.value === "") {
+      this.#results.getStore()!.removeAll();
+      return;
+    }
+    this.#search = setTimeout(() => {
+      searchFunc.call(searchFuncContext, this.input.value, (found) => this.#results.getStore()!.setData(found));
+      this.#results.setHeight(this.resultsHeight || 200);
+    }, SEARCH);
+  }
+
+  #collapseSoon(): void {
+    clearTimeout(this.#search);
+    clearTimeout(this.#collapse);
+    this.#collapse = setTimeout(() => this.#results.isDestroyed || this.#results.setHeight(0), COLLAPSE);
+  }
+
+  #pick(record: Model): void {
+    this.setValue(record.get(this.labelField), record.get(this.keyField));
+    this.#isSelected = true;
+    this.#collapseSoon();
+  }
+
+  override setValue(shownText: unknown, key?: unknown): void {
+    super.setValue(shownText);
+    this.#key = key;
+    this.fire("selected", { [this.keyField]: key, [this.labelField]: shownText });
+  }
+
+  /** The key of what was picked, else what was typed. */
+  override getValue(getShownValue = false): unknown {
+    return this.#isSelected && !getShownValue ? this.#key : this.input.value;
+  }
+
+  override destroy(): void {
+    clearTimeout(this.#search);
+    clearTimeout(this.#collapse);
+    this.#results.destroy();
+    super.destroy();
+  }
+}
+
+define(
+  "com.tarvonel.client.ui.components.modern.controls.form.KLORAutocompleteField",
+  "klor.field.autocompletefield",
+  KLORAutocompleteField,
+);

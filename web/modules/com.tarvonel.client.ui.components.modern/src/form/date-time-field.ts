@@ -1,0 +1,135 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { define, type TextFieldOptions } from "#toolkit/toolkit";
+import { reportClose, reportOpen } from "../transient-state.ts";
+import type { KLORDateTimePicker } from "./date-time-picker.ts";
+import { KLORPickerField } from "./small-fields.ts";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.field.datetime": typeof KLORDateTimeField;
+    "klor.field.date": typeof KLORDateField;
+  }
+}
+
+export interface DateTimeFieldOptions extends TextFieldOptions {
+  /** What `getValue` answers: "string" for the text that is stored, "date" for a date. */
+  returnType?: string;
+  dateOnly?: boolean;
+  /** How the value reads. */
+  format?: string;
+  minuteInterval?: number;
+  useTitles?: boolean;
+}
+
+/** A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. */
+export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
+  static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
+    clearIcon: true,
+    cls: "klor-datetime-down-arrow",
+  };
+
+  readonly returnType: string = "string";
+  readonly dateOnly: boolean = false;
+  readonly format: string = this.defaultFormat;
+  #picker?: KLORDateTimePicker;
+
+  protected get defaultFormat(): string {
+    return DatetimeUtil.getDefaultDatetimeFormat();
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.enableBubble("transientState");
+  }
+
+  /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
+  protected applyValue(value: unknown): unknown {
+    if (!value) return undefined;
+    const parse = this.dateOnly && typeof value === "string" ? DatetimeUtil.parseDateOnly : DatetimeUtil.parseGMTDate;
+    const date = new Date(parse(value as string));
+    date.setSeconds(0);
+    return date;
+  }
+
+  get #date(): Date | undefined {
+    return this.getOption("value") as Date | undefined;
+  }
+
+  override getValue(): unknown {
+    const date = this.#date;
+    if (this.returnType !== "string" || !DatetimeUtil.isValidDate(date)) return date;
+    return this.dateOnly
+      ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("date"))
+      : DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
+  }
+
+  /** The value as it reads. */
+  getFormattedValue(): string {
+    const date = this.#date;
+    if (!date) return "";
+    if (this.dateOnly) return DatetimeUtil.getFormattedDatetime(date, this.format);
+    const saved = DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
+    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), this.format);
+  }
+
+  override getReadOnlyValue(): string {
+    return this.getFormattedValue();
+  }
+
+  protected override showValue(): void {
+    super.showValue(this.getFormattedValue());
+    this.#picker?.setValue(this.#date);
+  }
+
+  showPicker(): void {
+    this.getPicker().show();
+  }
+
+  getPicker(): KLORDateTimePicker {
+    if (!this.#picker) {
+      const { dateOnly, format } = this;
+      this.#picker = KLOR.create("klor.datetimepicker", { value: this.#date, dateOnly, format });
+      this.#picker.on("show", () => this.onPickerOpen());
+      this.#picker.on("hide", () => this.onPickerClose());
+      this.#picker.on("change", (picker: KLORDateTimePicker, date: Date) => this.handlePickerResponse(picker, date));
+    }
+    return this.#picker;
+  }
+
+  onPickerOpen(): void {
+    this.showAsOpen(true);
+    reportOpen(this, () => this.closePicker());
+  }
+
+  onPickerClose(): void {
+    this.showAsOpen(false);
+    reportClose(this);
+  }
+
+  /** Closes the picker without a change. */
+  closePicker(): void {
+    if (this.#picker && !this.#picker.isHidden()) this.#picker.cancel();
+  }
+
+  handlePickerResponse(_picker: KLORDateTimePicker, date: Date): void {
+    this.setValue(date);
+  }
+
+  override destroy(): void {
+    this.#picker?.destroy();
+    super.destroy();
+  }
+}
+
+export class KLORDateField extends KLORDateTimeField {
+  override readonly dateOnly: boolean = true;
+
+  protected override get defaultFormat(): string {
+    return DatetimeUtil.getDefaultDateFormat();
+  }
+}
+
+const form = "com.tarvonel.client.ui.components.modern.controls.form";
+define(`${form}.KLORDateTimeField`, "klor.field.datetime", KLORDateTimeField);
+define(`${form}.KLORDateField`, "klor.field.date", KLORDateField);

@@ -1,0 +1,90 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { define, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.field.textarea": typeof KLORTextAreaField;
+    "klor.field.textareaextended": typeof KLORTextAreaFieldExtended;
+  }
+}
+
+export class KLORTextAreaField<Options extends TextFieldOptions = TextFieldOptions> extends TextAreaField<Options> {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
+}
+
+export interface ExtendedTextAreaOptions extends TextFieldOptions {
+  /** What a text that doesn't fit ends with, where it can't be edited and where it can. */
+  moreLink?: string;
+  editLink?: string;
+}
+
+const CONTENT = '<div class="klor-editor-link" style="display: none">{{link}}</div><span>{{text}}</span>';
+
+/** Shows a long text and leaves the editing to a dialog: a tap fires "onreadonlytap". */
+export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAreaOptions> {
+  static override readonly options: ExtendedTextAreaOptions & Record<string, unknown> = {
+    cls: "x-field-textarea-extended",
+  };
+
+  readonly moreLink: string = "...";
+  readonly editLink: string = "...";
+
+  protected override initialize(): void {
+    super.initialize();
+    this.generateReadOnlyLabel();
+    this.inputElement.hidden = true;
+    this.addCls(`klor-textarea-extended-${this.getReadOnly() ? "readonly" : "editable"}-indicator`);
+    const label = this.__readOnlyLabel!;
+    label.tabIndex = 0;
+    label.addEventListener("keydown", (event) => event.key === "Enter" && this.onreadonlytap(), {
+      signal: this.lifetime,
+    });
+    const observer = new ResizeObserver(() => this.#showLink());
+    observer.observe(label);
+    this.lifetime.addEventListener("abort", () => observer.disconnect());
+    this.updateReadonlyUI();
+  }
+
+  override updateReadOnlyValue(_field?: unknown, value: unknown = this.getValue()): void {
+    this.setReadOnlyValue(value);
+  }
+
+  protected override updateReadOnly(): void {
+    this.updateReadonlyUI();
+  }
+
+  updateReadonlyUI(): void {
+    this.setReadOnlyValue(this.getValue());
+  }
+
+  override setReadOnlyValue(text: unknown): void {
+    const label = this.__readOnlyLabel;
+    if (!label) return;
+    const isFixed = this.getReadOnly() || this.getDisabled();
+    label.innerHTML = KLOR.string.substitute(CONTENT, {
+      link: escapeMarkup(isFixed ? this.moreLink : this.editLink),
+      text: breakable(escapeMarkup(String(text ?? ""))) || "&nbsp;",
+    });
+    label.classList.toggle("klor-empty-editor", (this.getValue() ?? "") === "");
+    this.#showLink();
+  }
+
+  #showLink(): void {
+    const label = this.__readOnlyLabel;
+    const link = label?.querySelector<HTMLElement>(".klor-editor-link");
+    if (label && link) link.style.display = label.clientHeight < label.scrollHeight ? "block" : "none";
+  }
+
+  override onreadonlytap(): void {
+    this.fire("onreadonlytap", this);
+  }
+}
+
+/** Lets a long address break: a space after some thirty characters, at the end of a word. */
+function breakable(markup: string): string {
+  return markup.replace(/\S{30}\b.?/g, "$& ");
+}
+
+const form = "com.tarvonel.client.ui.components.modern.controls.form";
+define(`${form}.KLORTextAreaField`, "klor.field.textarea", KLORTextAreaField);
+define(`${form}.KLORTextAreaFieldExtended`, "klor.field.textareaextended", KLORTextAreaFieldExtended);

@@ -1,0 +1,55 @@
+import { type Container, define, type Item } from "#toolkit/toolkit";
+import { type BoxPanelOptions, KLORHorizPanel } from "../controls/panels.ts";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.headerbar": typeof KLORHeaderBar;
+  }
+}
+
+export interface HeaderBarOptions extends BoxPanelOptions {
+  leftItem?: Item | Item[];
+  /** A text stands for a label with that markup. */
+  centerItem?: Item | Item[] | string;
+  rightItem?: Item | Item[];
+}
+
+const PARTS: Item[] = [
+  { xtype: "klor.horizontalpanel", itemId: "leftHeaderWrapper", flex: 1, halign: "start", valign: "center" },
+  { xtype: "klor.verticalpanel", itemId: "centerHeader", flex: 4, halign: "center", valign: "center" },
+  { xtype: "klor.horizontalpanel", itemId: "rightHeaderWrapper", flex: 1, halign: "end", valign: "center" },
+];
+
+/** A bar with something at its left, in its middle and at its right. */
+export class KLORHeaderBar extends KLORHorizPanel<HeaderBarOptions> {
+  protected override prepare(settings: HeaderBarOptions): HeaderBarOptions {
+    const { leftItem: _left, centerItem: _center, rightItem: _right, ...others } = settings;
+    return super.prepare({ halign: "full", valign: "full", ...others, items: PARTS });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    const { leftItem = [], centerItem = [], rightItem = [] } = this.settings;
+    this.setLeftItem(leftItem);
+    this.setCenterItem(centerItem);
+    this.setRightItem(rightItem);
+  }
+
+  setLeftItem(items: Item | Item[]): void {
+    this.#part("leftHeaderWrapper").setItems(items);
+  }
+
+  setCenterItem(items: Item | Item[] | string): void {
+    this.#part("centerHeader").setItems(typeof items === "string" ? { xtype: "klor.label", text: items } : items);
+  }
+
+  setRightItem(items: Item | Item[]): void {
+    this.#part("rightHeaderWrapper").setItems(items);
+  }
+
+  #part(itemId: string): Container {
+    return this.down<Container>(`#${itemId}`)!;
+  }
+}
+
+define("com.tarvonel.client.ui.components.modern.controls.impl.KLORHeaderBar", "klor.headerbar", KLORHeaderBar);

@@ -1,0 +1,91 @@
+import { Component, type Container, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
+import { KLORContainer } from "../controls/panels.ts";
+
+declare module "#lib/utils/classes" {
+  interface Classes {
+    "klor.navcontainer": typeof KLORNavContainer;
+  }
+}
+
+export interface NavContainerOptions extends ContainerOptions {
+  contentScrollable?: ContainerOptions["scrollable"];
+  /** The shares of the links and of the sections. */
+  flexLeft?: number;
+  flexRight?: number;
+}
+
+type Section = Item & { title?: string; spacer?: boolean; getTitle?(): string | undefined };
+
+/** Long content in sections, with a link to each beside it. */
+export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
+  static override readonly options: NavContainerOptions & Record<string, unknown> = {
+    layout: "hbox",
+    width: "100%",
+    height: "100%",
+  };
+
+  readonly #links: Container;
+  readonly #content: Container;
+  readonly #sectionOf = new Map<Component, number>();
+
+  constructor(settings: NavContainerOptions) {
+    super(settings);
+    const { contentScrollable = "vertical", flexLeft = 1, flexRight = 4 } = settings;
+    const layout = "vbox" as const;
+    this.#links = KLORContainer.create({ layout, scrollable: "vertical", flex: flexLeft, cls: "klor-nav-links" });
+    this.#content = KLORContainer.create({ layout, scrollable: contentScrollable, flex: flexRight });
+  }
+
+  protected override prepare(settings: NavContainerOptions): NavContainerOptions {
+    const { contentScrollable: _, flexLeft: _left, flexRight: _right, items: _items, ...others } = settings;
+    return { ...others, items: [this.#links, this.#content] };
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.addPanels([this.settings.items ?? []].flat());
+  }
+
+  /** The links, in order. */
+  getHeaderPanel(): Container {
+    return this.#links;
+  }
+
+  addPanel(section: Item): void {
+    this.insertPanel(this.#content.getInnerItems().length, section);
+  }
+
+  addPanels(sections: Item[]): void {
+    for (const section of sections) this.addPanel(section);
+  }
+
+  insertPanel(position: number, section: Item): void {
+    const links = this.#links.getInnerItems();
+    const following = links.findIndex((link) => this.#sectionOf.get(link)! >= position);
+    for (const link of links.slice(following < 0 ? links.length : following)) {
+      this.#sectionOf.set(link, this.#sectionOf.get(link)! + 1);
+    }
+    const settings = linkTo(section as Section);
+    if (settings) {
+      const link = this.#links.insert(following < 0 ? links.length : following, settings);
+      this.#sectionOf.set(link, position);
+      link.on("tap", () => this.scrollToItem(this.#content.getAt(this.#sectionOf.get(link)!)!));
+    }
+    this.#content.insert(position, section);
+  }
+
+  scrollToItem(section: Component): void {
+    const [target, frame] = [section.element, this.#content.element].map((element) => element.getBoundingClientRect());
+    this.#content.getScrollable()?.scrollBy(target!.x - frame!.x, target!.y - frame!.y, true);
+  }
+}
+
+/** A button for a section with a title, a gap for a spacer, nothing for others. */
+function linkTo(section: Section): Item | undefined {
+  const reported = section instanceof Component && section.getTitle ? (section.getTitle() ?? "") : undefined;
+  const title = section.title || (section.spacer ? undefined : reported);
+  if (title !== undefined) return { xtype: "klor.button", text: title, cls: "klor-nav-link" };
+  return section.spacer ? { xtype: "klor.label", cls: "klor-nav-gap" } : undefined;
+}
+
+define("com.tarvonel.client.ui.components.modern.navigation.KLORNavContainer", "klor.navcontainer", KLORNavContainer);

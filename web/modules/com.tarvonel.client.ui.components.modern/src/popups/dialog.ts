@@ -1,0 +1,48 @@
+import { KLOR } from "#lib/utils";
+import { type Component, type Item, type PanelOptions, viewport } from "#toolkit/toolkit";
+import { reportClose, reportOpen } from "../transient-state.ts";
+import type { KLORSheet } from "./messages.ts";
+
+declare module "#lib/utils/klor" {
+  interface Klor {
+    showDialog: typeof showDialog;
+  }
+}
+
+export interface DialogConfig extends PanelOptions {
+  xtype?: string;
+  /** Decides what a tap beside the dialog and the back key do; without it they close the dialog. */
+  maskTapHandler?: (dialog: Component) => void;
+  [setting: string]: unknown;
+}
+
+/** A tap that opened the dialog must not close it. */
+const SETTLED = 250;
+
+/** Shows a component in a sheet over the screen. Whoever opened it closes it by `destroy`. */
+function showDialog(component: Item, dialogConfig: DialogConfig = {}): KLORSheet {
+  const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig;
+  const settings = { width: "80%", height: "80%", layout: "fit", items: [component], ...others };
+  const dialog = KLOR.create<KLORSheet & { maskTapHandler?: () => void }>(xtype, settings);
+  const screen = viewport();
+  let isLeftByBackKey = false;
+
+  const leave = () => {
+    if (maskTapHandler) maskTapHandler(dialog);
+    else dialog.destroy();
+  };
+  dialog.maskTapHandler = () => {
+    isLeftByBackKey = true;
+    leave();
+  };
+  dialog.on("destroy", () => isLeftByBackKey || reportClose(dialog, screen));
+  dialog.on("escape", leave);
+  if (hideOnMaskTap) setTimeout(() => dialog.isDestroyed || dialog.on("masktap", leave), SETTLED);
+
+  reportOpen(dialog, dialog.maskTapHandler, screen);
+  screen.add(dialog);
+  dialog.show();
+  return dialog;
+}
+
+KLOR.showDialog = showDialog;

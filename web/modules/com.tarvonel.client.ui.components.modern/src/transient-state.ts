@@ -1,0 +1,26 @@
+import type { Component } from "#toolkit/toolkit";
+
+/** What the console hears of everything that the back key closes first. */
+export interface TransientState {
+  /** The popup itself. */
+  state: Component;
+  type: "open" | "close";
+  /** Closes the popup. */
+  handler?: () => void;
+  scope?: unknown;
+}
+
+/** From now on the console knows when the popup opens and closes, and how the back key closes it. */
+export function reportTransientState(popup: Component, close: () => void, scope: Component = popup): void {
+  scope.enableBubble("transientState");
+  popup.on("show", () => reportOpen(scope, close), undefined, { own: true });
+  popup.on("hide", () => reportClose(scope), undefined, { own: true });
+}
+
+export function reportOpen(state: Component, handler: () => void, through = state): void {
+  through.fire("transientState", { state, type: "open", handler, scope: state } satisfies TransientState);
+}
+
+export function reportClose(state: Component, through = state): void {
+  through.fire("transientState", { state, type: "close" } satisfies TransientState);
+}

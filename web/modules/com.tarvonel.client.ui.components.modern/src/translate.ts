@@ -1,0 +1,11 @@
+import { KLOR } from "#lib/utils";
+
+interface Translations {
+  getDictionary(name: string): { T(tag: string, text?: string): string };
+}
+
+/** A text in the technician's language; a page without translations shows the English one. */
+export function translate(tag: string, text: string): string {
+  const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation") as Translations | undefined;
+  return service?.getDictionary("IPAD").T(tag, text) ?? text;
+}

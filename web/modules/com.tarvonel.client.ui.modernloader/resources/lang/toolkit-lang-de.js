@@ -1,0 +1,18 @@
+KLOR.toolkit.speak({
+  texts: {
+    apply: "Anwenden",
+    cancel: "Abbrechen",
+    clear: "Leeren",
+    delete: "Löschen",
+    done: "Fertig",
+    hours: "Stunden",
+    less: "Weniger",
+    minutes: "Minuten",
+    more: "Mehr",
+    nextMonth: "Nächster Monat",
+    previousMonth: "Voriger Monat",
+    scan: "Scannen",
+    undo: "Rückgängig",
+  },
+  numbers: { group: ".", decimal: "," },
+});

@@ -1,0 +1,18 @@
+KLOR.toolkit.speak({
+  texts: {
+    apply: "Aplicar",
+    cancel: "Cancelar",
+    clear: "Borrar",
+    delete: "Eliminar",
+    done: "Listo",
+    hours: "Horas",
+    less: "Menos",
+    minutes: "Minutos",
+    more: "Más",
+    nextMonth: "Mes siguiente",
+    previousMonth: "Mes anterior",
+    scan: "Escanear",
+    undo: "Deshacer",
+  },
+  numbers: { group: ".", decimal: "," },
+});

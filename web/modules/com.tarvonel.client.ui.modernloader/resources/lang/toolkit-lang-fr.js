@@ -1,0 +1,18 @@
+KLOR.toolkit.speak({
+  texts: {
+    apply: "Appliquer",
+    cancel: "Annuler",
+    clear: "Effacer",
+    delete: "Supprimer",
+    done: "Terminé",
+    hours: "Heures",
+    less: "Moins",
+    minutes: "Minutes",
+    more: "Plus",
+    nextMonth: "Mois suivant",
+    previousMonth: "Mois précédent",
+    scan: "Scanner",
+    undo: "Rétablir",
+  },
+  numbers: { group: "\u202f", decimal: "," },
+});

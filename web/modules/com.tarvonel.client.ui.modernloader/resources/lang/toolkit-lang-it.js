@@ -1,0 +1,18 @@
+KLOR.toolkit.speak({
+  texts: {
+    apply: "Applica",
+    cancel: "Annulla",
+    clear: "Cancella",
+    delete: "Elimina",
+    done: "Fine",
+    hours: "Ore",
+    less: "Meno",
+    minutes: "Minuti",
+    more: "Più",
+    nextMonth: "Mese successivo",
+    previousMonth: "Mese precedente",
+    scan: "Scansiona",
+    undo: "Ripristina",
+  },
+  numbers: { group: ".", decimal: "," },
+});

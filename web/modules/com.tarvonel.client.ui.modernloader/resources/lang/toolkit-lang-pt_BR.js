@@ -1,0 +1,18 @@
+KLOR.toolkit.speak({
+  texts: {
+    apply: "Aplicar",
+    cancel: "Cancelar",
+    clear: "Limpar",
+    delete: "Excluir",
+    done: "Concluído",
+    hours: "Horas",
+    less: "Menos",
+    minutes: "Minutos",
+    more: "Mais",
+    nextMonth: "Próximo mês",
+    previousMonth: "Mês anterior",
+    scan: "Escanear",
+    undo: "Desfazer",
+  },
+  numbers: { group: ".", decimal: "," },
+});
