@@ -64,7 +64,7 @@ export function crmFor(request: FastifyRequest, state: State, device?: string): 
 export function crmOf(token: string, { records, sessions }: State, device?: string): Crm {
   const session = sessions.find(token);
   const user = session && records.find(session.userId);
-  if (!user) throw new Refusal(401, "SESSION_EXPIRED", "Session expired");
+  if (!user) throw new Refusal(401, "Session expired", "SESSION_EXPIRED");
   return new Crm(records, user, device ?? session.id);
 }
 

@@ -27,7 +27,7 @@ export class Crm {
   object(name: string): CrmObject {
     const object = findObject(name);
     if (!object || !this.rights.knows(object.name)) {
-      throw new Refusal(404, "NOT_FOUND", `There is no object ${name}, or you may not see it`);
+      throw new Refusal(404, `There is no object ${name}, or you may not see it`);
     }
     return object;
   }
@@ -124,7 +124,7 @@ export class Crm {
   }
 
   #checkReference(field: Field, id: Value): void {
-    if (id === null || this.records.find(String(id))) return;
+    if (id === null || this.find(id, { withDeleted: true })) return;
     throw refused(`${field.label}: there is no record ${id}`);
   }
 }
@@ -132,7 +132,7 @@ export class Crm {
 /** A field that has to be there. */
 export function fieldOf(object: CrmObject, name: string): Field {
   const field = object.field(name);
-  if (!field) throw new Refusal(400, "INVALID_FIELD", `${object.label} has no field ${name}`);
+  if (!field) throw new Refusal(400, `${object.label} has no field ${name}`);
   return field;
 }
 
@@ -156,5 +156,5 @@ export function numberedName(pattern: string, number: number): string {
 }
 
 function refused(message: string): Refusal {
-  return new Refusal(400, "APEX_ERROR", message);
+  return new Refusal(400, message);
 }

@@ -13,9 +13,9 @@ export function emptyValue({ type }: Field): Value {
 export function readValue(field: Field, given: unknown): Value {
   if (given === "" || given === null || given === undefined) return emptyValue(field);
   const value = convert(field.type, given);
-  if (value === undefined) throw new Refusal(400, "INVALID_FIELD", `${field.label}: "${given}" is no ${field.type}`);
+  if (value === undefined) throw new Refusal(400, `${field.label}: "${given}" is no ${field.type}`);
   if (field.length && String(value).length > field.length) {
-    throw new Refusal(400, "STRING_TOO_LONG", `${field.label}: at most ${field.length} characters`);
+    throw new Refusal(400, `${field.label}: at most ${field.length} characters`);
   }
   return value;
 }

@@ -49,7 +49,7 @@ export function answerFeeds(server: FastifyInstance, state: State): void {
 
 function textOf({ body }: { body?: { messageSegments?: { text?: string }[] } }): string {
   const text = body?.messageSegments?.map((segment) => segment.text ?? "").join("") ?? "";
-  if (!text.trim()) throw new Refusal(400, "INVALID_INPUT", "Please write something");
+  if (!text.trim()) throw new Refusal(400, "Please write something");
   return text;
 }
 

@@ -36,7 +36,7 @@ export function comparison(operator: string, literal: Literal): (value: Value) =
       return (value) => pattern.test(String(value ?? ""));
     }
     default:
-      throw new Refusal(400, "MALFORMED_QUERY", `The operator ${operator} is unknown`);
+      throw new Refusal(400, `The operator ${operator} is unknown`);
   }
 }
 

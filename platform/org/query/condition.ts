@@ -13,7 +13,7 @@ type Token = "(" | ")" | "AND" | "OR" | "NOT" | ParsedCondition;
 export function conditionOf(clause: WhereClause): Condition<ParsedCondition> {
   const tokens = [...tokensOf(clause)];
   const condition = readAlternatives(tokens);
-  if (tokens.length > 0) throw new Refusal(400, "MALFORMED_QUERY", "The parentheses of the query don't match");
+  if (tokens.length > 0) throw new Refusal(400, "The parentheses of the query don't match");
   return condition;
 }
 

@@ -51,7 +51,7 @@ export function createFilter(scope: Scope, condition: Condition<ParsedCondition>
 }
 
 function compare({ crm, object, selectValues }: Scope, leaf: ParsedCondition): Filter {
-  if (!("field" in leaf)) throw new Refusal(400, "MALFORMED_QUERY", "Functions are unknown in conditions");
+  if (!("field" in leaf)) throw new Refusal(400, "Functions are unknown in conditions");
   const path = new Path(crm, object, leaf.field);
   const operator = leaf.operator.toUpperCase();
   const isId = path.field.type === "id" || path.field.type === "reference";
@@ -88,6 +88,6 @@ function listOf(leaf: ParsedCondition, path: Path, crm: Crm): Value[] {
   return value.map((text, at) => {
     const literal = readLiteral(path.field, text, [literalType].flat()[at] ?? [literalType].flat()[0]!, crm.zone);
     if ("value" in literal) return literal.value;
-    throw new Refusal(400, "MALFORMED_QUERY", `${path.field.name} can't be compared with a list of days`);
+    throw new Refusal(400, `${path.field.name} can't be compared with a list of days`);
   });
 }

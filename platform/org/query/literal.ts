@@ -72,5 +72,5 @@ function unquoted(text: string): string {
 }
 
 function refused(message: string): Refusal {
-  return new Refusal(400, "MALFORMED_QUERY", message);
+  return new Refusal(400, message);
 }

@@ -41,6 +41,6 @@ export class Path {
 function referenceCalled(object: CrmObject, relationship: string): Field {
   const lowerCase = relationship.toLowerCase();
   const field = object.fields.find((each) => each.relationshipName?.toLowerCase() === lowerCase);
-  if (!field) throw new Refusal(400, "INVALID_FIELD", `${object.label} has no relationship ${relationship}`);
+  if (!field) throw new Refusal(400, `${object.label} has no relationship ${relationship}`);
   return field;
 }

@@ -1,4 +1,4 @@
-import { beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { Crm } from "#org/crm/crm";
 import { fillWithDemonstration } from "#org/crm/demonstration";
 import { findObject } from "#org/crm/objects";
@@ -11,8 +11,12 @@ const records = new Records();
 let crm: Crm;
 
 beforeAll(() => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-01-15T12:00:00Z") }); // one day in Arizona and in Germany
   fillWithDemonstration({ records, contents: new Map() });
   crm = new Crm(records, records.find("005000000000001AAA")!);
+});
+afterAll(() => {
+  vi.useRealTimers();
 });
 
 function names(text: string): unknown[] {

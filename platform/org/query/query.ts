@@ -83,5 +83,5 @@ function sortKey(value: Value): Value {
 }
 
 function refused(message: string): Refusal {
-  return new Refusal(400, "MALFORMED_QUERY", message);
+  return new Refusal(400, message);
 }

@@ -92,12 +92,12 @@ it("describes what can be chosen, and what somebody may do", async () => {
 
 it.each([
   ["a stranger", () => fetch(`${org.address}/services/data/v20.0/query?q=SELECT+Id+FROM+User`), 401, "SESSION_EXPIRED"],
-  ["a wrong field", () => ask("SELECT Colour FROM Account"), 400, "INVALID_FIELD"],
+  ["a wrong field", () => ask("SELECT Colour FROM Account"), 400, "APEX_ERROR"],
   [
     "somebody else's event",
     () => technician.get("/services/data/v20.0/sobjects/Event/00U000000000012EAA"),
     404,
-    "NOT_FOUND",
+    "APEX_ERROR",
   ],
 ])("refuses %s", async (_, request, status, errorCode) => {
   const answer = await request();

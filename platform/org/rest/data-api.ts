@@ -69,7 +69,7 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
 function existing(crm: Crm, objectName: string, id: string): CrmRecord {
   const record = crm.find(id);
   if (!record?.Id.startsWith(findObject(objectName)?.keyPrefix ?? "-")) {
-    throw new Refusal(404, "NOT_FOUND", "The record is deleted, or you may not see it");
+    throw new Refusal(404, "The record is deleted, or you may not see it");
   }
   return record;
 }

@@ -12,6 +12,7 @@ export class QueryAnswers {
   readonly #waiting = new Map<string, { found: Found; userId: string }>();
 
   first(crm: Crm, found: Found, version: string, pageSize: number): object {
+    if (found.fields.length === 0) return { totalSize: found.records.length, done: true, records: [] };
     if (found.records.length <= pageSize) return this.#page(crm, found, version, 0, pageSize);
     const id = randomUUID();
     this.#waiting.set(id, { found, userId: crm.user.Id });
@@ -24,7 +25,7 @@ export class QueryAnswers {
   next(crm: Crm, place: string, version: string, pageSize: number): object {
     const [, id = "", start] = /^(.*)-(\d+)$/.exec(place) ?? [];
     const waiting = this.#waiting.get(id);
-    if (waiting?.userId !== crm.user.Id) throw new Refusal(400, "INVALID_QUERY_LOCATOR", "This list is gone");
+    if (waiting?.userId !== crm.user.Id) throw new Refusal(400, "This list is gone");
     return this.#page(crm, waiting.found, version, Number(start), pageSize, id);
   }
 
@@ -35,9 +36,7 @@ export class QueryAnswers {
       totalSize: found.records.length,
       done: isLast,
       ...(!isLast && { nextRecordsUrl: `/services/data/${version}/query/${id}-${end}` }),
-      records: found.fields.length
-        ? found.records.slice(start, end).map((record) => chosenFields(crm, record, found.fields, version))
-        : [],
+      records: found.records.slice(start, end).map((record) => chosenFields(crm, record, found.fields, version)),
     };
   }
 }

@@ -47,6 +47,27 @@ export function otherChanges(call: Call): CrmRecord[] {
   return [...changedSince(since, records, call.crm)].filter((record) => !known.has(record));
 }
 
+/** Whether a record has changed since the device's last sync. */
+export function hasChanged({ LastModifiedDate }: CrmRecord, { request }: Call): boolean {
+  return String(LastModifiedDate) >= (lastSyncOf(request) ?? "");
+}
+
+/**
+ * Records that belong to those on the device by this field, such as files: the changed ones, and all of a record that has
+ * changed itself or comes to the device only now.
+ */
+export function changedBelongings(object: string, field: string, call: Call): CrmRecord[] {
+  const held = heldRecords(call);
+  const coming = changedSince(lastSyncOf(call.request), held, call.crm);
+  return call.crm
+    .whereAny(object, field, idsOf(held))
+    .filter((record) => hasChanged(record, call) || coming.has({ Id: String(record[field]) }));
+}
+
+export function idsOf(records: Iterable<CrmRecord>): string[] {
+  return Array.from(records, ({ Id }) => Id);
+}
+
 /** Everything that the technician's device holds by itself. */
 export function heldRecords(call: Call): RecordSet {
   return calendarRecords(call).add(...criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { type Entry, entryOf, type Reply, textOf } from "#org/service/envelope";
 import { type Device, idsIn, takeDevice } from "#org/testing/device";
+import { signIn } from "#org/testing/visitor";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
@@ -142,6 +143,24 @@ describe("what others do", () => {
     expect(answer.valueMap![1]!.lstInternal_Response![0]!.valueMap).toEqual([
       { key: "Object_Name", value: "Event", valueMap: [{ key: "Sucess", values: ["00U000000000012EAA"] }] },
     ]);
+  });
+
+  it("brings an old work order whole, once an appointment names it", async () => {
+    const colleague = await takeDevice(org, "de@demo.example", "device-2");
+    const dispatcher = await signIn(org, "dispatch@demo.example");
+    const inAnHour = new Date(Date.now() + 3_600_000).toISOString();
+    await dispatcher.post("/services/data/v35.0/sobjects/Event", {
+      ...{ Subject: "Help Erik", OwnerId: "005000000000003AAA", WhatId: "a0W000000000006EAA" },
+      ...{ StartDateTime: inAnHour, EndDateTime: inAnHour },
+    });
+    const since = { key: "LAST_SYNC_TIME", value: lastSync };
+    const answers = await Promise.all([
+      colleague.sync("ONE_CALL_SYNC", [since]),
+      colleague.sync("PRICE_CALC_DATA", [since, { key: "LAST_INDEX", value: 0 }]),
+    ]);
+    for (const id of ["a0W000000000006EAA", "a0L000000000061EAA", "a4H000000000001EAA"]) {
+      expect(JSON.stringify(answers)).toContain(id);
+    }
   });
 
   it("comes in pages, each record once", async () => {

@@ -112,7 +112,7 @@ it("names files, prices and checklists of what the device holds", async () => {
     return valueMap![0]!.valueMap!.slice(2).map(({ key }) => key!.replace(/^ZAVAZ__|__c$/g, ""));
   });
   expect(await Promise.all(passes)).toEqual([
-    ["Entitlement_History", "Service_Order", "Warranty"],
+    ["Entitlement_History", "Warranty", "Service_Order"],
     ["Service_Contract", "Service_Contract_Services", "Parts_Discount", "PricebookEntry"],
     ["Service_Pricebook_Entry"],
   ]);

@@ -18,8 +18,8 @@ export class RecordSet {
     return this;
   }
 
-  has({ Id }: CrmRecord): boolean {
-    return this.of(objectOf(Id)!.name).has(Id);
+  has({ Id }: Pick<CrmRecord, "Id">): boolean {
+    return this.of(objectOf(Id)?.name ?? "").has(Id);
   }
 
   of(object: string): ReadonlyMap<string, CrmRecord> {

@@ -19,7 +19,7 @@ export function answerService(server: FastifyInstance, state: State): void {
     server.post<Asked>(`${SERVICE}/${place}`, (request) => {
       const { method } = request.params;
       const answer = Object.hasOwn(methods, method) && methods[method];
-      if (!answer) throw new Refusal(404, "NOT_FOUND", `The service has no method ${method}`);
+      if (!answer) throw new Refusal(404, `The service has no method ${method}`);
       return answer({ crm: crmFor(request, state), state, body: bodyOf(request), token: tokenOf(request) });
     });
   }
@@ -30,7 +30,7 @@ async function answerEvent(request: FastifyRequest<Asked>, state: State): Promis
   const { eventName = "" } = asked;
   const crm = crmFor(request, state, clientInfo(asked, "clientudid"));
   const answer = Object.hasOwn(events, eventName) && events[eventName];
-  if (!answer) throw new Refusal(400, "APEX_ERROR", `The sync service has no event ${eventName}`);
+  if (!answer) throw new Refusal(400, `The sync service has no event ${eventName}`);
   const reply = await answer({ request: asked, crm, run: state.runs.of(asked.value), state });
   return noteTimes(crm, asked, { success: true, ...reply });
 }

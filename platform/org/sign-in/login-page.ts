@@ -68,7 +68,7 @@ const STYLE = `
   h1 { margin: 0 0 1.25rem; font-size: 1.6rem; line-height: 1.2; }
   label { display: block; margin-bottom: 1rem; font-weight: 600; }
   input, button { display: block; width: 100%; font: inherit; padding: 0.7rem 0.8rem; border-radius: 0.5rem; }
-  input { margin-top: 0.25rem; border: 1px solid var(--line); background: transparent; color: inherit; }
+  input { margin-top: 0.25rem; font-weight: normal; border: 1px solid var(--line); background: transparent; color: inherit; }
   button { margin-top: 1.5rem; border: 0; background: var(--accent); color: var(--on-accent); font-weight: 600;
     cursor: pointer; }
   :focus-visible { outline: 3px solid var(--accent); outline-offset: 2px; }

@@ -17,7 +17,7 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
     reply.headers({
       "Cache-Control": "no-store",
       "X-Content-Type-Options": "nosniff",
-      "Referrer-Policy": "no-referrer",
+      "Referrer-Policy": "same-origin", // with none at all, browsers would hide from which page a form comes
     });
   });
 

@@ -16,7 +16,7 @@ const services: Record<string, (recordId: string, crm: Crm) => void> = {
     crm.update(recordId, { ZAVAZ__Is_Entitlement_Performed__c: true });
   },
   "DemoService.Refuse": () => {
-    throw new Refusal(500, "APEX_ERROR", "Billing is closed.");
+    throw new Refusal(500, "Billing is closed.");
   },
 };
 

@@ -22,7 +22,7 @@ export const mishaps: Record<string, Mishap> = {
 export function consolePage(switches: Switches): string {
   const isOn = (name: string) =>
     Object.entries(toggles[name]!.on).every(([key, value]) => switches[key as keyof Switches] === value);
-  const waiting = switches.mishaps.map(({ kind, on, times }) => [kind, on && `on ${on}`, times && `${times} times`]);
+  const waiting = switches.mishaps.map(({ kind, on, times }) => [kind, on && `on ${on}`, times && `${times}×`]);
   return `<!doctype html>
 <html lang="en">
   <head>

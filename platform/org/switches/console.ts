@@ -12,7 +12,7 @@ export function answerConsole(server: FastifyInstance, state: State): void {
 
   server.post<{ Body: string }>("/", ({ body, headers }, reply) => {
     // no other page may press the buttons
-    if (headers.origin !== server.listeningOrigin) throw new Refusal(403, "INSUFFICIENT_ACCESS", "Not from here");
+    if (headers.origin !== server.listeningOrigin) throw new Refusal(403, "Not from here");
     const [[kind, name] = ["", ""]] = new URLSearchParams(body);
     if (kind === "happening" && Object.hasOwn(happenings, name)) happenings[name as Happening](state);
     if (kind === "toggle" && Object.hasOwn(toggles, name)) flip(name);

@@ -1,23 +1,17 @@
-import { deletedRecords, heldRecords, lastSyncOf } from "#org/service/changes";
+import { changedBelongings, deletedRecords, idsOf } from "#org/service/changes";
 import { entryOf } from "#org/service/envelope";
 import type { SyncEvent } from "#org/service/sync-event";
 import { leavesServer } from "#org/service/wanted";
 
 /** The files of all records that the device holds, and those that are gone. */
 export const advancedCriteria: SyncEvent = (call) => {
-  const { request, crm, state } = call;
-  const since = lastSyncOf(request) ?? "";
-  const continued = entryOf(request.valueMap, "PARTIAL_EXECUTED_OBJECT");
-  const handled = new Set(continued?.values);
-  const parents = Array.from(heldRecords(call), ({ Id }) => Id);
-  const files = crm
-    .whereAny("Attachment", "ParentId", parents)
-    .filter(leavesServer)
-    .filter(({ Id, LastModifiedDate }) => !handled.has(Id) && String(LastModifiedDate) >= since);
+  const handled = new Set(entryOf(call.request.valueMap, "PARTIAL_EXECUTED_OBJECT")?.values);
+  const files = changedBelongings("Attachment", "ParentId", call).filter(
+    (file) => leavesServer(file) && !handled.has(file.Id),
+  );
   const deleted = deletedRecords(call).filter(({ Id }) => Id.startsWith("00P") && !handled.has(Id));
 
-  const { pageSize } = state.switches;
-  const idsOf = (records: { Id: string }[]) => records.map(({ Id }) => Id);
+  const { pageSize } = call.state.switches;
   return {
     valueMap: [
       { key: "Attachment", values: idsOf(files.slice(0, pageSize)) },

@@ -19,7 +19,7 @@ interface Item {
 export const dpxMetadata: SyncEvent = (call) => {
   const { request, state } = call;
   const section = sections[request.value ?? ""];
-  if (!section) throw new Refusal(400, "APEX_ERROR", `The configuration has no section ${request.value}`);
+  if (!section) throw new Refusal(400, `The configuration has no section ${request.value}`);
 
   const start = Number(textOf(request.valueMap, "LAST_INDEX") ?? 0);
   const items = [...itemsOf(request.value!, call)];

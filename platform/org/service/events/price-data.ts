@@ -1,5 +1,5 @@
 import type { CrmRecord } from "#org/crm/records";
-import { heldRecords, lastSyncOf } from "#org/service/changes";
+import { changedBelongings, hasChanged, heldRecords, idsOf, lastSyncOf } from "#org/service/changes";
 import { type Entry, entryOf, textOf } from "#org/service/envelope";
 import { RecordSet } from "#org/service/record-set";
 import type { Call, SyncEvent } from "#org/service/sync-event";
@@ -22,9 +22,7 @@ const CONTRACT_OBJECTS = [
 /** The records that prices are worked out from, in three passes that devices ask for side by side. */
 export const priceData: SyncEvent = (call) => {
   const pass = textOf(call.request.valueMap, "LAST_INDEX") ?? "0";
-  const since = lastSyncOf(call.request) ?? "";
-  const selected = [entitlements, contracts, priceLists][Number(pass)]?.(call) ?? [];
-  const changed = new RecordSet(selected.filter(({ LastModifiedDate }) => String(LastModifiedDate) >= since));
+  const selected = new RecordSet([entitlements, contracts, priceLists][Number(pass)]?.(call));
   // the last pass answers records, the others ids
   const listOf = (ids: string[]): Partial<Entry> =>
     pass === "2" ? { values: ids.map((Id) => JSON.stringify({ Id })) } : { value: JSON.stringify(ids) };
@@ -35,7 +33,7 @@ export const priceData: SyncEvent = (call) => {
         valueMap: [
           { key: "LAST_INDEX", value: pass },
           { key: "CALL_BACK", value: "false" },
-          ...Array.from(changed.ids(), ([key, ids]) => ({ key, ...listOf(ids) })),
+          ...Array.from(selected.ids(), ([key, ids]) => ({ key, ...listOf(ids) })),
         ],
       },
     ],
@@ -45,25 +43,29 @@ export const priceData: SyncEvent = (call) => {
 /** What covers the technician's work orders. */
 function entitlements(call: Call): CrmRecord[] {
   const { crm } = call;
-  const orders = [...heldRecords(call).of("ZAVAZ__Service_Order__c").values()];
-  const ids = orders.map(({ Id }) => Id);
-  const histories = crm.whereAny("ZAVAZ__Entitlement_History__c", "ZAVAZ__Service_Order__c", ids);
-  const warranties = histories.flatMap((history) => crm.find(history["ZAVAZ__Warranty__c"]) ?? []);
-  return [...histories, ...orders, ...warranties];
+  const [history, order] = ["ZAVAZ__Entitlement_History__c", "ZAVAZ__Service_Order__c"] as const;
+  const orders = [...heldRecords(call).of(order).values()];
+  const histories = changedBelongings(history, order, call);
+  const warrantiesOf = (covers: CrmRecord[]) => covers.flatMap((cover) => crm.find(cover["ZAVAZ__Warranty__c"]) ?? []);
+  const known = [...orders, ...warrantiesOf(crm.whereAny(history, order, idsOf(orders)))];
+  return [...histories, ...warrantiesOf(histories), ...known.filter((record) => hasChanged(record, call))];
 }
 
-function contracts({ request, crm }: Call): CrmRecord[] {
+function contracts(call: Call): CrmRecord[] {
   // a first download names no price books, and would never get their entries
-  const isFirst = lastSyncOf(request) === undefined;
-  return [...CONTRACT_OBJECTS, ...(isFirst ? ["PricebookEntry"] : [])].flatMap((object) => crm.all(object));
+  const isFirst = lastSyncOf(call.request) === undefined;
+  return [...CONTRACT_OBJECTS, ...(isFirst ? ["PricebookEntry"] : [])]
+    .flatMap((object) => call.crm.all(object))
+    .filter((record) => hasChanged(record, call));
 }
 
 /** Prices of the named kinds of work, and of parts in the named price books. */
-function priceLists({ request, crm }: Call): CrmRecord[] {
+function priceLists(call: Call): CrmRecord[] {
+  const { request, crm } = call;
   const work = entryOf(request.valueMap, "LABOR")?.values ?? [];
   const books = entryOf(request.valueMap, "CurrencyISO")?.valueMap?.map(({ value = "" }) => value) ?? [];
   return [
     ...crm.whereAny("ZAVAZ__Service_Pricebook_Entry__c", "ZAVAZ__Activity_Type__c", work),
     ...crm.whereAny("PricebookEntry", "Pricebook2Id", books),
-  ];
+  ].filter((record) => hasChanged(record, call));
 }
