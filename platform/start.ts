@@ -16,7 +16,7 @@ const {
 } = process.env;
 
 try {
-  const org = ORG_ADDRESS ? undefined : await startOrg({ port: Number(PORT) + 1 });
+  const org = ORG_ADDRESS ? undefined : await startOrg({ port: Number(PORT) + 1, dataFolder: `${DATA_FOLDER}.org` });
   const container = await startContainer({
     form: FORM as Options["form"],
     org: { address: ORG_ADDRESS ?? org!.address, clientId: CLIENT_ID },
