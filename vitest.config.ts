@@ -17,11 +17,12 @@ export default defineConfig({
       {
         test: {
           name: "browser",
-          include: [`{web,platform}/${BROWSER_TESTS}`],
+          include: [`{web,platform,gallery}/${BROWSER_TESTS}`],
           browser: {
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            viewport: { width: 1180, height: 820 },
             provider: playwright({ launchOptions: { executablePath: findChromium() } }),
             instances: [{ browser: "chromium" }],
           },

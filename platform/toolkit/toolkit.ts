@@ -3,6 +3,7 @@ import { byId, byItemId, byType } from "./core/living.ts";
 import { viewport } from "./core/viewport.ts";
 import { numberFormat } from "./fields/number-format.ts";
 import { texts } from "./texts.ts";
+import "./theme/structure.ts";
 
 declare module "#lib/utils" {
   interface Klor {

@@ -9,8 +9,6 @@ export interface ButtonOptions extends ComponentOptions {
   badgeText?: string;
   handler?: (button: Button, event: Event) => void;
   scope?: unknown;
-  /** What a screen reader says of a button without a caption. */
-  ariaLabel?: string;
   /** Tints the touch area, to see it. */
   tapMask?: boolean;
   /** By how much the touch area grows while the button is held. */
@@ -41,7 +39,6 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     iconCls: undefined,
     iconAlign: "left",
     badgeText: undefined,
-    ariaLabel: undefined,
     handler: undefined,
     scope: undefined,
     tapMask: undefined,
@@ -110,10 +107,6 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     const badge = this.part("badge");
     badge.textContent = text;
     badge.hidden = !text;
-  }
-
-  protected updateAriaLabel(label: string): void {
-    this.element.setAttribute("aria-label", label);
   }
 
   protected override updateDisabled(disabled: boolean): void {

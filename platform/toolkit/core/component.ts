@@ -40,6 +40,8 @@ export interface ComponentOptions extends FloatingOptions {
   padding?: Length;
   docked?: Edge;
   tooltip?: string;
+  /** What a screen reader calls the component, where no text on the screen does. */
+  ariaLabel?: string;
   listeners?: Listeners;
   plugins?: Plugin[];
 }
@@ -69,6 +71,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     padding: undefined,
     docked: undefined,
     tooltip: undefined,
+    ariaLabel: undefined,
     listeners: undefined,
     plugins: undefined,
     left: undefined,
@@ -111,6 +114,11 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     if (!this.getId()) this.setId(giveId(this));
     for (const plugin of this.getPlugins() ?? []) plugin.init(this as unknown as Component);
     this.fire("initialize", this);
+  }
+
+  /** The type is the class, whatever else the settings carry. */
+  protected override takeMember(name: string, value: unknown): void {
+    if (name !== "xtype") super.takeMember(name, value);
   }
 
   override getClassName(): string {
@@ -246,6 +254,15 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   protected updateTooltip(tooltip: string): void {
     this.element.title = tooltip;
+  }
+
+  /** What has the role that a name belongs to. */
+  protected get namedElement(): HTMLElement {
+    return this.element;
+  }
+
+  protected updateAriaLabel(label: string): void {
+    this.namedElement.ariaLabel = label;
   }
 
   protected updateListeners(listeners: Listeners): void {

@@ -48,7 +48,7 @@ export class Configurable<Options extends object = object> extends Observable {
     for (const name in settings) {
       if (!(name in declared) && settings[name] !== undefined) this.takeMember(name, settings[name]);
     }
-    for (const name in declared) {
+    for (const name of namesOf(declared)) {
       const value = settings[name] === undefined ? copied(declared[name]) : settings[name];
       if (value !== undefined) this.setOption(name, value);
     }
@@ -93,15 +93,22 @@ function optionsOf(declaring: typeof Configurable): Record<string, unknown> {
   if (!options) {
     const base = Object.getPrototypeOf(declaring) as typeof Configurable;
     const inherited = "options" in base ? optionsOf(base) : {};
-    options = { ...inherited, ...(Object.hasOwn(declaring, "options") ? declaring.options : {}) };
+    options = { ...inherited, ...declaring.options };
     known.set(declaring, options);
+    addAccessors(declaring);
   }
   return options;
 }
 
-/** Puts the accessors of a class's own options in place. */
-export function addAccessors(declaring: typeof Configurable): void {
-  for (const name of Object.keys(optionsOf(declaring))) {
+/** A value is corrected by what the other options say, and so comes last. */
+function namesOf(options: object): string[] {
+  const names = Object.keys(options);
+  return names.includes("value") ? [...names.filter((name) => name !== "value"), "value"] : names;
+}
+
+/** Gives a class `getX` and `setX` for its own options, where it has no such methods itself. */
+function addAccessors(declaring: typeof Configurable): void {
+  for (const name of Object.keys(declaring.options)) {
     const ending = name.charAt(0).toUpperCase() + name.slice(1);
     const accessors = {
       [`get${ending}`](this: Configurable) {

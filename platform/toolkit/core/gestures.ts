@@ -3,6 +3,7 @@
 export type Direction = "left" | "right" | "up" | "down";
 
 export interface Gestures {
+  /** Gets the touch that began it. */
   swipe?(direction: Direction, event: PointerEvent): void;
   /** Held still for a while. The "click" that follows is still told. */
   longpress?(event: PointerEvent): void;
@@ -45,7 +46,7 @@ function follow(element: HTMLElement, gestures: Gestures, start: PointerEvent, s
     const move = moveOf(event);
     if (isDragging && !isRefused) gestures.dragend?.(move, event);
     const direction = swipeOf(move, event.timeStamp - start.timeStamp);
-    if (direction) gestures.swipe?.(direction, event);
+    if (direction) gestures.swipe?.(direction, start);
   };
   window.addEventListener("pointermove", onMove, { signal: ends });
   window.addEventListener("pointerup", onUp, { signal: ends });

@@ -18,8 +18,9 @@ export function layoutOf(layout: Layout | Layout["type"]): Layout {
   return typeof layout === "string" ? { type: layout } : layout;
 }
 
-export function arrange(element: HTMLElement, { type, align = "stretch", pack = "start" }: Layout): void {
+export function arrange(element: HTMLElement, { type, align = "stretch", pack = "start", animation }: Layout): void {
   element.dataset["layout"] = type;
+  if (animation) element.dataset["animation"] = animation;
   const isBox = type === "hbox" || type === "vbox";
   element.style.alignItems = isBox ? (PLACES[align] ?? align) : "";
   element.style.justifyContent = isBox ? (PLACES[pack] ?? pack) : "";

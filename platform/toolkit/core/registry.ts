@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { addAccessors, type Configurable } from "./configurable.ts";
+import type { Configurable } from "./configurable.ts";
 
 type Creatable = typeof Configurable & { create(settings?: object): Configurable };
 
@@ -13,7 +13,6 @@ const names = new WeakMap<object, { className: string; typeName?: string }>();
  */
 export function define(className: string, typeName: string | undefined, declared: object): void {
   const creatable = declared as Creatable;
-  addAccessors(creatable);
   classes.set(className, creatable);
   if (typeName) types.set(typeName, creatable);
   names.set(declared, { className, typeName });

@@ -17,6 +17,10 @@ export class Viewport extends Container {
   readonly #menus = new Map<Edge, Component>();
   readonly #moving = new Set<Component>();
 
+  protected override createElement(): HTMLElement {
+    return document.createElement("main");
+  }
+
   /** Attaches a menu to a side, in the place of an earlier one. */
   setMenu(menu: Component, side: Edge): void {
     if (this.#menus.get(side) !== menu) this.removeMenu(side);
@@ -25,9 +29,10 @@ export class Viewport extends Container {
     this.#menus.set(side, menu);
   }
 
-  /** Hides the menu of a side and lets the side be free. */
+  /** Hides the menu of a side and lets the side be free. One that is still coming goes at once. */
   removeMenu(side: Edge, animate = false): void {
-    this.hideMenu(side, animate);
+    const menu = this.#menus.get(side);
+    this.hideMenu(side, animate && !this.#moving.has(menu!));
     this.#menus.delete(side);
   }
 

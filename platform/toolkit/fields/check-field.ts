@@ -93,6 +93,9 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
     return "radio";
   }
 
+  /** These are matters of the whole group. */
+  protected override tell(): void {}
+
   protected override updateChecked(isChecked: boolean, old?: boolean): void {
     if (isChecked) for (const other of this.#others()) other.setChecked(false);
     super.updateChecked(isChecked, old);

@@ -52,10 +52,14 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
 
   /** The row of the input and what belongs to it. */
   protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-field-body" });
-  protected readonly labelElement = Object.assign(document.createElement("label"), { className: "x-field-label" });
+  protected readonly labelElement = Object.assign(document.createElement("label"), {
+    className: "x-field-label",
+    hidden: true,
+  });
   readonly inputElement: HTMLElement = this.createInput();
   protected originalValue: unknown;
-  #isReady = false;
+  /** Whether the field stands, and its changes are news. */
+  protected isReady = false;
 
   protected abstract createInput(): HTMLElement;
 
@@ -69,7 +73,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   protected override initialize(): void {
     super.initialize();
     this.originalValue = this.getValue();
-    this.#isReady = true;
+    this.isReady = true;
     this.on("change", this.updateReadOnlyValue, this, { own: true });
   }
 
@@ -89,6 +93,10 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     return this.bodyElement;
   }
 
+  protected override get namedElement(): HTMLElement {
+    return this.focusElement;
+  }
+
   protected updateLabel(label: string): void {
     this.labelElement.textContent = label ?? "";
     this.labelElement.hidden = !label;
@@ -104,7 +112,12 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
 
   protected updateRequired(isRequired: boolean): void {
     this.element.classList.toggle("x-required", isRequired);
-    this.focusElement.ariaRequired = String(isRequired);
+    this.tell("ariaRequired", isRequired);
+  }
+
+  /** Lets a screen reader know. */
+  protected tell(state: "ariaRequired" | "ariaReadOnly", isOn: boolean): void {
+    this.focusElement[state] = isOn ? "true" : null;
   }
 
   getValue(): unknown {
@@ -117,7 +130,8 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
 
   protected updateValue(value: unknown, old: unknown): void {
     this.showValue(value);
-    if (this.#isReady) this.onChange(this as unknown as Field, value, old);
+    this.updateReadOnlyValue();
+    if (this.isReady) this.onChange(this as unknown as Field, value, old);
   }
 
   /** Puts the value into the input. */
@@ -163,7 +177,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
       if (isReadOnly) this.generateReadOnlyLabel();
       if (this.__readOnlyLabel) this.__readOnlyLabel.hidden = !showsText;
       this.inputElement.hidden = showsText;
-      this.focusElement.ariaReadOnly = String(isReadOnly);
+      this.tell("ariaReadOnly", isReadOnly);
       this.toggleCls("klor-readonly-editor", isReadOnly);
       this.toggleCls("klor-editable-editor", !isReadOnly);
     }

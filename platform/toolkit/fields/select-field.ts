@@ -40,6 +40,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
 
   protected override initialize(): void {
     super.initialize();
+    this.element.classList.add("x-select");
     this.input.ariaHasPopup = "listbox";
     this.#chooseFirst();
   }
@@ -62,6 +63,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   /** Shows what the value is called in the new records. */
   onStoreDataChanged(_store: Store): void {
     this.showValue(this.getValue());
+    this.updateReadOnlyValue();
     this.#chooseFirst();
   }
 
@@ -69,7 +71,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     const value = this.getValue();
     const isEmpty = value === undefined || value === null || value === "";
     const first = this.getStore()?.getAt(0);
-    if (isEmpty && first && this.getAutoSelect()) this.setValue(first);
+    if (this.isReady && isEmpty && first && this.getAutoSelect()) this.setValue(first);
   }
 
   /** The chosen record. */
@@ -109,10 +111,8 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     if (!this.#overlay) {
       this.#list = this.createList();
       this.#overlay = this.createOverlay(this.#list);
-      const { input } = this;
       this.#overlay.on("show", () => this.showAsOpen(true), undefined, { own: true });
       this.#overlay.on("hide", () => this.showAsOpen(false), undefined, { own: true });
-      this.#list.viewElement.ariaLabel = input.labels?.[0]?.textContent ?? "";
     }
     return this.#overlay;
   }
@@ -122,6 +122,8 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     const list = List.create({
       store: this.getStore(),
       itemTpl: ({ [display]: text }) => String(text ?? ""),
+      ariaLabel: this.getLabel() ?? "",
+      itemHeight: null,
       onItemDisclosure: false,
       flex: 1,
     });

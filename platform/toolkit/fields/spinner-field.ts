@@ -7,9 +7,7 @@ export class SpinnerField extends NumberField {
 
   protected override initialize(): void {
     super.initialize();
-    const [less, more] = [this.#button("−", texts.less, "down"), this.#button("+", texts.more, "up")];
-    this.input.before(less);
-    this.input.after(more);
+    this.input.after(this.#button("−", texts.less, "down"), this.#button("+", texts.more, "up"));
   }
 
   #button(sign: string, label: string, direction: "up" | "down"): HTMLButtonElement {

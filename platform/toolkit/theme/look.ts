@@ -1,9 +1,9 @@
 import icons from "./icons.css?inline";
 import look from "./look.css?inline";
 import { wear } from "./wear.ts";
+import widgets from "./widgets.css?inline";
 
 /** Gives the page its colours, sizes and signs. */
 export function wearLook(): void {
-  wear(look);
-  wear(icons);
+  for (const css of [look, icons, widgets]) wear(css);
 }

@@ -77,6 +77,14 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     this.#drawHeader();
   }
 
+  protected override get namedElement(): HTMLElement {
+    return this.viewElement;
+  }
+
+  protected override drawEmptyText(markup: string): TemplateResult {
+    return html`<div role="row"><p class="x-empty-text" role="gridcell" .innerHTML=${markup}></p></div>`;
+  }
+
   protected override isScrolling(): boolean {
     return !this.getAutoHeight();
   }

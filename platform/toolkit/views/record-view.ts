@@ -53,6 +53,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #window?: RowWindow;
   #scroller?: Scroller;
   #selected: Model[] = [];
+  #rowToFocus?: number;
 
   protected override initialize(): void {
     this.element.classList.add("x-record-view");
@@ -72,6 +73,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     }
     super.initialize();
     this.refresh();
+  }
+
+  protected override get namedElement(): HTMLElement {
+    return this.bodyElement;
   }
 
   /** Comes before the view listens to its rows itself. */
@@ -128,13 +133,18 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const isEmpty = count === 0 && (store.isLoaded || !this.getDeferEmptyText());
     render(
       isEmpty
-        ? html`<p class="x-empty-text" .innerHTML=${this.getEmptyText() ?? ""}></p>`
+        ? this.drawEmptyText(this.getEmptyText() ?? "")
         : rows.map(({ index, start }) => this.#row(store.getAt(index), index, start)),
       this.bodyElement,
     );
     if (this.#window && this.getItemHeight() === null) {
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
+    if (this.#rowToFocus !== undefined) this.#focusDrawnRow();
+  }
+
+  protected drawEmptyText(markup: string): TemplateResult {
+    return html`<p class="x-empty-text" .innerHTML=${markup}></p>`;
   }
 
   #row(record: Model | undefined, index: number, start?: number): TemplateResult | undefined {
@@ -192,8 +202,16 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   focusRow(index: number): void {
     if (index < 0 || index >= (this.getStore()?.getCount() ?? 0)) return;
     this.#window?.scrollToRow(index);
+    this.#rowToFocus = index;
     this.draw();
-    this.bodyElement.querySelector<HTMLElement>(`[data-index="${index}"]`)?.focus({ preventScroll: true });
+  }
+
+  /** A view that has just appeared draws its rows a moment later. */
+  #focusDrawnRow(): void {
+    const row = this.bodyElement.querySelector<HTMLElement>(`[data-index="${this.#rowToFocus}"]`);
+    if (!row) return;
+    this.#rowToFocus = undefined;
+    row.focus({ preventScroll: true });
   }
 
   /** The step that a tap leads to. */

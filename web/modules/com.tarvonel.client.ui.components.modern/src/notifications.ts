@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { byItemId, type Component, viewport } from "#toolkit/toolkit";
 import type { MessageOptions } from "./popups/messages.ts";
 
-declare module "#lib/core/registries" {
+declare module "#lib/core" {
   interface Services {
     "com.tarvonel.client.notifications": NotificationManager;
   }

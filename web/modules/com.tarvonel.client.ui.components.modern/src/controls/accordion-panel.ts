@@ -3,7 +3,7 @@ import { type Component, type Container, type ContainerOptions, define, type Ite
 import type { KLORIconButton } from "./buttons.ts";
 import { KLORContainer, type KLORLabel } from "./panels.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.accordionpanel": typeof KLORAccordionPanel;
   }

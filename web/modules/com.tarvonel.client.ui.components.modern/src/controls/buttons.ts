@@ -1,6 +1,6 @@
 import { Button, type ButtonOptions, ButtonSet, type ButtonSetOptions, define } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.fixedbutton": typeof FixedButton;
     "klor.button": typeof KLORButton;

@@ -1,6 +1,6 @@
 import { type ContainerOptions, Carousel as CoreCarousel, define } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.carousel": typeof Carousel;
   }

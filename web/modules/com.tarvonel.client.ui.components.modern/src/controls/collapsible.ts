@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { type Component, define, type GridOptions, TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
 import { KLORGrid } from "./grid.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.collapsiblegrid": typeof CollapsibleGrid;
     "klor.collapsibletitlebar": typeof CollapsibleTitleBar;

@@ -1,7 +1,7 @@
 import { define, Grid, type GridOptions, type Model, texts } from "#toolkit/toolkit";
 import { KLORButton } from "./buttons.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.grid": typeof KLORGrid;
   }

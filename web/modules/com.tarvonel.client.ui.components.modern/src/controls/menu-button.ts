@@ -3,7 +3,7 @@ import { type Component, define, type Item, type ItemSettings } from "#toolkit/t
 import type { KLORMenu } from "../popups/menus.ts";
 import { type IconButtonOptions, KLORIconButton } from "./buttons.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.menubutton": typeof KLORMenuButton;
     "klor.contextmenubutton": typeof KLORContextMenuButton;

@@ -16,7 +16,7 @@ import {
   Toolbar,
 } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.container": typeof KLORContainer;
     "klor.panel": typeof KLORPanel;

@@ -1,6 +1,6 @@
 import { Component, type ComponentOptions, define } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.progressbar": typeof Progressbar;
     "klor.progressbarnew": typeof KLORProgressBarNew;
@@ -12,6 +12,8 @@ export interface ProgressbarOptions extends ComponentOptions {
   containerCls?: string;
   /** The same for the filled part. */
   barCls?: string;
+  /** What is in progress, for a screen reader. */
+  message?: string;
 }
 
 export class Progressbar extends Component<ProgressbarOptions> {
@@ -27,6 +29,7 @@ export class Progressbar extends Component<ProgressbarOptions> {
     this.#frame.append(this.#bar);
     this.element.append(this.#frame);
     this.element.role = "progressbar";
+    this.element.ariaLabel = this.settings.message ?? "Progress";
     super.construct();
     this.updateProgress(0);
   }

@@ -2,7 +2,7 @@ import SignaturePad from "signature_pad";
 import { type ContainerOptions, define } from "#toolkit/toolkit";
 import { KLORContainer } from "./panels.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.signature": typeof Signature;
   }

@@ -1,7 +1,7 @@
 import { Component, define, type PanelOptions } from "#toolkit/toolkit";
 import { KLORPanel } from "./panels.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.tutorialpopover": typeof TutorialPopover;
   }

@@ -2,12 +2,6 @@ import { BaseObject } from "#lib/api";
 import type { Logger } from "#lib/services";
 import { KLOR } from "#lib/utils";
 
-declare module "#lib/core/registries" {
-  interface Services {
-    "com.tarvonel.client.cache": CacheService;
-  }
-}
-
 /** Small texts that outlive the page, such as how a screen was last left. */
 export class CacheService extends BaseObject {
   /** What was written since the page began, whether or not it is kept. */

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { ComponentOptions } from "#toolkit/core/component";
 import { Component, define, List, type ListOptions, Model, Store } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.store": typeof KLORStore;
     "klor.model": typeof KLORModel;

@@ -2,7 +2,7 @@ import { define, type List, type Model, type Row, type TextFieldOptions } from "
 import { KLORList } from "../data/lists.ts";
 import { KLORTextField } from "./text-fields.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.autocompletefield": typeof KLORAutocompleteField;
   }
@@ -44,12 +44,12 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
       data: [],
       itemTpl: (row) => String(row[this.labelField] ?? ""),
       onItemDisclosure: false,
+      ariaLabel: this.getLabel(),
       cls: "klor-autocomplete-results",
       height: 0,
       flex: undefined,
     });
     this.bodyElement.append(this.#results.element);
-    this.#results.viewElement.ariaLabel = this.getLabel() ?? "";
     this.#results.on("itemtap", (_list, _index, _row, record: Model) => this.#pick(record));
     const { input, lifetime: signal } = this;
     input.addEventListener("focus", () => this.#searchSoon(), { signal });

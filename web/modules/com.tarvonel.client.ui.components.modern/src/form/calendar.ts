@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
 import { Component, type ComponentOptions, define, texts } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.calendar": typeof KLORCalendarPanel;
   }

@@ -12,7 +12,7 @@ import {
   type Validity,
 } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.checkbox": typeof KLORCheckboxField;
     "klor.field.radio": typeof KLORRadioField;

@@ -5,7 +5,7 @@ import { reportClose, reportOpen } from "../transient-state.ts";
 import type { KLORDateTimePicker } from "./date-time-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.datetime": typeof KLORDateTimeField;
     "klor.field.date": typeof KLORDateField;

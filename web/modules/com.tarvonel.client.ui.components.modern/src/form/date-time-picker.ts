@@ -7,7 +7,7 @@ import { translate } from "../translate.ts";
 import type { KLORCalendarPanel } from "./calendar.ts";
 import { type KLORPaddedNumberField, KLORPicker, type PaddedNumberOptions } from "./small-fields.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.datetimepicker": typeof KLORDateTimePicker;
   }

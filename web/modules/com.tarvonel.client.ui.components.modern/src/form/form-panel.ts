@@ -11,7 +11,7 @@ import {
 import { KLORContainer } from "../controls/panels.ts";
 import { KLORPhoneField } from "./phone-field.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.form": typeof KLORFormPanel;
   }

@@ -1,7 +1,7 @@
 import { define, type TextFieldOptions } from "#toolkit/toolkit";
 import { KLORTextField, linkTo } from "./text-fields.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.lookup": typeof KLORLookupField;
   }

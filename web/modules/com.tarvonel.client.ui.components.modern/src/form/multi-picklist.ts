@@ -7,14 +7,13 @@ import {
   Model,
   type Panel,
   type SelectFieldOptions,
-  type Store,
   Toolbar,
   texts,
 } from "#toolkit/toolkit";
 import { translate } from "../translate.ts";
 import { KLORSelect } from "./picklist.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.multipicklist": typeof KLORMultiPicklistField;
   }
@@ -80,11 +79,6 @@ export class KLORMultiPicklistField extends KLORSelect<MultiPicklistOptions> {
 
   protected override textOf(value: unknown): string {
     return this.convertValue(value, this.getValueField()!, this.getDisplayField()!).join(this.delimiter);
-  }
-
-  override onStoreDataChanged(store: Store): void {
-    super.onStoreDataChanged(store);
-    this.updateReadOnlyValue();
   }
 
   getSelection(): Model[] {

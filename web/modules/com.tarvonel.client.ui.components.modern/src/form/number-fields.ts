@@ -1,6 +1,6 @@
 import { define, NumberField, type NumberFieldOptions, SpinnerField } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.number": typeof KLORNumberField;
     "klor.field.double": typeof KLORDoubleField;

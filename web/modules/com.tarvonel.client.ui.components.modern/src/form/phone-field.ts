@@ -2,7 +2,7 @@ import { define, type TextFieldOptions } from "#toolkit/toolkit";
 import { translate } from "../translate.ts";
 import { KLORLinkField, linkTo } from "./text-fields.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.phone": typeof KLORPhoneField;
   }

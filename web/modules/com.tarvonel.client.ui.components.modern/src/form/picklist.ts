@@ -2,7 +2,7 @@ import { define, type Panel, SelectField, type SelectFieldOptions } from "#toolk
 import { KLORModel } from "../data/lists.ts";
 import { reportTransientState } from "../transient-state.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.select": typeof KLORSelect;
     "klor.field.picklist": typeof KLORPicklistField;

@@ -11,7 +11,7 @@ import {
   ToggleField,
 } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.picker": typeof KLORPicker;
     "klor.field.toggle": typeof KLORToggleField;

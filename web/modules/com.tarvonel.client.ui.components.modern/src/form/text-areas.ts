@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { define, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.textarea": typeof KLORTextAreaField;
     "klor.field.textareaextended": typeof KLORTextAreaFieldExtended;

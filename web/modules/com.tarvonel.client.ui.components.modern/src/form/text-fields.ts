@@ -1,7 +1,7 @@
 import { escapeMarkup } from "#lib/utils";
 import { define, TextField, type TextFieldOptions } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.field.text": typeof KLORTextField;
     "klor.field.email": typeof KLOREmailField;

@@ -1,7 +1,7 @@
 import { type ContainerOptions, define, type Layout } from "#toolkit/toolkit";
 import { type BoxPanelOptions, KLORContainer, KLORVertPanel } from "../controls/panels.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.cards": typeof KLORCardPanel;
     "klor.card": typeof KLORCard;

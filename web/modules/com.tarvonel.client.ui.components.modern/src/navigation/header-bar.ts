@@ -1,7 +1,7 @@
 import { type Container, define, type Item } from "#toolkit/toolkit";
 import { type BoxPanelOptions, KLORHorizPanel } from "../controls/panels.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.headerbar": typeof KLORHeaderBar;
   }
@@ -22,6 +22,8 @@ const PARTS: Item[] = [
 
 /** A bar with something at its left, in its middle and at its right. */
 export class KLORHeaderBar extends KLORHorizPanel<HeaderBarOptions> {
+  static override readonly options: HeaderBarOptions & Record<string, unknown> = { baseCls: "klor-header-bar" };
+
   protected override prepare(settings: HeaderBarOptions): HeaderBarOptions {
     const { leftItem: _left, centerItem: _center, rightItem: _right, ...others } = settings;
     return super.prepare({ halign: "full", valign: "full", ...others, items: PARTS });

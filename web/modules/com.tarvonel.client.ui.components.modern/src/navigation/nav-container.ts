@@ -1,7 +1,7 @@
 import { Component, type Container, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
 import { KLORContainer } from "../controls/panels.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.navcontainer": typeof KLORNavContainer;
   }
@@ -33,7 +33,12 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     const { contentScrollable = "vertical", flexLeft = 1, flexRight = 4 } = settings;
     const layout = "vbox" as const;
     this.#links = KLORContainer.create({ layout, scrollable: "vertical", flex: flexLeft, cls: "klor-nav-links" });
-    this.#content = KLORContainer.create({ layout, scrollable: contentScrollable, flex: flexRight });
+    this.#content = KLORContainer.create({
+      layout,
+      scrollable: contentScrollable,
+      flex: flexRight,
+      cls: "klor-nav-sections",
+    });
   }
 
   protected override prepare(settings: NavContainerOptions): NavContainerOptions {

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { Component, define, type Item, type ItemSettings, TabPanel, type TabPanelOptions } from "#toolkit/toolkit";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.tabs": typeof KLORTabPanel;
     "klor.slidingcards": typeof KLORSlidingCardPanel;

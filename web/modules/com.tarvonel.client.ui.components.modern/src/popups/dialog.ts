@@ -3,7 +3,7 @@ import { type Component, type Item, type PanelOptions, viewport } from "#toolkit
 import { reportClose, reportOpen } from "../transient-state.ts";
 import type { KLORSheet } from "./messages.ts";
 
-declare module "#lib/utils/klor" {
+declare module "#lib/utils" {
   interface Klor {
     showDialog: typeof showDialog;
   }

@@ -1,7 +1,7 @@
 import { Component, define, type PanelOptions } from "#toolkit/toolkit";
 import { KLORSheet } from "./messages.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.gearlenswindow": typeof GearlensWindow;
   }

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { define, type Edge, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
 import { reportTransientState } from "../transient-state.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.menu": typeof KLORMenu;
     "klor.contextmenu": typeof KLORContextMenu;

@@ -5,14 +5,14 @@ import type { KLORLabel } from "../controls/panels.ts";
 import { reportClose, reportOpen } from "../transient-state.ts";
 import type { KLORToast } from "./menus.ts";
 
-declare module "#lib/utils/classes" {
+declare module "#lib/utils" {
   interface Classes {
     "klor.sheet": typeof KLORSheet;
     "klor.messagebox": typeof KLORMessageBox;
   }
 }
 
-declare module "#lib/utils/klor" {
+declare module "#lib/utils" {
   interface Klor {
     Msg: typeof Msg;
   }
@@ -46,15 +46,16 @@ export interface MessageOptions {
 }
 
 const button = (itemId: string, text: string): BoxButton => ({ itemId, text, ui: "klor-button-square" });
+const mainButton = (itemId: string, text: string): BoxButton => ({ ...button(itemId, text), cls: "x-main-button" });
 
 /** How screens speak to the technician. Each box answers with the id of the pressed button, and with what was typed. */
 const Msg = {
   defaultButtons: {
-    OK: button("OK", "OK"),
+    OK: mainButton("OK", "OK"),
     CANCEL: button("CANCEL", "Cancel"),
-    YES: button("YES", "Yes"),
+    YES: mainButton("YES", "Yes"),
     NO: button("NO", "No"),
-    ALLOW: button("ALLOW", "Allow"),
+    ALLOW: mainButton("ALLOW", "Allow"),
     DONTALLOW: button("DONTALLOW", "Don't Allow"),
   } as Record<string, BoxButton>,
 

@@ -18,7 +18,7 @@ export function compareRows(before: StoredRow, after: StoredRow): UpdatedValues 
   const newValues: FieldValues = { Id: after["Id"] };
   let isUpdated = false;
   for (const column of Object.keys(after)) {
-    const [old, new_] = [valueOf(before[column]), valueOf(after[column])];
+    const [old, new_] = [comparable(before[column]), comparable(after[column])];
     if (column === "Id" || old === new_) continue;
     oldValues[column] = old;
     newValues[column] = new_;
@@ -27,6 +27,6 @@ export function compareRows(before: StoredRow, after: StoredRow): UpdatedValues 
   return { oldValues, newValues, isUpdated };
 }
 
-function valueOf(value: unknown): unknown {
+function comparable(value: unknown): unknown {
   return EMPTY.includes(value) ? "" : value;
 }

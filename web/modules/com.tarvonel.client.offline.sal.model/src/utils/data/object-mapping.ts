@@ -1,5 +1,11 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import { type DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import {
+  type DataRecord,
+  type FieldSet,
+  unwrap,
+  type WrappedValue,
+  wrap,
+} from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../tables.ts";
 import { answer, withFallback } from "../answer.ts";
 import { getUserInfo } from "../colleagues.ts";
@@ -97,7 +103,9 @@ class Mapper {
     const plain = target[name];
     if (type !== "reference" || typeof plain !== "string") return;
     const reference =
-      name === "RecordTypeId" ? await recordTypeOf(target, plain) : plain && (await this.#reference(name, plain, mapping));
+      name === "RecordTypeId"
+        ? await recordTypeOf(target, plain)
+        : plain && (await this.#reference(name, plain, mapping));
     // a later row may have written the field meanwhile
     if (reference && target[name] === plain) target[name] = reference;
   }

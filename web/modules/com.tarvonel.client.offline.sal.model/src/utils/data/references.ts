@@ -70,7 +70,9 @@ async function findNames(
   data: readonly AnyRecord[],
   { recordTypeInfos }: Readonly<ObjectDescribe>,
 ): Promise<Map<unknown, KnownName>> {
-  const ids = [...new Set(data.map((record) => record[field]))].filter((id) => typeof id === "string" && id) as string[];
+  const ids = [...new Set(data.map((record) => record[field]))].filter(
+    (id) => typeof id === "string" && id,
+  ) as string[];
   if (field === "RecordTypeId") {
     return new Map(
       ids.map((id) => [id, { name: recordTypeInfos.find(({ recordTypeId }) => recordTypeId === id)?.name ?? id }]),
@@ -99,4 +101,3 @@ async function readNames(table: string, nameField: string, ids: string[]): Promi
 function referenceTo(field: string, key: unknown, { name: value, isNameSyncData }: KnownName): ReferenceValue {
   return { fieldvalue: { key, value, ...(isNameSyncData && { isNameSyncData }) }, fieldapiname: field };
 }
-

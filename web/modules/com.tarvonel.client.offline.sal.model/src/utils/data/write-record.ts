@@ -39,7 +39,8 @@ async function write({ data, type, parentId }: WriteRequest): Promise<Written> {
   const describe = await shareDescribe(type);
   const before = data.Id ? await readStored(data, type) : undefined;
   data.Id = data.Id || generateId(type);
-  if (!data.Id) throw new Error(`A new record of ${type} gets no id, since the object has no key prefix on this device`);
+  if (!data.Id)
+    throw new Error(`A new record of ${type} gets no id, since the object has no key prefix on this device`);
 
   const change: Change = { Id: data.Id, parentId: currentIdOf(parentId), objectName: type };
   const values = { Id: data.Id, ...columnValues(data, describe, !before) };

@@ -1,0 +1,216 @@
+import { KLOR } from "#lib/utils";
+import type { Progressbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/progress-bar";
+import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { wear } from "#toolkit/theme/wear";
+import { type Container, type Item, type Row, viewport } from "#toolkit/toolkit";
+
+const LONG =
+  "Replace the circulation pump of the second heating circuit, bleed all radiators on floors three to five, and show the caretaker how to top up the water";
+const SCRIPT = '<img src=x onerror="document.title=1">';
+
+const COLOURS = [
+  { label: "Red", value: "r" },
+  { label: "Green", value: "g" },
+  { label: "Blue", value: "b" },
+  { label: LONG, value: "long" },
+  { label: SCRIPT, value: "markup" },
+];
+
+const ORDERS: Row[] = Array.from({ length: 40 }, (_, index) => ({
+  name: `WO-${String(index + 1).padStart(5, "0")}`,
+  customer: ["Harbour Hotel", "Bakery Lindqvist", SCRIPT, "City Hospital, east wing"][index % 4],
+  status: ["Open", "On its way", "Done"][index % 3],
+  hours: index / 4,
+}));
+
+const COLUMNS = [
+  { text: "Work order", dataIndex: "name", width: 130 },
+  { text: "Customer", dataIndex: "customer", flex: 2, minWidth: 120 },
+  { text: "Status", dataIndex: "status", flex: 1 },
+  { text: "Hours", dataIndex: "hours", width: 90, align: "right" },
+];
+
+/** Puts the whole gallery on the page. */
+export function showWidgets(): Container {
+  prepareWidgets();
+  wear(".gallery-row > .x-inner { display: flex; flex-wrap: wrap; gap: 12px; padding: 8px 16px; }");
+  const page = KLOR.create("klor.navcontainer", {
+    items: [buttons(), texts(), numbers(), choices(), dates(), rows(), panels(), popups(), signature()],
+  });
+  viewport().add(page);
+  page.down<Progressbar>("#progress")?.updateProgress(45);
+  return page;
+}
+
+function section(title: string, items: Item[]): Item {
+  return { xtype: "klor.fieldset", title, items } as Item;
+}
+
+function row(items: Item[]): Item {
+  return { xtype: "klor.container", cls: "gallery-row", items };
+}
+
+/** A field as it is: empty, filled, read-only, disabled, and with more text than it has room for. */
+function states(xtype: string, label: string, value: unknown, more: object = {}): Item[] {
+  const filled = { xtype, label, value, ...more };
+  return [
+    { xtype, label: `${label}, empty`, placeHolder: "Tap to fill in", required: true, ...more },
+    filled,
+    { ...filled, label: `${label}, read-only`, readOnly: true },
+    { ...filled, label: `${label}, disabled`, disabled: true },
+  ];
+}
+
+function buttons(): Item {
+  return section("Buttons", [
+    row([
+      { xtype: "klor.button", text: "Save", cls: "x-main-button" },
+      { xtype: "klor.button", text: "Cancel" },
+      { xtype: "klor.button", text: "Conflicts", badgeText: "12" },
+      { xtype: "klor.button", text: "Delete", iconCls: "icon-trashcan" },
+      { xtype: "klor.button", text: "Not now", disabled: true },
+      { xtype: "klor.iconbutton", iconName: "fa-info", ariaLabel: "About" },
+      { xtype: "klor.iconbutton", iconName: "icon-close", transparent: true, ariaLabel: "Close" },
+      {
+        xtype: "klor.menubutton",
+        ariaLabel: "Menu",
+        menuItems: [{ text: "Work orders" }, { text: "Calendar", badgeText: "3" }],
+      },
+      { xtype: "klor.contextmenubutton", menuItems: [{ text: "Save" }, { text: "Print the report" }] },
+      { xtype: "klor.contextmenubutton", text: "No actions" },
+    ]),
+    row([
+      { xtype: "klor.buttonset", pressedIndices: [1], items: [{ text: "Day" }, { text: "Week" }, { text: "Month" }] },
+    ]),
+    row([{ xtype: "klor.progressbar", width: 300, itemId: "progress" }]),
+  ]);
+}
+
+function texts(): Item {
+  return section("Texts", [
+    ...states("klor.field.text", "Text", LONG),
+    ...states("klor.field.textarea", "Notes", `${LONG}\n${SCRIPT}`),
+    { xtype: "klor.field.textareaextended", label: "Long notes", value: LONG.repeat(4) },
+    ...states("klor.field.email", "E-mail", "anna&bo@example.com"),
+    { xtype: "klor.field.url", label: "Web page", value: "https://example.com/manuals/pump", readOnly: true },
+    ...states("klor.field.phone", "Telephone", "1234567890"),
+    ...states("klor.field.password", "Password", "secret"),
+    { xtype: "klor.field.search", label: "Search", placeHolder: "Part, order or customer" },
+    { xtype: "klor.field.autocompletefield", label: "Suggestions", searchFunc: suggest, searchFuncContext: {} },
+  ]);
+}
+
+function suggest(text: string, show: (found: Row[]) => void): void {
+  show(ORDERS.filter(({ name }) => String(name).includes(text)).map((order) => ({ Id: order["name"], ...order })));
+}
+
+function numbers(): Item {
+  return section("Numbers", [
+    ...states("klor.field.number", "Number", 1234567),
+    ...states("klor.field.currency", "Price", 1249.5),
+    { xtype: "klor.field.number", label: "Out of range", value: 12, maxValue: 10 },
+    { xtype: "klor.field.numberspinner", label: "Pieces", value: 3, minValue: 0 },
+    { xtype: "klor.field.slider", label: "Fill level", value: 40 },
+  ]);
+}
+
+function choices(): Item {
+  return section("Choices", [
+    ...states("klor.field.picklist", "Colour", "g", { options: COLOURS, autoSelect: false }),
+    ...states("klor.field.multipicklist", "Colours", "r;b", { options: COLOURS, clearButton: true }),
+    ...states("klor.field.lookup", "Customer", "Harbour Hotel"),
+    { xtype: "klor.field.checkbox", label: "Customer informed", checked: true },
+    { xtype: "klor.field.checkbox", label: "Checked, read-only", checked: true, readOnly: true },
+    { xtype: "klor.field.checkbox", label: "Disabled", disabled: true },
+    { xtype: "klor.field.toggle", label: "Follow-up needed", checked: true },
+    {
+      xtype: "klor.field.radiogroup",
+      title: "Condition",
+      value: "worn",
+      items: ["good", "worn", "broken"].map((value) => ({ label: value, value })),
+    },
+    {
+      xtype: "klor.field.checkboxgroup",
+      title: "Done",
+      value: "cleaned;tested",
+      items: ["cleaned", "oiled", "tested"].map((value) => ({ label: value, value })),
+    },
+    { xtype: "klor.fileupload", label: "Photos" },
+  ]);
+}
+
+function dates(): Item {
+  return section("Dates", [
+    ...states("klor.field.datetime", "Start", "2026-05-04 07:30:00"),
+    ...states("klor.field.date", "Due", "2026-05-04"),
+    { xtype: "klor.field.calendar", value: new Date(2026, 4, 4), margin: "8 16" },
+  ]);
+}
+
+function rows(): Item {
+  return section("Rows", [
+    { xtype: "klor.grid", title: "Work orders", data: ORDERS, columns: COLUMNS, height: 320, striped: true },
+    {
+      xtype: "klor.collapsiblegrid",
+      title: "Folded",
+      collapsible: true,
+      collapsed: true,
+      data: ORDERS.slice(0, 3),
+      columns: COLUMNS,
+    },
+    {
+      xtype: "klor.grid",
+      title: "Nothing yet",
+      data: [],
+      columns: COLUMNS,
+      height: 180,
+      emptyText: "No records found",
+    },
+    {
+      xtype: "klor.list",
+      ariaLabel: "Orders",
+      data: ORDERS,
+      itemTpl: "<b>{name}</b> {customer}",
+      height: 260,
+      flex: undefined,
+    },
+  ]);
+}
+
+function panels(): Item {
+  const card = (title: string, text: string): Item => ({ xtype: "klor.container", title, html: text, padding: 16 });
+  return section("Panels", [
+    { xtype: "klor.headerbar", leftItem: { xtype: "klor.button", text: "Back" }, centerItem: "Work order", height: 56 },
+    {
+      xtype: "klor.tabs",
+      height: 160,
+      items: [card("Details", "What is to be done"), card("History", "What was done")],
+    },
+    { xtype: "klor.accordionpanel", title: "Folded section", items: [{ xtype: "klor.label", text: "Inside" }] },
+    {
+      xtype: "klor.accordionpanel",
+      title: "Open section",
+      expanded: true,
+      items: [{ xtype: "klor.label", text: "Inside" }],
+    },
+    { xtype: "klor.container", height: 140, items: [{ xtype: "klor.loadmask", message: "Loading..." }] },
+    { xtype: "klor.carousel", height: 100, items: ["One", "Two", "Three"].map((text) => card(text, text)) },
+  ]);
+}
+
+function popups(): Item {
+  const opener = (text: string, handler: () => void): Item => ({ xtype: "klor.button", text, handler });
+  return section("Over the screen", [
+    row([
+      opener("Message", () => KLOR.Msg.alert({ title: "Sync", text: "All changes have reached the server." })),
+      opener("Question", () => KLOR.Msg.confirm({ text: "Delete this line?" })),
+      opener("Prompt", () => KLOR.Msg.prompt({ title: "Reason", text: "Why was the visit moved?" })),
+      opener("Notice", () => KLOR.Msg.toast({ text: "Saved" })),
+      opener("Dialog", () => KLOR.showDialog(section("Any component", []), { hideOnMaskTap: true })),
+    ]),
+  ]);
+}
+
+function signature(): Item {
+  return section("Signature", [{ xtype: "klor.signature", height: 180, waterMarkText: "WO-00001  " }]);
+}

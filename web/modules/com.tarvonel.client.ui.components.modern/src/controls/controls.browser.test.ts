@@ -1,0 +1,177 @@
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import type { Component, Model } from "#toolkit/toolkit";
+import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
+
+beforeAll(prepareWidgets);
+afterEach(clearScreen);
+
+const touch = (type: string, target: EventTarget, clientX: number, clientY: number) =>
+  target.dispatchEvent(
+    new PointerEvent(type, { clientX, clientY, bubbles: true, pointerId: 1, isPrimary: true, button: 0, buttons: 1 }),
+  );
+const pause = (time: number) => new Promise((done) => setTimeout(done, time));
+
+describe("a button", () => {
+  it.each([
+    ["on its edge", 20, 0, 1],
+    ["just outside its reach", 21, 0, 0],
+    ["outside, but lifted inside", 300, -150, 1],
+  ])("is tapped by a finger that goes %s", async (_where, out, back, taps) => {
+    const handler = vi.fn();
+    const button = show("klor.button", { text: "Save", handler, left: 40, top: 40 });
+    button.show();
+    const { right, y } = button.element.getBoundingClientRect();
+    touch("pointerdown", button.element, right - 5, y + 5);
+    touch("pointermove", window, right + out, y + 5);
+    touch("pointerup", window, right + out + (back ? -out - 5 : 0), y + 5);
+    expect(handler).not.toHaveBeenCalled();
+    await pause(15);
+    expect(handler).toHaveBeenCalledTimes(taps);
+  });
+
+  it("answers to the keyboard, and to nobody while it is disabled", async () => {
+    const handler = vi.fn();
+    const button = show("klor.button", { text: "Save", handler });
+    button.element.focus();
+    await userEvent.keyboard("{Enter}");
+    button.disable();
+    button.element.click();
+    expect(handler).toHaveBeenCalledTimes(1);
+  });
+
+  it("opens its menu, which goes with a choice, and needs entries for it", async () => {
+    const handler = vi.fn();
+    const button = show("klor.contextmenubutton", {});
+    expect(button.getDisabled()).toBe(true);
+    button.setMenuItems([{ text: "Print", handler }]);
+    const states: unknown[] = [];
+    button.getMenuItems()[0]!.parent!.on("transientState", ({ type }) => states.push(type));
+    await userEvent.click(button.element);
+    const entry = button.getMenuItems()[0]!.element;
+    await vi.waitFor(() => expect(entry.checkVisibility()).toBe(true));
+    entry.focus();
+    await userEvent.keyboard("{Enter}");
+    await vi.waitFor(() => expect(states).toEqual(["open", "close"]));
+    expect(handler).toHaveBeenCalledTimes(1);
+  });
+
+  it("in a set releases the others", async () => {
+    const items = [{ text: "Day" }, { text: "Week" }];
+    const set = show("klor.buttonset", { pressedIndices: [0], items });
+    const heard: string[] = [];
+    for (const event of ["selected", "deselected"]) {
+      set.on(event, (button: Component) => heard.push(`${event} ${set.indexOf(button)}`));
+    }
+    await userEvent.click(set.getAt(1)!.element);
+    await vi.waitFor(() => expect(set.getPressedIndices()).toEqual([1]));
+    expect(heard.sort()).toEqual(["deselected 0", "selected 1"]);
+  });
+});
+
+describe("a grid", () => {
+  const data = [3, 1, 2].map((number) => ({ name: `Part ${number}`, "Price [EUR].net": number }));
+  const columns = [
+    { text: "Name", dataIndex: "name" },
+    { text: "Price", dataIndex: "Price [EUR].net" },
+  ];
+  const grid = (settings: object = {}) => show("klor.grid", { data, columns, ...settings });
+  const names = (shown: Component) =>
+    [...shown.element.querySelectorAll(".x-row")].map((row) => row.textContent?.trim());
+
+  it("is as high as its rows where it should not scroll", () => {
+    const shown = grid({ autoHeight: true, itemHeight: 60 });
+    const body = shown.element.querySelector<HTMLElement>(".x-rows")!;
+    expect(body.offsetHeight).toBe(180);
+    shown.getStore()!.removeAll();
+    expect(shown.element.querySelectorAll(".x-row")).toHaveLength(0);
+  });
+
+  it("sorts by a heading, whatever its field is called", async () => {
+    const shown = grid({ autoHeight: true });
+    const heading = () => shown.element.querySelectorAll(".x-grid-header button")[1]!;
+    await userEvent.click(heading());
+    expect(names(shown)[0]).toContain("Part 1");
+    await userEvent.click(heading());
+    expect(names(shown)[0]).toContain("Part 3");
+  });
+
+  it("offers to delete a row that is swiped to the left, if anybody wants to know", async () => {
+    const shown = grid({ autoHeight: true });
+    const swipe = () => {
+      const row = shown.element.querySelectorAll(".x-row")[1]!;
+      const { right, y } = row.getBoundingClientRect();
+      touch("pointerdown", row, right - 10, y + 10);
+      touch("pointermove", window, right - 200, y + 10);
+      touch("pointerup", window, right - 200, y + 10);
+      return row.querySelector<HTMLElement>(".klor-grid-swipe-delete-button");
+    };
+    expect(swipe()).toBeNull();
+    const heard = vi.fn();
+    shown.on("deleterow", (_grid, index: number, _row, record: Model) => heard(index, record.get("name")));
+    await userEvent.click(swipe()!);
+    await vi.waitFor(() => expect(heard.mock.calls).toEqual([[1, "Part 1"]]));
+    await vi.waitFor(() => expect(document.querySelector(".klor-grid-swipe-delete-button")).toBeNull());
+  });
+
+  it("folds up to its title", async () => {
+    const shown = show("klor.collapsiblegrid", { title: "Parts", data, columns, collapsible: true, collapsed: true });
+    const isOpen = () => shown.element.querySelector(".x-row")!.checkVisibility();
+    expect(isOpen()).toBe(false);
+    await userEvent.click(shown.getTitleBar()!.element);
+    expect([isOpen(), shown.collapsed]).toEqual([true, false]);
+  });
+});
+
+describe("a list", () => {
+  const list = (settings: object) => {
+    const data = Array.from({ length: 500 }, (_, index) => ({ text: `Row ${index}` }));
+    return show("klor.list", { data, height: 300, flex: undefined, ...settings });
+  };
+
+  it("draws only the rows in view, and goes to the top with new ones", async () => {
+    const shown = list({});
+    await vi.waitFor(() => expect(shown.element.querySelector(".x-row")).toBeTruthy());
+    expect(shown.element.querySelectorAll(".x-row").length).toBeLessThan(20);
+    const scroller = shown.getScrollable()!;
+    scroller.scrollTo(0, 5000);
+    await vi.waitFor(() => expect(shown.element.textContent).toContain("Row 100"));
+    shown.getStore()!.setData([{ text: "New" }]);
+    expect(scroller.getPosition().y).toBe(0);
+  });
+
+  it("lets a row go soon after it was chosen, where it leads elsewhere", async () => {
+    const shown = list({});
+    const heard = vi.fn();
+    shown.on("select", (_list, record: Model) => heard(record.get("text")));
+    await vi.waitFor(() => shown.element.querySelector<HTMLElement>(".x-row")!.click());
+    expect([heard.mock.calls, shown.getSelectionCount()]).toEqual([[["Row 0"]], 1]);
+    await vi.waitFor(() => expect(shown.getSelectionCount()).toBe(0));
+  });
+});
+
+describe("a signature", () => {
+  it("is a picture with the watermark, and nothing before somebody has signed", async () => {
+    const pad = show("klor.signature", { width: 542, height: 180, waterMarkText: "WO-1" });
+    expect(pad.getSignature()).toBeUndefined();
+    const canvas = await vi.waitUntil(() => pad.element.querySelector("canvas"));
+    expect([canvas.width, canvas.height]).toEqual([500, 178]);
+    const { x, y } = canvas.getBoundingClientRect();
+    touch("pointerdown", canvas, x + 50, y + 50);
+    touch("pointermove", canvas, x + 90, y + 80);
+    touch("pointerup", canvas, x + 90, y + 80);
+    expect(pad.getSignature()).toMatch(/^data:image\/png;base64,/);
+    pad.clearSignature();
+    expect(pad.getSignature()).toBeUndefined();
+  });
+});
+
+describe("folding sections", () => {
+  it("take what is added into their inner panel", async () => {
+    const panel = show("klor.accordionpanel", { title: "<b>Parts</b>", items: [{ xtype: "klor.label", text: "1" }] });
+    const added = panel.add({ xtype: "klor.label", text: "2" });
+    expect([panel.getInnerItems().length, added.element.checkVisibility()]).toEqual([2, false]);
+    await userEvent.click(panel.getHeader().element);
+    expect([panel.getLabel().element.textContent, added.element.checkVisibility()]).toEqual(["<b>Parts</b>", true]);
+  });
+});

@@ -1,0 +1,77 @@
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
+
+beforeAll(prepareWidgets);
+afterEach(() => {
+  clearScreen();
+  DatetimeUtil.setTimezone("UTC");
+});
+
+const dayIn = (calendar: Element, day: string) => calendar.querySelector<HTMLElement>(`td[datetime="${day}"]`)!;
+
+describe("dates and times", () => {
+  it.each(["Pacific/Auckland", "America/Los_Angeles", "UTC"])("are the same after a round trip in %s", (zone) => {
+    DatetimeUtil.setTimezone(zone);
+    const moment = show("klor.field.datetime", { value: "2010-02-01 22:12:27" });
+    const day = show("klor.field.date", { value: "2010-02-01" });
+    for (const field of [moment, day]) field.getPicker().onDoneButtonTap();
+    expect([moment.getValue(), day.getValue()]).toEqual(["2010-02-01 22:12:00", "2010-02-01"]);
+    expect(day.input.value).toBe(DatetimeUtil.getFormattedDatetime("2010-02-01", DatetimeUtil.getDefaultDateFormat()));
+  });
+
+  it("are chosen day and time apart, on the user's clock", async () => {
+    DatetimeUtil.setTimezone("Asia/Kolkata");
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00", format: "YYYY-MM-DD h:mm A" });
+    expect(field.input.value).toBe("2026-01-31 10:00 AM");
+    await userEvent.click(field.input);
+    const picker = field.getPicker();
+    await userEvent.click(picker.element.querySelector(".goto-nextmonth")!);
+    await userEvent.click(dayIn(picker.element, "2026-2-15"));
+    await userEvent.fill(picker.getHoursField().input, "12");
+    await userEvent.click(picker.getMinutesField().input);
+    await userEvent.click(picker.element.querySelector(".x-main-button")!);
+    await vi.waitFor(() => expect(field.input.value).toBe("2026-02-15 12:00 AM"));
+    expect(field.getValue()).toBe("2026-02-14 18:30:00");
+  });
+
+  it("are not taken while the time is incomplete, nor when the picker is left", async () => {
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
+    await userEvent.click(field.input);
+    const picker = field.getPicker();
+    await userEvent.clear(picker.getMinutesField().input);
+    picker.onDoneButtonTap();
+    expect(document.querySelector(".x-message")?.textContent).toContain("Hours/minutes field is invalid");
+    await userEvent.keyboard("{Escape}{Escape}");
+    expect([picker.isHidden(), field.getValue()]).toEqual([true, "2026-01-31 04:30:00"]);
+  });
+});
+
+describe("a month", () => {
+  it.each([
+    ["2015-02-10", 0, 4, 0, 0],
+    ["2016-03-10", 0, 5, 2, 2],
+    ["2016-03-10", "1", 5, 1, 3],
+  ])("of %s that begins its weeks on day %s has %i of them", (value, weekstart, weeks, before, after) => {
+    const calendar = show("klor.field.calendar", { value: DatetimeUtil.parseDateOnly(value), weekstart });
+    const count = (selector: string) => calendar.element.querySelectorAll(selector).length;
+    expect([count("tbody tr"), count(".prevmonth"), count(".nextmonth"), count(".selected")]).toEqual([
+      weeks,
+      before,
+      after,
+      1,
+    ]);
+  });
+
+  it("leads on to its neighbours and back, and refuses days outside its limits", async () => {
+    const calendar = show("klor.field.calendar", { value: new Date(2016, 2, 10), minDate: new Date(2016, 2, 5, 12) });
+    const heard = vi.fn();
+    calendar.on("change", (_calendar, previous: Date, next: Date) => heard(previous.getDate(), next.getDate()));
+    dayIn(calendar.element, "2016-3-4").click();
+    await userEvent.click(dayIn(calendar.element, "2016-4-1"));
+    expect(heard.mock.calls).toEqual([[10, 1]]);
+    await userEvent.click(calendar.element.querySelector(".goto-nextmonth")!);
+    expect(calendar.element.textContent).toContain("May 2016");
+  });
+});

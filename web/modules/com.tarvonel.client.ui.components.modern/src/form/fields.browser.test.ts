@@ -1,0 +1,201 @@
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import type { Field, Model, TextField } from "#toolkit/toolkit";
+import { KLORModel } from "../data/lists.ts";
+import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
+
+beforeAll(prepareWidgets);
+afterEach(clearScreen);
+
+const readOnlyText = (field: Field) => field.__readOnlyLabel?.textContent;
+
+describe("numbers", () => {
+  it.each([
+    [{ precision: 2 }, "12.3456789", 12.34],
+    [{}, "55.4", 55],
+    [{ len: 3, precision: 2 }, "-12345.6789", -123.67],
+    [{ precision: 2 }, ".5", 0.5],
+    [{ precision: 2 }, String(0.1 + 0.2 - 0.3), 0],
+  ])("with %o turn %s into %d", (settings, value, expected) => {
+    expect(show("klor.field.number", { ...settings, value }).getValue()).toBe(expected);
+  });
+
+  it("are corrected when typed, and read with groups and decimals", async () => {
+    const field = show("klor.field.currency", { value: 5 });
+    const heard = vi.fn();
+    field.on("change", (_field, value) => heard(value));
+    await userEvent.fill(field.input, "12345.678");
+    field.input.blur();
+    expect([field.getValue(), heard.mock.lastCall]).toEqual([12345.67, ["12345.67"]]);
+    field.setReadOnly(true);
+    expect(readOnlyText(field)).toBe("12,345.67");
+  });
+
+  it("make room for typing where there is a 0, and bring it back to who types nothing", async () => {
+    const field = show("klor.field.number", { value: 0 });
+    await userEvent.click(field.input);
+    expect(field.input.value).toBe("");
+    field.input.blur();
+    expect([field.input.value, field.getValue()]).toEqual(["0", 0]);
+  });
+});
+
+describe("telephone numbers", () => {
+  it.each([
+    ["123 456 7890", "(123) 456-7890", "123 456 7890"],
+    ["0171 12345678", "(017) 112-3456", "0171 12345678"],
+    ["+49 171 1234", "+49 171 1234", "+49 171 1234"],
+  ])("%s are shown as %s and saved whole", (value, shown, saved) => {
+    const field = show("klor.field.phone", { value });
+    expect([field.input.value, field.getValueHandler()]).toEqual([shown, saved]);
+  });
+});
+
+describe("every field", () => {
+  it("reads as text when it can't be edited, without taking it for markup", () => {
+    const field = show("klor.field.text", { value: "<b>5 > 3</b>", readOnly: true, emptyReadonlyTag: "None" });
+    expect([readOnlyText(field), field.input.checkVisibility()]).toEqual(["<b>5 > 3</b>", false]);
+    field.setValue("");
+    expect(readOnlyText(field)).toBe("None");
+    field.setReadOnly(false);
+    expect(field.input.checkVisibility()).toBe(true);
+  });
+
+  it("says what is missing", () => {
+    const field = show("klor.field.text", { required: true });
+    const missing = ["", null, 0, "x"].map((value) => {
+      field.setValue(value);
+      return field.isValid().isRequired;
+    });
+    expect(missing).toEqual([true, true, false, false]);
+  });
+
+  it("can be cleared, and brought back as long as nothing else is typed", async () => {
+    const field = show("klor.field.text", { value: "Pump" });
+    const button = field.element.querySelector(".x-clear-icon")!;
+    await userEvent.click(button);
+    expect(field.getValue()).toBe("");
+    await userEvent.click(button);
+    expect(field.getValue()).toBe("Pump");
+    await userEvent.click(button);
+    await userEvent.type(field.input, "V");
+    await userEvent.click(button);
+    expect(field.getValue()).toBe("");
+  });
+
+  it("never shows a password, nor how long it is", () => {
+    const texts = ["a", "a long password"].map((value) =>
+      readOnlyText(show("klor.field.password", { value, readOnly: true })),
+    );
+    expect(texts[0]).toBe(texts[1]);
+  });
+});
+
+describe("choices", () => {
+  const options = [
+    { label: "Red", value: "r" },
+    { label: "Blue", value: "b" },
+    { label: "--None--", value: "noValue" },
+  ];
+
+  it("open with a tap or a key and take what is tapped", async () => {
+    const field = show("klor.field.picklist", { label: "Colour", options, value: "r" });
+    field.input.focus();
+    await userEvent.keyboard("{Enter}");
+    await vi.waitFor(() => expect(document.activeElement?.textContent).toContain("Red"));
+    await userEvent.keyboard("{ArrowDown}{Enter}");
+    expect([field.getValue(), field.input.value]).toEqual(["b", "Blue"]);
+    expect(document.activeElement).toBe(field.input);
+    await userEvent.click(field.input);
+    await userEvent.click(document.querySelector(".klor-picklist-overlay [data-index='2']")!);
+    field.setReadOnly(true);
+    expect([field.getValue(), readOnlyText(field)?.trim()]).toEqual(["noValue", ""]);
+  });
+
+  it("keep a value that the list lacks only where they are told to", () => {
+    const field = show("klor.field.picklist", { options, value: "r" });
+    field.setValue("old");
+    expect(field.getValue()).toBe("r");
+    field.forceSelection = false;
+    field.setValue("old");
+    expect([field.getValue(), field.input.value]).toEqual(["old", "old"]);
+  });
+
+  it("of several values keep codes as they came, and order what is chosen", async () => {
+    const field = show("klor.field.multipicklist", { options, value: "r;b;gone" });
+    expect([field.getValue(), field.input.value]).toEqual([["r", "b", "gone"], "Red;Blue"]);
+    await userEvent.click(field.input);
+    await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
+    await vi.waitFor(() => expect(field.getValue()).toEqual(["b", "r"]));
+  });
+
+  it("in a group are answered together", async () => {
+    const items = ["a", "b", "c"].map((value) => ({ label: value, value }));
+    const group = show("klor.field.checkboxgroup", { items, required: true });
+    expect(group.isValid().isRequired).toBe(true);
+    group.setValue("c;a");
+    expect(group.getValue()).toEqual(["a", "c"]);
+    const radios = show("klor.field.radiogroup", { items, value: "b" });
+    const heard = vi.fn();
+    radios.on("change", (_group, value) => heard(value));
+    await userEvent.click(radios.element.querySelectorAll("input")[2]!);
+    expect([radios.getValue(), heard.mock.calls]).toEqual(["c", [["c"]]]);
+  });
+
+  it("that can't be edited ignore taps", async () => {
+    const box = show("klor.field.checkbox", { checked: true, readOnly: true });
+    await userEvent.click(box.inputElement);
+    expect(box.isChecked()).toBe(true);
+  });
+});
+
+describe("references", () => {
+  it("tell a tap with what they refer to, but not when they are disabled or cleared", async () => {
+    const field = show("klor.field.lookup");
+    const heard = vi.fn();
+    field.on("ontap", (_field, reference) => heard(reference));
+    field.setValueHandler({ key: "a01", value: "Hotel <A>" });
+    await userEvent.click(field.input);
+    field.setReadOnly(true);
+    await userEvent.click(field.__readOnlyLabel!);
+    expect(readOnlyText(field)).toBe("Hotel <A>");
+    field.setReadOnly(false);
+    await userEvent.click(field.element.querySelector(".x-clear-icon")!);
+    expect(heard.mock.calls).toEqual([[{ key: "a01", value: "Hotel <A>" }], [{ key: "a01", value: "Hotel <A>" }]]);
+    expect(field.getValue()).toBe("");
+  });
+});
+
+describe("a form", () => {
+  class Device extends KLORModel {
+    static override readonly fields = [
+      "id",
+      { name: "name", type: "string", label: "Name" },
+      { name: "floor", type: "int", label: "Floor", defaultValue: 5 },
+      { name: "isOld", type: "boolean", label: "Old" },
+      { name: "secret", hidden: true },
+    ];
+  }
+  const device = (row: object) => Device.create(row as never) as Model;
+
+  it("edits one record, and only that one", async () => {
+    const first = device({ id: 1, name: "Pump", floor: 0, isOld: false });
+    const second = device({ id: 2, name: "Valve", floor: 3, isOld: true });
+    const form = show("klor.form", { data: first });
+    expect(form.editors.map((editor) => editor.getName())).toEqual(["name", "floor", "isOld"]);
+    expect(form.editors[1]!.getValue()).toBe(0);
+
+    const heard = vi.fn();
+    form.on("isdirty", (_form, flag) => heard(flag));
+    await userEvent.type((form.editors[0] as TextField).input, " 2");
+    await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true]]));
+
+    form.setOption("data", second);
+    await userEvent.fill((form.editors[0] as TextField).input, "Tap");
+    await userEvent.keyboard("{Enter}");
+    expect([first.getData(), second.getData()]).toMatchObject([
+      { id: 1, name: "Pump" },
+      { id: 2, name: "Tap", floor: 3, isOld: true },
+    ]);
+  });
+});

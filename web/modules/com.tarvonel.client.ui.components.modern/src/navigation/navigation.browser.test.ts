@@ -1,0 +1,73 @@
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import type { Component } from "#toolkit/toolkit";
+import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
+
+beforeAll(prepareWidgets);
+afterEach(clearScreen);
+
+const card = (title: string) => ({ xtype: "klor.container", title, itemId: title, html: title });
+const shownIn = (panel: Component) => panel.element.querySelector(":scope > .x-inner")!;
+
+describe("tabs", () => {
+  it("change with a tap, a push and a pop", async () => {
+    const tabs = show("klor.tabs", { items: [card("A"), card("B")] });
+    await userEvent.click(tabs.getTab(tabs.getAt(1)!)!.element);
+    await vi.waitFor(() => expect(tabs.getIndex()).toBe(1));
+    tabs.push(card("C"), true);
+    expect(tabs.getIndex()).toBe(1);
+    tabs.push(card("D"));
+    expect(tabs.getIndex()).toBe(3);
+    tabs.pop();
+    await vi.waitFor(() => expect([tabs.getActiveItem()!.getItemId(), tabs.getInnerItems().length]).toEqual(["C", 3]));
+  });
+
+  it.each([["klor.tabs", "B", ["B", "C"]] as const, ["klor.slidingcards", "A", ["A", "B", "C"]] as const])(
+    "of %s show %s after the first was taken away",
+    async (type, active, cards) => {
+      const panel = show(type, { items: [card("A"), card("B"), card("C")] });
+      panel.remove(panel.getAt(0)!);
+      const names = () => panel.getInnerItems().map((item) => item.getItemId());
+      expect([panel.getActiveItem()?.getItemId(), names()]).toEqual([active, cards]);
+      panel.setIndex(panel.getInnerItems().length - 1);
+      await vi.waitFor(() => expect(names()).toEqual(["B", "C"]));
+    },
+  );
+});
+
+describe("cards", () => {
+  it("are told that they come and go, also when they go for good", async () => {
+    const cards = show("klor.cards", { items: ["a", "b"].map((itemId) => ({ xtype: "klor.card", itemId })) });
+    const heard: string[] = [];
+    for (const item of cards.getInnerItems()) {
+      Object.assign(item, {
+        onShow: () => heard.push(`${item.getItemId()} comes`),
+        onHide: () => heard.push(`${item.getItemId()} goes`),
+      });
+    }
+    cards.setIndex(1);
+    await vi.waitFor(() => expect(heard).toEqual(["a goes", "b comes"]));
+    cards.getAt(1)!.destroy();
+    expect(heard.at(-1)).toBe("b goes");
+  });
+});
+
+describe("long content", () => {
+  it("has links to its sections, also to those that come later", async () => {
+    const html = '<div style="height: 900px"></div>';
+    const sections = ["One", "", "Three"].map((title) => ({ xtype: "klor.panel", title: title || undefined, html }));
+    const nav = show("klor.navcontainer", { items: [...sections] });
+    nav.insertPanel(0, { xtype: "klor.panel", title: "Zero", html });
+    const links = nav.getHeaderPanel().getInnerItems();
+    expect(links.map((link) => link.element.textContent?.trim())).toEqual(["Zero", "One", "Three"]);
+    await userEvent.click(links[2]!.element);
+    const third = nav.element.querySelectorAll(".klor-nav-sections .x-panel")[3]!;
+    await vi.waitFor(() => expect(Math.abs(third.getBoundingClientRect().y)).toBeLessThan(20));
+  });
+
+  it("keeps a bar with three parts", () => {
+    const bar = show("klor.headerbar", { leftItem: { xtype: "klor.button", text: "Back" }, centerItem: "Order" });
+    bar.setCenterItem("Visit");
+    expect(shownIn(bar).textContent).toBe("BackVisit");
+  });
+});

@@ -1,0 +1,114 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { KLOR } from "#lib/utils";
+import { byId, byItemId, viewport } from "#toolkit/toolkit";
+import { NotificationManager } from "../notifications.ts";
+import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
+import type { TransientState } from "../transient-state.ts";
+
+/** What the console does: it keeps what is open, and the back key closes the last of it. */
+let open: TransientState[] = [];
+const pressBack = () => {
+  const { handler, scope } = open.pop()!;
+  handler!.call(scope);
+};
+
+beforeAll(prepareWidgets);
+beforeEach(() => {
+  open = [];
+  viewport().on("transientState", (state: TransientState) => {
+    if (state.type === "open") open.push(state);
+    else open = open.filter((each) => each.state !== state.state);
+  });
+});
+afterEach(() => {
+  clearScreen();
+  viewport().clearListeners();
+});
+
+const press = (name: string) =>
+  userEvent.click([...document.querySelectorAll("dialog button")].find((button) => button.textContent === name)!);
+
+describe("a message", () => {
+  it("answers with the pressed button once it is gone", async () => {
+    const asked = KLOR.Msg.confirm({ text: "Delete <b>this</b>?", itemId: "question" });
+    expect([byItemId("question").length, document.querySelector(".x-message b")?.textContent]).toEqual([1, "this"]);
+    await press("Yes");
+    expect([await asked, byItemId("question").length, open.length]).toEqual(["YES", 0, 0]);
+  });
+
+  it("takes what is typed, and what it began with from who leaves by the back key", async () => {
+    const handler = vi.fn();
+    const heard = vi.fn();
+    KLOR.Msg.prompt({ text: "Reason", defaultValue: "abc", handler }).done(heard);
+    pressBack();
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith("", "abc"));
+    expect(handler).not.toHaveBeenCalled();
+
+    KLOR.Msg.prompt({ text: "Reason" }).done(heard);
+    await userEvent.type(document.querySelector("dialog input")!, "Rain");
+    await press("OK");
+    await vi.waitFor(() => expect(heard).toHaveBeenLastCalledWith("OK", "Rain"));
+  });
+
+  it("has its own buttons where it needs them", () => {
+    const buttons = KLOR.Msg.__setupButtons(["OK", "Later", { text: "Never", itemId: "never" }]);
+    expect(buttons.map(({ itemId }) => itemId)).toEqual(["OK", "button1", "never"]);
+  });
+});
+
+describe("a notice", () => {
+  it("gives way to the next one and goes by itself", async () => {
+    KLOR.Msg.toast({ text: "Saved" });
+    KLOR.Msg.toast({ text: "Sent", duration: 400 });
+    expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Sent");
+    await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull(), 2000);
+  });
+});
+
+describe("a dialog", () => {
+  it("closes by a tap beside it, but not by the one that opened it", async () => {
+    const dialog = KLOR.showDialog(
+      { xtype: "klor.label", text: "Inside" },
+      { hideOnMaskTap: true, width: 300, height: 200 },
+    );
+    const mask = dialog.element.parentElement!;
+    mask.click();
+    expect(dialog.isDestroyed).toBe(false);
+    await new Promise((done) => setTimeout(done, 300));
+    mask.click();
+    expect([dialog.isDestroyed, open.length]).toEqual([true, 0]);
+  });
+
+  it("leaves the back key to its owner", () => {
+    const maskTapHandler = vi.fn();
+    const dialog = KLOR.showDialog({ xtype: "klor.label" }, { maskTapHandler });
+    pressBack();
+    expect([maskTapHandler.mock.calls[0], dialog.isDestroyed]).toEqual([[dialog], false]);
+  });
+});
+
+describe("the explorer's window", () => {
+  it("is found by its page, and closes by its own button alone", async () => {
+    const message = { open: "IB-1" };
+    const window = show("klor.gearlenswindow", { itemId: "gearlensSheetAsWindow", src: "about:blank", message });
+    window.show();
+    expect([byItemId("gearlensSheetAsWindow")[0], window.message, open]).toEqual([window, message, []]);
+    await userEvent.click(byId("grvComBackbtn")!.element);
+    await vi.waitFor(() => expect(window.isDestroyed).toBe(true));
+  });
+});
+
+describe("the waiting mask", () => {
+  it("covers one thing at a time", () => {
+    const notifications = new NotificationManager();
+    const panel = show("klor.panel", {});
+    const masks = () => [panel, viewport()].map(({ element }) => element.querySelector(":scope > .x-mask") !== null);
+    notifications.waitingMessage(panel);
+    expect(masks()).toEqual([true, false]);
+    notifications.waitingMessage();
+    expect(masks()).toEqual([false, true]);
+    notifications.endWaitingMessage();
+    expect(masks()).toEqual([false, false]);
+  });
+});
