@@ -1,0 +1,8 @@
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import "./sqlschema.ts";
+import "./syncevent.ts";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.sync.impl").Class("Module", Module);

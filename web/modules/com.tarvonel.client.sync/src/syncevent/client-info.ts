@@ -1,0 +1,38 @@
+import { KLOR } from "#lib/utils";
+
+/** What the server learns of the device with every request. */
+export interface ClientInfo {
+  clientType: string;
+  clientInfo: string[];
+}
+
+interface Run {
+  userId: string;
+  deviceId: string;
+  startTime?: string;
+}
+
+export function clientInfo({ userId, deviceId, startTime = "" }: Run): ClientInfo {
+  const client = KLOR.getClient();
+  const clientType = String(client.getApplicationParameter("client-type") ?? "");
+  const version = (client as { ClientVersion?: string }).ClientVersion || client.getApplicationParameter("app-version");
+  return {
+    clientType: typeForServer(clientType),
+    clientInfo: [
+      `appversion:${version ?? ""}`,
+      `appname:KLOR_${clientType.toLowerCase()}`,
+      `userid:${userId}`,
+      `clientudid:${deviceId}`,
+      `syncstarttime:${startTime}`,
+    ],
+  };
+}
+
+function typeForServer(clientType: string): string {
+  const type = clientType.toUpperCase();
+  if (type === "LAPTOP") return "QDL";
+  if (type !== "MOBILE") return type;
+  const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");
+  const platform = device?.["device-platform"]?.toUpperCase() || type;
+  return { ANDROID: "ANDROID TABLET", IOS: "IPAD" }[platform] ?? platform;
+}

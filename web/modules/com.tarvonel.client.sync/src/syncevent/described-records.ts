@@ -1,0 +1,109 @@
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SQLSchema } from "../sqlschema.ts";
+import { StepServerRequests } from "./server-requests.ts";
+import type { SyncEvent } from "./sync-event.ts";
+
+export type SyncRecord = Record<string, unknown>;
+
+/** As much of a describe as the change log needs, for many objects at once. */
+export interface ReducedDescribe {
+  name: string;
+  fields: { name: string; type: string; updateable: boolean }[];
+}
+
+const BY_NAME = "DescribeObjectByName";
+const BY_KEY = "DescribeObjectByKey";
+
+/** Describes by name and by the beginning of an id, local rows, and the forms in which field values are stored. */
+export class StepDescribedRecords extends StepServerRequests {
+  /** Asks the server where the device has no describe; answers nothing where neither has one. */
+  _describeObjectByName(this: SyncEvent, objectName: string): Outcome<ObjectDescribe | undefined> {
+    Cache.registerJSCache(BY_NAME, 10);
+    const known = Cache.readFromJSCache<ObjectDescribe>(BY_NAME, objectName);
+    const answer = new Deferred<ObjectDescribe | undefined>();
+    if (known) KLOR.doLater(() => answer.resolve(known));
+    else void this.#findDescribe(objectName).then((describe) => answer.resolve(describe));
+    return answer.promise();
+  }
+
+  /** Answers null for a prefix that no object has. Prefixes may differ in letter case only. */
+  async _describeObjectByKeyPrefix(keyPrefix: string): Promise<ReducedDescribe | null> {
+    Cache.registerJSCache(BY_KEY, 100);
+    const known = Cache.readFromJSCache<ReducedDescribe>(BY_KEY, keyPrefix);
+    if (known) return known;
+    const rows = await this._initSQLServiceRequest<{ object_describe: string }>({
+      query: "SELECT object_describe FROM SFObjectDescribe WHERE key_prefix COLLATE BINARY = {{key}}",
+      binds: { key: keyPrefix },
+    });
+    const describe = rows
+      .map((row) => KLOR.toObject<ObjectDescribe | undefined>(row.object_describe))
+      .find((found) => found?.["keyPrefix"] === keyPrefix);
+    if (!describe) return null;
+    const fields = (describe.fields ?? []).map(({ name, type, updateable }) => ({ name, type, updateable }));
+    const reduced = { name: describe.name, fields } as ReducedDescribe;
+    Cache.writeToJSCache(BY_KEY, keyPrefix, reduced);
+    return reduced;
+  }
+
+  async _getRecord<Row extends object = SqlRow>(objectName: string | undefined, id: string): Promise<Row | undefined> {
+    const [row] = objectName ? await this._getRecordsByIds<Row>(objectName, [id]) : [];
+    return row;
+  }
+
+  async _getRecords<Row extends object = SqlRow>(objectName?: string): Promise<Row[]> {
+    if (!objectName) return [];
+    return this._initSQLServiceRequest<Row>({ query: `SELECT * FROM ${sqlName(objectName)}` });
+  }
+
+  async _getRecordsByIds<Row extends object = SqlRow>(objectName: string, ids: readonly string[]): Promise<Row[]> {
+    if (ids.length === 0) return [];
+    const query = `SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
+    return this._initSQLServiceRequest<Row>({ query });
+  }
+
+  /** Brings the records, in place, into the form that the object's table stores. */
+  _convertRecordFieldTypes<Records extends SyncRecord | SyncRecord[]>(objectName: string, records: Records): Records {
+    const columns = Object.entries(SQLSchema.getTableSchema(objectName).fields);
+    const datetimes = columns.filter(([, { sftype }]) => sftype === "datetime").map(([name]) => name);
+    const booleans = columns.filter(([, { sftype }]) => sftype === "boolean").map(([name]) => name);
+    for (const record of Array.isArray(records) ? records : [records]) {
+      for (const name of datetimes) {
+        if (name in record) record[name] = this._convertRecordFieldTypeDatetime(record[name]);
+      }
+      for (const name of booleans) {
+        if (name in record) record[name] = String(Boolean(record[name]) && record[name] !== "false");
+      }
+    }
+    return records;
+  }
+
+  /** "2016-03-01T14:05:09.000+0000" is stored as "2016-03-01 14:05:09". The server's times are GMT. */
+  _convertRecordFieldTypeDatetime(value: unknown): unknown {
+    if (typeof value !== "string") return value;
+    const [, date, time] = /^([^T]*)T([^.Z+]*)/.exec(value) ?? [];
+    return date === undefined ? value : `${date} ${time}`;
+  }
+
+  /** The server leaves out what is empty: the record gets an empty text for each field of its object that it lacks. */
+  _setUndefinedRecordFieldValues(objectName: string, record: SyncRecord): SyncRecord {
+    for (const [name, { sftype }] of Object.entries(SQLSchema.getTableSchema(objectName).fields)) {
+      if (sftype && record[name] === undefined) record[name] = "";
+    }
+    return record;
+  }
+
+  async #findDescribe(this: SyncEvent, objectName: string): Promise<ObjectDescribe | undefined> {
+    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
+      query: "SELECT object_describe FROM SFObjectDescribe WHERE object_name = {{name}}",
+      binds: { name: objectName },
+    });
+    const stored = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
+    const describe = stored ?? (await this._describeObject(objectName)) ?? undefined;
+    if (describe) Cache.writeToJSCache(BY_NAME, objectName, describe);
+    return describe;
+  }
+}

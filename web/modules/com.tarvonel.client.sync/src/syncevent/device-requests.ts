@@ -1,0 +1,138 @@
+import { Deferred, type Outcome } from "#lib/utils";
+import {
+  Facade,
+  readJsonWithLineBreaks,
+  type ServiceRequests,
+  type ServiceResponse,
+  type SqlRow,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { SQLSchema, type Values } from "../sqlschema.ts";
+import { StepLifecycle } from "./lifecycle.ts";
+
+export interface SqlRequest {
+  query?: string;
+  /** Statements that run as one batch, in place of the query. */
+  queryArray?: string[];
+  /** Texts for the places "{{name}}" of the query. They become SQL as they stand: names, never values. */
+  queryParams?: Record<string, unknown>;
+  /** Values for the places "{{name}}" of the query. */
+  binds?: Values;
+  /** Statements of one key run in the order in which they were sent; null stands for a key of its own. */
+  dbSync?: string | null;
+  /** Undoes the batch when one of its statements fails; otherwise that statement is left out. */
+  doRollBack?: boolean;
+  /** Without what it writes the run is worth nothing: when it fails, the run ends as failed. */
+  isVital?: boolean;
+}
+
+type Work = (done: () => void) => void;
+
+/** How a step reaches the database and the services of the device. */
+export class StepDeviceRequests extends StepLifecycle {
+  /** By key: what runs, and behind it what waits. */
+  readonly __syncBuffer = new Map<string | symbol, Work[]>();
+
+  /** Answers the rows. After a failure there are none, and `done` also hears why. */
+  _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
+    const { binds, dbSync = "default", isVital } = request;
+    const query = binds ? SQLSchema.bindSQLParams(request.query ?? "", binds) : request.query;
+    const answer = new Deferred<Row[]>();
+    this.__serviceRequestCount++;
+    this._synchronize(dbSync, (done) => {
+      runStatements<Row>({ ...request, query })
+        .done((rows) => {
+          done();
+          answer.resolve(rows);
+          this._complete();
+        })
+        .fail(() => {
+          done();
+          if (isVital) this._fail();
+          answer.resolve([], this.#reportFailure(query));
+          this._complete();
+        });
+    });
+    return answer.promise();
+  }
+
+  /** For work outside a run: waits for nobody, and nobody waits for it. */
+  _unSyncronizedSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
+    const answer = new Deferred<Row[]>();
+    runStatements<Row>({ ...request, doRollBack: false })
+      .done((rows) => answer.resolve(rows))
+      .fail(() => answer.resolve([], this.#reportFailure(request.query)));
+    return answer.promise();
+  }
+
+  /** Asks a service of the device, such as "Download". Answers null after a failure, and `done` also hears why. */
+  _initNativeServiceRequest<Type extends NativeRequestType>(
+    type: Type,
+    parameters?: Asked<Type>,
+  ): Outcome<ServiceResponse | null> {
+    const answer = new Deferred<ServiceResponse | null>();
+    const request = Facade.createRequest(`${type}Request`) as unknown as {
+      execute(asked: unknown): Outcome<ServiceResponse>;
+    };
+    this.__serviceRequestCount++;
+    request
+      .execute(parameters)
+      .done((response) => answer.resolve(response))
+      .fail(() => {
+        const message = `${type} Request failed: ${JSON.stringify(parameters)}`;
+        this.__onError(message);
+        answer.resolve(null, message);
+      })
+      .always(() => this._complete());
+    return answer.promise();
+  }
+
+  /** Starts the work when all that was given before it under the key has called its `done`. */
+  _synchronize(key: string | null, work: Work): void {
+    const queueKey = key ?? Symbol("on its own");
+    const queue = this.__syncBuffer.get(queueKey);
+    if (queue) {
+      queue.push(work);
+      return;
+    }
+    this.__syncBuffer.set(queueKey, [work]);
+    this.#startNext(queueKey);
+  }
+
+  #startNext(key: string | symbol): void {
+    const queue = this.__syncBuffer.get(key)!;
+    queue[0]!.call(this, () => {
+      queue.shift();
+      if (queue.length > 0) this.#startNext(key);
+      else this.__syncBuffer.delete(key);
+    });
+  }
+
+  #reportFailure(query = ""): string {
+    const message = `SQL Request failed: ${query}`;
+    this.__onError(message);
+    return message;
+  }
+}
+
+type NativeRequestType = {
+  [Name in keyof ServiceRequests]: Name extends `${infer Type}Request` ? Type : never;
+}[keyof ServiceRequests];
+
+type Asked<Type extends string> = `${Type}Request` extends keyof ServiceRequests
+  ? ServiceRequests[`${Type}Request`] extends { execute(asked: infer Question): unknown }
+    ? Question
+    : undefined
+  : never;
+
+function runStatements<Row extends object>(request: SqlRequest): Outcome<Row[]> {
+  const { query, queryArray, queryParams, doRollBack } = request;
+  return Facade.createSQLRequest()
+    .execute<Row>({ query, queryArray, queryParams, doRollBack })
+    .then(({ data }) => rowsOf<Row>(data));
+}
+
+/** A batch answers with text, and a statement that reads nothing with the container's own words. */
+function rowsOf<Row>(data: unknown): Row[] {
+  const rows = typeof data === "string" ? readJsonWithLineBreaks(data) : data;
+  return Array.isArray(rows) ? rows : [];
+}

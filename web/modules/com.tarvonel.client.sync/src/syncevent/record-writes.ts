@@ -1,0 +1,137 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SQLSchema } from "../sqlschema.ts";
+import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
+import type { SyncEvent } from "./sync-event.ts";
+
+const BATCH = 100;
+
+/**
+ * Writes records into the tables of their objects: into the copy that a run fills, or with "Incremental" in the name into
+ * the live table. A record of an object that cannot be described is left out, and an error line names the object.
+ */
+export class StepRecordWrites extends StepDescribedRecords {
+  /** By key prefix. */
+  readonly __tableNamesByKey: Record<string, string> = {};
+
+  async _insertRecord(this: SyncEvent, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
+    const rows = [records].flat();
+    const table = await this._ensureSObjectTempTableExists(objectName);
+    if (!this.#isReady(table, objectName) || rows.length === 0) return;
+    this.#announce("Insert", rows.length, "into", table);
+    const query = SQLSchema.getInsertQuery(objectName, this._convertRecordFieldTypes(objectName, rows), true, table);
+    await this._initSQLServiceRequest({ query, isVital: true });
+  }
+
+  async _insertReplaceRecord(
+    this: SyncEvent,
+    objectName: string,
+    records: SyncRecord | SyncRecord[],
+    isIncremental = false,
+  ): Promise<void> {
+    const rows = [records].flat();
+    const table = isIncremental
+      ? await this._ensureSObjectTableExists(objectName)
+      : await this._ensureSObjectTempTableExists(objectName);
+    if (!this.#isReady(table, objectName) || rows.length === 0) return;
+    const queryArray = batchesOf(rows).map((batch) => {
+      this.#announce("Insert/Replace", batch.length, "into", table);
+      const converted = this._convertRecordFieldTypes(objectName, batch);
+      return SQLSchema.getInsertReplaceQuery(objectName, converted, true, table);
+    });
+    await this._initSQLServiceRequest({ queryArray, isVital: true });
+  }
+
+  _insertReplaceRecordIncremental(
+    this: SyncEvent,
+    objectName: string,
+    records: SyncRecord | SyncRecord[],
+  ): Promise<void> {
+    return this._insertReplaceRecord(objectName, records, true);
+  }
+
+  /** Leaves alone what is there already. */
+  async _insertRecordIncremental(
+    this: SyncEvent,
+    objectName: string,
+    records: SyncRecord | SyncRecord[],
+  ): Promise<void> {
+    const table = await this._ensureSObjectTableExists(objectName);
+    if (!this.#isReady(table, objectName)) return;
+    const rows = [records].flat();
+    const known = await this.#knownIds(table, rows);
+    await Promise.all(rows.filter(({ Id }) => !known.has(Id)).map((record) => this.#insertLive(objectName, record)));
+  }
+
+  /** The condition is an id, or a value for each column that tells the rows. */
+  async _updateRecord(
+    this: SyncEvent,
+    objectName: string,
+    record: SyncRecord,
+    condition?: string | SyncRecord,
+  ): Promise<void> {
+    const table = await this._ensureSObjectTableExists(objectName);
+    if (!this.#isReady(table, objectName)) return;
+    this.#announce("Update", 1, "in", table);
+    const converted = this._convertRecordFieldTypes(objectName, record);
+    await this._initSQLServiceRequest({ query: SQLSchema.getUpdateQuery(objectName, converted, condition) });
+  }
+
+  /** Writes the whole record: a field that it lacks is empty from now on. */
+  async _updateRecordIncremental(this: SyncEvent, objectName: string, record: SyncRecord): Promise<void> {
+    const table = await this._ensureSObjectTableExists(objectName);
+    if (!this.#isReady(table, objectName)) return;
+    const known = await this.#knownIds(table, [record]);
+    if (!known.has(record["Id"])) return this.#insertLive(objectName, record);
+    await this._updateRecord(objectName, this._setUndefinedRecordFieldValues(objectName, record), String(record["Id"]));
+  }
+
+  async _deleteRecord(table: string, ids: string | string[]): Promise<void> {
+    const list = [ids].flat();
+    if (list.length === 0) return;
+    this.__onInfo(`Deleting ${counted(list.length)} from ${table}`);
+    await this._initSQLServiceRequest({ query: `DELETE FROM ${sqlName(table)} WHERE Id IN (${sqlLiteral(list)})` });
+  }
+
+  /** Finds the record's table by its id. */
+  async _deleteRecordById(this: SyncEvent, id: string): Promise<void> {
+    const keyPrefix = id.slice(0, 3);
+    if (!this.__tableNamesByKey[keyPrefix] && id.startsWith("attach")) return this._deleteRecord("SFAttachments", id);
+    const table = this.__tableNamesByKey[keyPrefix] ?? (await this._describeObjectByKeyPrefix(keyPrefix))?.name;
+    if (!table) return this.__logger.debug(`Unable to describe Object by key: ${keyPrefix}`);
+    this.__tableNamesByKey[keyPrefix] = table;
+    await this._deleteRecord(table, id);
+  }
+
+  async #insertLive(this: SyncEvent, objectName: string, record: SyncRecord): Promise<void> {
+    this.#announce("Insert", 1, "into", objectName);
+    const query = SQLSchema.getInsertQuery(objectName, this._convertRecordFieldTypes(objectName, record));
+    await this._initSQLServiceRequest({ query });
+  }
+
+  async #knownIds(table: string, records: SyncRecord[]): Promise<Set<unknown>> {
+    const ids = sqlLiteral(records.map(({ Id }) => String(Id)));
+    const query = `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})`;
+    const rows = records.length > 0 ? await this._initSQLServiceRequest<{ Id: string }>({ query }) : [];
+    return new Set(rows.map(({ Id }) => Id));
+  }
+
+  #isReady(table: string | undefined, objectName: string): table is string {
+    if (!table) this.__onError(`${objectName} cannot be described: its records are not stored`);
+    return Boolean(table);
+  }
+
+  #announce(action: string, count: number, place: "into" | "in", table: string): void {
+    this.__onInfo(`(SQL) ${action} ${counted(count)} ${place} ${table}`);
+  }
+}
+
+export function batchesOf<Item>(items: readonly Item[], size = BATCH): Item[][] {
+  return Array.from({ length: Math.ceil(items.length / size) }, (_, batch) =>
+    items.slice(batch * size, (batch + 1) * size),
+  );
+}
+
+function counted(count: number): string {
+  return `${count} record${count === 1 ? "" : "s"}`;
+}

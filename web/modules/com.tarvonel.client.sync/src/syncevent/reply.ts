@@ -1,0 +1,90 @@
+import { KLOR } from "#lib/utils";
+import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
+import { withoutSecrets } from "./secrets.ts";
+
+/** What is wrong with a reply, and whose fault it is. */
+export interface Failure {
+  isConnectionError: boolean;
+  message: string;
+  errorData: ErrorRecord[];
+  /** What the run will give as its reason when it ends as failed. */
+  isReason?: boolean;
+}
+
+/** Looks at a reply that the device calls a success. */
+export function judgeReply(request: ServerRequest, response: ServiceResponse, step: string): ServerReply | Failure {
+  const { protocol, uri } = request;
+  const reply = KLOR.toObject(response.data);
+  const isService = protocol === "APEXREST" || protocol === "REST";
+  if (isService && typeof reply === "string") {
+    const message = `${step} Response data structure: invalid`;
+    return { isConnectionError: false, message, errorData: [{ errorMsg: message }], isReason: true };
+  }
+  const fault = protocol === "WSSOAP" ? soapFaultOf(reply) : undefined;
+  const { success, errors, message } = (
+    fault ? { success: false, errors: [{ errorMsg: fault }] } : reply
+  ) as ServerReply;
+  if (success !== false) return (reply ?? {}) as ServerReply;
+
+  const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"];
+  const label = name ? `:${name}` : "";
+  const unnamed = [{ errorMsg: message || `Unexpected Error: ${label}` }];
+  return {
+    isConnectionError: false,
+    message: withoutSecrets(`Request error: ${uri}${label}${JSON.stringify(response)}`),
+    errorData: errors?.length === 0 ? unnamed : (errors ?? []),
+  };
+}
+
+/** Looks at a request that the device could not bring to a good end. */
+export function judgeFailure(request: ServerRequest, response: ServiceResponse): Failure {
+  const text = textOf(response.data) || "Unknown";
+  const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"] ?? "";
+  const message = withoutSecrets(`Request error: ${request.uri}:${name} (${text}) ${JSON.stringify(response)}`);
+  const { StatusCode, ResponseBody } = (jsonOf(text) ?? {}) as { StatusCode?: number | string; ResponseBody?: unknown };
+  const hasNoStatus = !response.headers?.["status"] || text.includes("UNKNOWN_EXCEPTION");
+  const isConnectionError = hasNoStatus && !/^[45]/.test(String(StatusCode || -1));
+  if (isConnectionError) return { isConnectionError, message, errorData: [{ errorMsg: withoutSecrets(text) }] };
+
+  const { errorCode = "", reason } = reasonOf(request, ResponseBody);
+  const errorData = [{ errorMsg: reason }, { errorMsg: `Error Code:${errorCode}` }];
+  return { isConnectionError, message, errorData, isReason: true };
+}
+
+export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
+  return "isConnectionError" in verdict;
+}
+
+function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
+  if (protocol === "WSSOAP") return { reason: soapFaultOf(body) };
+  const [first] = (jsonOf(body) as { errorCode?: string; message?: string }[] | undefined) ?? [];
+  return { errorCode: first?.errorCode, reason: first?.message };
+}
+
+function soapFaultOf(body: unknown): string | undefined {
+  if (typeof body !== "string" || !body.trimStart().startsWith("<")) return undefined;
+  try {
+    const { Envelope } = KLOR.xmlToJson(KLOR.stringToXML(body)!) as SoapReply;
+    return Envelope?.Body?.Fault?.faultstring;
+  } catch {
+    return undefined;
+  }
+}
+
+interface SoapReply {
+  Envelope?: { Body?: { Fault?: { faultstring?: string } } };
+}
+
+function bodyOf({ data }: ServerRequest): ServerRequestBody & { methodName?: string } {
+  return typeof data === "object" ? data : {};
+}
+
+function textOf(data: unknown): string {
+  return typeof data === "string" ? data : data ? JSON.stringify(data) : "";
+}
+
+function jsonOf(text: unknown): object | undefined {
+  const read = KLOR.toObject(text);
+  return typeof read === "object" && read ? read : undefined;
+}
