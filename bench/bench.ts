@@ -1,8 +1,10 @@
 // Measures what must stay fast, each against a limit or a peer in the same run: `name ratio (goal ratio)`.
 // Words behind "--" choose: `npm run bench -- events`.
+import { measureBridge } from "./bridge.ts";
 import { measureEvents } from "./events.ts";
 import { measureRecords } from "./records.ts";
 import { measureStart } from "./start.ts";
+import { measureWidgets } from "./widgets.ts";
 
 export interface Measurement {
   name: string;
@@ -13,7 +15,9 @@ export interface Measurement {
 const measurements: Record<string, () => Promise<Measurement[]>> = {
   start: measureStart,
   events: measureEvents,
+  bridge: measureBridge,
   records: measureRecords,
+  widgets: measureWidgets,
 };
 
 const chosen = process.argv.slice(2);

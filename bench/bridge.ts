@@ -25,7 +25,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Bridge</title>
   </script><body>`;
 
 /** 10,000 rows from the database into the page as objects, against the same statement in the database alone. */
-export async function measure(): Promise<Measurement[]> {
+export async function measureBridge(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), "bridge-"));
   const org = await ScriptedOrg.start();
   const browser = await openBrowser();

@@ -42,8 +42,10 @@ export class Store extends Configurable<StoreOptions> {
 
   /** Whether anybody has said what the store holds, be it nothing. */
   isLoaded = false;
-  #all: Model[] = [];
-  #shown: Model[] = [];
+  /** Rows become records when somebody asks for them: of thousands, a list shows a few. */
+  #all: (Model | Row)[] = [];
+  /** What passes the filter, in order; the same list as `#all` while there is neither filter nor order. */
+  #shown: (Model | Row)[] = this.#all;
   #filter?: (record: Model) => boolean;
   #ownModel?: typeof Model;
 
@@ -61,23 +63,32 @@ export class Store extends Configurable<StoreOptions> {
 
   loadData(data: (Model | Row)[], append = false): void {
     this.isLoaded = true;
-    if (!append) this.#release(this.#all.splice(0));
-    this.#take(data, this.#all.length);
+    if (!append) this.#release(this.#all);
+    this.#all = append ? [...this.#all, ...data] : [...data];
+    for (const item of data) if (item instanceof Model) this.#follow(item);
+    this.#refresh();
   }
 
   add(...records: (Model | Row | (Model | Row)[])[]): Model[] {
-    return this.#take(records.flat(), this.#all.length);
+    return this.#insert(records.flat(), this.#all.length);
   }
 
   insert(index: number, records: Model | Row | (Model | Row)[]): Model[] {
     const before = this.#shown[index];
-    return this.#take([records].flat() as (Model | Row)[], before ? this.#all.indexOf(before) : this.#all.length);
+    return this.#insert([records].flat() as (Model | Row)[], before ? this.#all.indexOf(before) : this.#all.length);
+  }
+
+  #insert(data: (Model | Row)[], index: number): Model[] {
+    const records = data.map((item) => (item instanceof Model ? this.#follow(item) : this.#recordOf(item)));
+    this.#all = this.#all.toSpliced(index, 0, ...records);
+    this.#refresh();
+    return records;
   }
 
   remove(records: Model | Model[]): void {
-    const removed = [records].flat();
-    this.#all = this.#all.filter((record) => !removed.includes(record));
+    const removed: unknown[] = [records].flat();
     this.#release(removed);
+    this.#all = this.#all.filter((record) => !removed.includes(record));
     this.#refresh();
   }
 
@@ -95,11 +106,16 @@ export class Store extends Configurable<StoreOptions> {
   }
 
   getAt(index: number): Model | undefined {
-    return this.#shown[index];
+    const item = this.#shown[index];
+    if (item === undefined || item instanceof Model) return item;
+    const record = this.#recordOf(item);
+    this.#shown[index] = record;
+    return record;
   }
 
   getRange(start = 0, end = this.#shown.length): Model[] {
-    return this.#shown.slice(start, end);
+    const last = Math.min(end, this.#shown.length);
+    return Array.from({ length: Math.max(last - start, 0) }, (_, index) => this.getAt(start + index)!);
   }
 
   indexOf(record: Model): number {
@@ -108,11 +124,12 @@ export class Store extends Configurable<StoreOptions> {
 
   /** Until the callback answers false. */
   each(callback: (record: Model, index: number) => unknown): void {
-    this.#shown.every((record, index) => callback(record, index) !== false);
+    this.getRange().every((record, index) => callback(record, index) !== false);
   }
 
   getById(id: unknown): Model | undefined {
-    return this.#all.find((record) => record.get("id") === id || record.get("Id") === id || record.internalId === id);
+    const isMeant = (record: Model) => record.get("id") === id || record.get("Id") === id || record.internalId === id;
+    return this.#records().find(isMeant);
   }
 
   /** The position of the first record whose text in the field begins with the value; see the flags for other matches. */
@@ -126,7 +143,7 @@ export class Store extends Configurable<StoreOptions> {
   }
 
   findBy(test: (record: Model) => boolean, start = 0): number {
-    return this.#shown.findIndex((record, index) => index >= start && test(record));
+    return this.getRange().findIndex((record, index) => index >= start && test(record));
   }
 
   /** Shows only what passes. */
@@ -156,45 +173,56 @@ export class Store extends Configurable<StoreOptions> {
 
   /** Every view draws its changed records again. */
   commitChanges(): void {
-    for (const record of this.#all) if (Object.keys(record.modified).length > 0) record.commit();
+    for (const record of this.#all) {
+      if (record instanceof Model && Object.keys(record.modified).length > 0) record.commit();
+    }
   }
 
-  #take(data: (Model | Row)[], index: number): Model[] {
-    const records = data.map((item) => (item instanceof Model ? item : this.#recordOf(item)));
-    for (const record of records) record.on("change", this.#tellUpdate, this);
-    this.#all.splice(index, 0, ...records);
-    this.#refresh();
-    return records;
+  /** All of them, also those that the filter holds back. */
+  #records(): Model[] {
+    for (const [index, item] of this.#all.entries()) {
+      if (!(item instanceof Model)) this.#all[index] = this.#recordOf(item);
+    }
+    return this.#all as Model[];
   }
 
   #recordOf(row: Row): Model {
     const model = this.getModel();
     const found = typeof model === "string" ? (findClass(model) as unknown as typeof Model) : model;
     this.#ownModel ??= modelOf(this.getFields() ?? []);
-    return (found ?? this.#ownModel).create(row);
+    return this.#follow((found ?? this.#ownModel).create(row));
+  }
+
+  #follow(record: Model): Model {
+    record.on("change", this.#tellUpdate, this);
+    return record;
   }
 
   #tellUpdate(record: Model, names: string[]): void {
     this.fire("update", this, record, names);
   }
 
-  #release(records: Model[]): void {
-    for (const record of records) record.un("change", this.#tellUpdate, this);
+  #release(records: unknown[]): void {
+    for (const record of records) if (record instanceof Model) record.un("change", this.#tellUpdate, this);
   }
 
   #refresh(): void {
     const sorters = this.getSorters() ?? [];
-    const compare: Compare = (a, b) => {
-      for (const sorter of sorters) {
-        const order = typeof sorter === "function" ? sorter(a, b) : compareBy(sorter, a, b);
-        if (order !== 0) return order;
-      }
-      return 0;
-    };
-    const passing = this.#filter ? this.#all.filter(this.#filter) : [...this.#all];
-    this.#shown = sorters.length > 0 ? passing.sort(compare) : passing;
+    if (sorters.length === 0 && !this.#filter) this.#shown = this.#all;
+    else {
+      const passing = this.#filter ? this.#records().filter(this.#filter) : [...this.#records()];
+      this.#shown = passing.sort((a, b) => compareByAll(sorters, a, b));
+    }
     this.fire("refresh", this);
   }
+}
+
+function compareByAll(sorters: (Sorter | Compare)[], a: Model, b: Model): number {
+  for (const sorter of sorters) {
+    const order = typeof sorter === "function" ? sorter(a, b) : compareBy(sorter, a, b);
+    if (order !== 0) return order;
+  }
+  return 0;
 }
 
 function modelOf(fields: (ModelField | string)[]): typeof Model {

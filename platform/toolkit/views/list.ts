@@ -56,7 +56,7 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   }
 
   protected updateItemTpl(): void {
-    if (this.bodyElement.isConnected) this.draw();
+    this.draw();
   }
 
   protected drawRow(record: Model): TemplateResult {

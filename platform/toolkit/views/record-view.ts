@@ -54,6 +54,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #scroller?: Scroller;
   #selected: Model[] = [];
   #rowToFocus?: number;
+  /** Before that nothing says how many rows are in view. */
+  #isReady = false;
 
   protected override initialize(): void {
     this.element.classList.add("x-record-view");
@@ -72,6 +74,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       }
     }
     super.initialize();
+    this.#isReady = true;
     this.refresh();
   }
 
@@ -107,12 +110,12 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     old?.un("update", this.draw, this);
     store?.on("refresh", this.refresh, this);
     store?.on("update", this.draw, this);
-    if (this.bodyElement.isConnected || this.#window) this.refresh();
+    this.refresh();
   }
 
   /** Draws everything anew, from the top unless told otherwise. */
   refresh(): void {
-    if (this.isDestroyed) return;
+    if (this.isDestroyed || !this.#isReady) return;
     const count = this.getStore()?.getCount() ?? 0;
     this.#selected = this.#selected.filter((record) => (this.getStore()?.indexOf(record) ?? -1) >= 0);
     this.#window?.setCount(count);
@@ -123,7 +126,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   draw(): void {
     const store = this.getStore();
-    if (this.isDestroyed || !store) return;
+    if (this.isDestroyed || !this.#isReady || !store) return;
     const count = store.getCount();
     const rows = this.#window
       ? this.#window.rows.map(({ index, start }) => ({ index, start }))

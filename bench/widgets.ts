@@ -1,0 +1,56 @@
+import { createServer } from "vite";
+import { openBrowser } from "../journeys/stage.ts";
+import type { Measurement } from "./bench.ts";
+import { median } from "./median.ts";
+
+type Rows = typeof import("./pages/rows.ts");
+
+const PAGE = "/bench/pages/rows.ts";
+
+/** A grid of 50,000 rows against the bare virtualiser, and what a form leaves behind that was opened a hundred times. */
+export async function measureWidgets(): Promise<Measurement[]> {
+  const server = await createServer({ configFile: false, logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
+  await server.listen();
+  const browser = await openBrowser();
+  try {
+    const page = await browser.newPage({ viewport: { width: 1180, height: 820 } });
+    await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);
+    await page.evaluate((address) => import(address), PAGE);
+    const time = (place: "inOurGrid" | "inBareRows", what: "paint" | "scroll") => () =>
+      page.evaluate(async ([address, place, what]) => ((await import(address)) as Rows)[place]().then((t) => t[what]), [
+        PAGE,
+        place,
+        what,
+      ] as const);
+    const against = async (what: "paint" | "scroll") =>
+      (await median(5, time("inOurGrid", what))) / (await median(5, time("inBareRows", what)));
+
+    const developer = await page.context().newCDPSession(page);
+    await developer.send("Performance.enable");
+    const count = async () => {
+      for (let pass = 0; pass < 3; pass++) await developer.send("HeapProfiler.collectGarbage");
+      const { metrics } = await developer.send("Performance.getMetrics");
+      const of = (wanted: string) => metrics.find(({ name }) => name === wanted)!.value;
+      return of("Nodes") + of("JSEventListeners");
+    };
+    const openForms = (times: number) =>
+      page.evaluate(async ([address, times]) => ((await import(address)) as Rows).openForms(times), [
+        PAGE,
+        times,
+      ] as const);
+
+    const paint = await against("paint");
+    const scroll = await against("scroll");
+    await openForms(20);
+    const before = await count();
+    await openForms(100);
+    return [
+      { name: "first paint of a grid with 50,000 rows against its bare virtualiser", ratio: paint, goal: 1.3 },
+      { name: "scrolling through it", ratio: scroll, goal: 1.3 },
+      { name: "elements and listeners after a hundred forms", ratio: (await count()) / before, goal: 1 },
+    ];
+  } finally {
+    await browser.close();
+    await server.close();
+  }
+}
