@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { Progressbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/progress-bar";
 import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { wear } from "#toolkit/theme/wear";
-import { type Container, type Item, type Row, viewport } from "#toolkit/toolkit";
+import { type Container, type Item, type Row, Tree, viewport } from "#toolkit/toolkit";
 
 const LONG =
   "Replace the circulation pump of the second heating circuit, bleed all radiators on floors three to five, and show the caretaker how to top up the water";
@@ -22,6 +22,18 @@ const ORDERS: Row[] = Array.from({ length: 40 }, (_, index) => ({
   status: ["Open", "On its way", "Done"][index % 3],
   hours: index / 4,
 }));
+
+const DEVICES = [
+  {
+    text: "Harbour Hotel",
+    id: "hotel",
+    children: [
+      { text: "Boiler", checked: true, children: [] },
+      { text: SCRIPT, checked: false },
+    ],
+  },
+  { text: "City Hospital", children: [] },
+];
 
 const COLUMNS = [
   { text: "Work order", dataIndex: "name", width: 130 },
@@ -166,6 +178,7 @@ function rows(): Item {
       height: 180,
       emptyText: "No records found",
     },
+    Tree.create({ ariaLabel: "Devices", height: 220, root: DEVICES }),
     {
       xtype: "klor.list",
       ariaLabel: "Orders",

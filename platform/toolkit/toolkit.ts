@@ -67,3 +67,4 @@ export * from "./views/grid.ts";
 export * from "./views/list.ts";
 export * from "./views/record-view.ts";
 export * from "./views/template.ts";
+export * from "./views/tree.ts";
