@@ -48,6 +48,15 @@ export class EventDispatcher extends BaseObject {
     return Boolean(this.eventHandlers.get(type)?.length);
   }
 
+  /** From now on both have one list: whatever is bound or fired on one of them reaches the other. */
+  shareHandlers(other: EventDispatcher): void {
+    if (other.eventHandlers === this.eventHandlers) return;
+    for (const [type, bindings] of other.eventHandlers) {
+      this.eventHandlers.set(type, [...(this.eventHandlers.get(type) ?? []), ...bindings]);
+    }
+    other.eventHandlers = this.eventHandlers;
+  }
+
   triggerEvent(event: Event): void {
     const bindings = this.eventHandlers.get(event.type ?? "");
     if (!bindings) return;

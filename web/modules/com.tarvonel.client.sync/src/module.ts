@@ -1,7 +1,9 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import "./impl.ts";
 import "./sqlschema.ts";
 import "./syncevent.ts";
+import "./syncservice.ts";
 
 class Module extends ModuleActivator {}
 

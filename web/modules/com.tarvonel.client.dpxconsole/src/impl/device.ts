@@ -1,0 +1,22 @@
+import { KLOR } from "#lib/utils";
+import { type DeviceInfo, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+
+/** Learns on what the application runs. Server and screens find it among the application parameters. */
+export async function readDeviceInformation(): Promise<void> {
+  try {
+    const { data } = await Facade.createDeviceInfoRequest().execute();
+    const client = KLOR.getClient();
+    client.addApplicationParameter("device-info", data ?? {});
+    if (!data?.["client-type"]) return;
+    client.addApplicationParameter("client-type", data["client-type"]);
+    client.addApplicationParameter("client-uuid", idOf(data));
+  } catch (error) {
+    KLOR.getLoggingService().getLogger("CONSOLE").warning(`The device says nothing of itself: ${error}`);
+  }
+}
+
+function idOf({ "client-type": type, details }: DeviceInfo): string | undefined {
+  if (type.toLowerCase() !== "laptop") return typeof details === "object" ? details.uuid : undefined;
+  const entries = KLOR.toObject<{ Key: string; Value: string }[]>(details);
+  return Array.isArray(entries) ? entries.find(({ Key }) => Key === "BiosSerialNumber")?.Value : undefined;
+}

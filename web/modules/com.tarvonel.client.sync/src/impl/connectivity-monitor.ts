@@ -1,0 +1,50 @@
+import { KLOR } from "#lib/utils";
+
+const EVERY = 5000;
+
+interface Listener {
+  checkConnectivity(): PromiseLike<boolean>;
+  /** The second check in a row has failed. */
+  onConnectionLost(isBackground: boolean): void;
+  onConnectionFound(): void;
+}
+
+/** Watches the connection while a run goes on. One failed check is forgiven when the next one succeeds. */
+export class ConnectivityMonitor {
+  readonly #logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
+  #timer?: ReturnType<typeof setInterval>;
+  #isDoubtful = false;
+
+  constructor(private readonly listener: Listener) {}
+
+  start(isBackground = false): void {
+    this.#isDoubtful = false;
+    this.#timer ??= setInterval(() => void this.#check(isBackground), EVERY);
+  }
+
+  stop(): void {
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+  }
+
+  /** The next failed check is enough, or without `isDoubtful` no longer. */
+  doubt(isDoubtful = true): void {
+    this.#isDoubtful = isDoubtful;
+  }
+
+  async #check(isBackground: boolean): Promise<void> {
+    const timer = this.#timer;
+    const isConnected = await this.listener.checkConnectivity();
+    if (this.#timer !== timer) return; // stopped meanwhile
+    const wasDoubtful = this.#isDoubtful;
+    this.#isDoubtful = !isConnected;
+    if (!isConnected) this.#logger.info(`Connection status: ${wasDoubtful ? "Still disconnected" : "Disconnected"}`);
+    if (!isConnected && wasDoubtful) {
+      this.#isDoubtful = false;
+      this.listener.onConnectionLost(isBackground);
+    } else if (isConnected && wasDoubtful) {
+      this.#logger.info("Connection status: Re-connected");
+      this.listener.onConnectionFound();
+    }
+  }
+}

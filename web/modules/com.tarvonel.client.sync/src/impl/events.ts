@@ -1,0 +1,12 @@
+import { Event, EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+/** What happens in a run, from the sync manager or the synchronizer. (The steps' base has the same name, on another package.) */
+export class SyncEvent<Data = unknown> extends Event<Data> {}
+
+/** The events of one run. */
+export class SyncEventDispatcher extends EventDispatcher {}
+
+const impl = KLOR.Package("com.tarvonel.client.sync.impl");
+impl.Class("SyncEvent", SyncEvent);
+impl.Class("SyncEventDispatcher", SyncEventDispatcher);

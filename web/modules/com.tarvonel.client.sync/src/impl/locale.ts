@@ -1,0 +1,27 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { Facade, type LocaleFormat } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+
+/** Dates and numbers look as the technician has set them on the device. Answers whether the device has said how. */
+export async function applyDeviceLocale(user: UserInfo): Promise<boolean> {
+  const { data } = await Facade.createLocaleFormatRequest().execute();
+  if (!data) return false;
+  const format = data as LocaleFormat;
+  const longDate = DatetimeUtil.convertFormatToJSFormat(format.long_date);
+  DatetimeUtil.setLocale(format.locale.value);
+  DatetimeUtil.setDateFormat(DatetimeUtil.convertFormatToJSFormat(format.date));
+  DatetimeUtil.setTimeFormat(DatetimeUtil.convertFormatToJSFormat(format.time));
+  DatetimeUtil.setLongDateFormat(longDate);
+  Object.assign(user, {
+    LongDateFormat: longDate,
+    TimeFormat: DatetimeUtil.getDefaultTimeFormat(),
+    DateFormat: DatetimeUtil.getDefaultDateFormat(),
+    TimezoneOffset: DatetimeUtil.getTimezoneOffset(),
+    Timezone: DatetimeUtil.getTimezone() || user["Timezone"],
+    DecimalSeparator: format.number_decimal_separator,
+    ThousandSeparator: format.number_group_separator,
+    CurrencyDecimalSeparator: format.currency_decimal_separator,
+    CurrencyThousandSeparator: format.currency_group_separator,
+  });
+  return true;
+}

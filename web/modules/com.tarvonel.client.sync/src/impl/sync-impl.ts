@@ -1,0 +1,512 @@
+import type { AbstractApplication, EventDispatcher } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
+import { withoutSecrets } from "../syncevent/secrets.ts";
+import type { SyncService } from "../syncservice/sync-service.ts";
+import { storedType } from "../syncservice/sync-types.ts";
+import { translate } from "../syncutils/translate.ts";
+import { ConnectivityMonitor } from "./connectivity-monitor.ts";
+import { SyncEvent } from "./events.ts";
+import { type FailedRun, messagesOf } from "./failure-messages.ts";
+import { applyDeviceLocale } from "./locale.ts";
+import { type ScheduledType, SyncSchedule } from "./schedule.ts";
+import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
+
+/** What the console offers the synchronizer. */
+interface Console extends AbstractApplication {
+  showMessage?(message: { type: "INFO"; title: string; text: string; buttons: string[]; itemId: string }): void;
+  checkForMessageId?(itemId: string): { destroy(): void } | undefined;
+}
+
+export interface LastSync {
+  /** The server's time of the last data sync. */
+  time?: string;
+  /** The technician whose data the device holds, if that is who has signed in. */
+  user?: UserInfo;
+}
+
+/** Marks a run that nobody has asked for at this moment. */
+interface ScheduleInfo {
+  syncType: SyncType;
+  scheduledTime?: Date;
+}
+
+/** What screens hear of a run: each under the same name with "_IMPL" behind it. */
+const REPEATED = [
+  "SYNC_INFO",
+  "SYNC_ERROR",
+  "SYNC_FAILED",
+  "SYNC_STARTED",
+  "SYNC_PROGRESS",
+  "SYNC_COMPLETED",
+  "SYNC_GROUP_STARTED",
+  "SYNC_GROUP_COMPLETED",
+  "SYNC_EVENT_STARTED",
+  "SYNC_EVENT_COMPLETED",
+  "SYNC_EVENT_REQUEST_STARTED",
+  "SYNC_EVENT_REQUEST_COMPLETED",
+  "SYNC_EVENT_CONNECTION_WARNING",
+] as const;
+
+const WITHOUT_CONNECTION: SyncType[] = ["LOCATION", "CONFIG_SYNC_REMINDER"];
+const SCHEDULER_INTERVAL = 60_000;
+/** Waiting makes a check surer, but at the start the technician waits as well. */
+const AT_ONCE = 1;
+
+/**
+ * The console's way to every sync: it decides what the device needs at the start, starts and watches runs, and asks the
+ * technician where it cannot decide. It shares its listeners with the console and the sync manager.
+ */
+export class SyncImpl extends AbstractSync<SyncService> {
+  readonly #logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
+  readonly #monitor = new ConnectivityMonitor(this);
+  readonly #schedule = new SyncSchedule((name) => this.getSyncSettingValue(name) || 0);
+  #settings?: Record<SyncSetting, SettingValue>;
+  /** The run that was asked for last, until it has ended. */
+  #syncType?: SyncType;
+  /** Whether the console waits for this run before it opens. */
+  #isStarting = false;
+  #nextPass?: ReturnType<typeof setTimeout>;
+  /** False while the technician edits a record. */
+  #allowsPopUps = true;
+
+  constructor(private readonly console: Console) {
+    super();
+    console.shareHandlers(this);
+    console.shareHandlers(this.getSyncManager());
+  }
+
+  override run(): void {
+    void this.validateSyncState();
+    this.bindPopUpEvents();
+  }
+
+  /** Decides which sync the device needs before the console can open, if any. */
+  async validateSyncState(): Promise<void> {
+    this.#logger.info("Verifying current user, please wait...");
+    const isConnected = await this.checkConnectivity(AT_ONCE);
+    const current = isConnected ? await this.getSyncUserInfo() : undefined;
+    if (current && "KlorProfileId" in current && !current["KlorProfileId"]) return this.showProfileError();
+
+    const { time, user } = await this.getLastSync();
+    const isValid = await this.getSyncManager().validateLocalMetadata();
+    this.#logger.info(withoutSecrets(`Current user: ${JSON.stringify(user ?? false)}`));
+    this.#logger.info(`Last sync time: ${JSON.stringify(time ?? false)}`);
+    this.#logger.info(`Metadata validity: ${isValid}`);
+    this.#logger.info(`Connectivity status: ${isConnected}`);
+
+    if (time && user && isValid) {
+      await this.refreshUserInfo(user);
+      this.#finishStart({ time, user });
+    } else if (time && user) {
+      this.#isStarting = true;
+      void this.performSync("CONFIG");
+    } else if (isConnected) {
+      this.#startFirstSync();
+    } else {
+      this.showConnectionError("INITIAL", true);
+    }
+  }
+
+  /** Tries the first sync again after a start without a connection. */
+  async performPreInitialSync(): Promise<void> {
+    this.console.checkForMessageId?.("connectionErrorDialog")?.destroy();
+    if (await this.checkConnectivity()) this.#startFirstSync();
+    else this.showConnectionError("INITIAL", true);
+  }
+
+  override getSyncManager(): SyncService {
+    this.__syncManager ??= KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncService;
+    return this.__syncManager;
+  }
+
+  getSyncType(): SyncType | undefined {
+    return this.getSyncManager().getSyncType();
+  }
+
+  isSyncRunning(): boolean {
+    return this.getSyncManager().getIsRunning();
+  }
+
+  isDataPurgeRunning(): boolean {
+    return this.getSyncManager().isDataPurge(this.getSyncType());
+  }
+
+  isDataSyncRunning(): boolean {
+    return this.getSyncManager().isDataSync(this.getSyncType());
+  }
+
+  isConfigSyncRunning(): boolean {
+    return this.getSyncManager().isConfigSync(this.getSyncType());
+  }
+
+  isInitialSyncRunning(): boolean {
+    return this.getSyncManager().isInitialSync(this.getSyncType());
+  }
+
+  setRunningInital(isStarting: boolean): void {
+    this.#isStarting = isStarting;
+  }
+
+  /** Whether an edit made now belongs into the log of edits made during a sync. */
+  isSuccessiveSyncEnabled(): boolean {
+    return this.isSyncRunning();
+  }
+
+  async getLastSync(): Promise<LastSync> {
+    const [time, user] = await Promise.all([this.getLastSyncTime(), this.getSyncUserInfo()]);
+    return { time, user };
+  }
+
+  getLastSyncTime(): Promise<string | undefined> {
+    return this.getCacheValue("LAST_SYNC_TIME");
+  }
+
+  async getLastSyncUser(): Promise<UserInfo | undefined> {
+    const user = KLOR.toObject<UserInfo | "" | undefined>(await this.getCacheValue("USER_INFO"));
+    return user || undefined;
+  }
+
+  /** The technician whose data the device holds, if that is who has signed in. */
+  async getSyncUserInfo(): Promise<UserInfo | undefined> {
+    const user = await this.getLastSyncUser();
+    if (!user) return undefined;
+    const login = (await this.getLoginInfo()) ?? (await this.getLoginInfo());
+    if (!login) {
+      this.#logger.error("Unable to retrieve login info from native client");
+      return undefined;
+    }
+    const version = login.AppVersion || KLOR.getClient().getApplicationParameter("app-version");
+    Object.assign(KLOR.getClient(), { ClientVersion: version });
+    this.#logger.info(`Current App Version: ${version}`);
+    if (login.UserName !== user.UserLogin) return undefined;
+    const reSync = ["true", "1"].includes(String(login.IsSyncOnLogin).toLowerCase());
+    return { ...user, Timezone: login.TimeZone, TimezoneOffset: login.TimeZoneOffSet, reSync };
+  }
+
+  async getCacheValue(key: string): Promise<string | undefined> {
+    return (await this.getCacheValues([key]))[key];
+  }
+
+  getCacheValues(keys: string[]): Promise<Record<string, string>> {
+    return readValues("ClientCache", "key", keys);
+  }
+
+  async getSettingValue(id: string): Promise<string | undefined> {
+    return (await this.getSettingValues([id]))[id];
+  }
+
+  getSettingValues(ids: string[]): Promise<Record<string, string>> {
+    return readValues("MobileDeviceSettings", "setting_id", ids);
+  }
+
+  async getLoginInfo(): Promise<LoginInfo | undefined> {
+    try {
+      return (await Facade.createLoginInfoRequest().execute()).data || undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  checkConnectivity(delay?: number): Promise<boolean> {
+    return new Promise((answer) => {
+      this.getSyncManager()
+        .checkConnectivity({ delay })
+        .done(() => answer(true))
+        .fail(() => answer(false));
+    });
+  }
+
+  /** Takes over how the device shows dates and numbers, and keeps it with the technician's data. */
+  async refreshUserInfo(user: UserInfo): Promise<void> {
+    try {
+      if (await applyDeviceLocale(user)) await Cache.writeObjectToDBCache("USER_INFO", user);
+    } catch {
+      this.#logger.warning("Unable to update user info during sync");
+    }
+  }
+
+  async refreshSyncSettingValues(callback?: () => void): Promise<void> {
+    this.#settings = await readSyncSettings();
+    callback?.();
+  }
+
+  getSyncSettingValue(name: SyncSetting): SettingValue {
+    return this.#settings?.[name] ?? false;
+  }
+
+  getScheduledSyncTime(type: string): Date | undefined {
+    return this.#schedule.timeOf(type);
+  }
+
+  resetScheduledSyncTimes(): void {
+    this.#schedule.resetAll();
+  }
+
+  /** Starts what is due, now and every minute. With conflicts, a data sync waits until they are resolved. */
+  scheduleBackgroundSync(): void {
+    clearTimeout(this.#nextPass);
+    this.#nextPass = setTimeout(() => this.scheduleBackgroundSync(), SCHEDULER_INTERVAL);
+    this.getSyncManager().getConflicts((conflicts) => {
+      const hasConflicts = Object.values(conflicts ?? {}).some(({ parent_id }) => !parent_id);
+      for (const type of this.#schedule.due) {
+        if (type !== "ONECALLSYNC" || !hasConflicts) this.triggerScheduledBackgroundSync(type);
+      }
+    });
+  }
+
+  triggerScheduledBackgroundSync(type: ScheduledType): void {
+    if (this.isConfigSyncRunning()) return;
+    const scheduleInfo = { syncType: type, scheduledTime: this.#schedule.timeOf(type) };
+    if (type === "CONFIG_SYNC_REMINDER") this.#remindOfConfigSync();
+    else if (!this.isDataSyncRunning()) void this.performSync(type, scheduleInfo);
+    this.#schedule.reset(type);
+  }
+
+  isPopUpDisplayed(itemId: string): boolean {
+    return ["toolsSyncWindow", itemId].some((id) => this.console.checkForMessageId?.(id));
+  }
+
+  /** Starts a run, if there is a connection and the manager lets it. */
+  async performSync(type: SyncType, scheduleInfo?: ScheduleInfo, state?: RunState): Promise<void> {
+    this.#syncType = type;
+    const isConnected = await this.checkConnectivity();
+    if (isConnected || WITHOUT_CONNECTION.includes(type)) {
+      this.startConnectivityMonitor(Boolean(scheduleInfo));
+      const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
+      if (run) this.#listenTo(run);
+    } else if (scheduleInfo) {
+      this.#logger.info("Scheduled Sync: No connectivity");
+      this.#syncType = undefined;
+      this.#storeNoConnectivity(type);
+      this.getSyncManager().dispatchEvent("SYNC_STOPPED");
+    } else if (type !== "AGGRESSIVE") {
+      this.showConnectionError(type);
+    }
+  }
+
+  /** Operations call this before they write what the technician has changed. */
+  onSaveStarted(): void {}
+
+  /** … and this when it is written. */
+  onSaveCompleted(): void {
+    this.performAggressiveSync();
+  }
+
+  performAggressiveSync(): void {
+    if (!this.isSyncRunning() && this.getSyncSettingValue("ENABLE_AGGRESSIVE")) void this.performSync("AGGRESSIVE");
+  }
+
+  processExternalRequest({ recordIds }: { recordIds: string[] }): void {
+    void this.performSync("INSERT_LOCAL_RECORDS", undefined, { INSERT_RECORD_IDS: recordIds });
+  }
+
+  handleExternalResponse(answer: ExternalAnswer): void {
+    this.getSyncManager().dispatchEvent("INSERT_LOCAL_RECORDS_RESPONSE", answer);
+  }
+
+  stopSync(): void {
+    this.getSyncManager().stopSync();
+    this.#cleanUp();
+  }
+
+  async resumeSync(): Promise<void> {
+    if (!(await this.checkConnectivity())) return this.showConnectionError();
+    if (this.#syncType) this.startConnectivityMonitor();
+    this.getSyncManager().resumeSync();
+  }
+
+  startConnectivityMonitor(isBackground = false): void {
+    this.#monitor.start(isBackground);
+  }
+
+  stopConnectivityMonitor(): void {
+    this.#monitor.stop();
+  }
+
+  onConnectionFound(): void {
+    this.getSyncManager().resumeSync();
+  }
+
+  onConnectionLost(isBackground: boolean): void {
+    if (isBackground && this.#syncType !== "PURGE") {
+      this.connectionErrorCancel();
+    } else {
+      this.showConnectionError();
+      this.getSyncManager().pauseSync(true);
+    }
+  }
+
+  /** The technician tries again: the run goes on, or one that could not start begins. */
+  override connectionErrorRetry(syncType?: SyncType): void {
+    const wanted = syncType ?? this.#syncType;
+    setTimeout(() => {
+      if (this.isSyncRunning()) void this.resumeSync();
+      else if (wanted) void this.performSync(wanted);
+    }, 1000);
+  }
+
+  override connectionErrorCancel(): void {
+    this.stopConnectivityMonitor();
+    const type = this.#syncType;
+    if (!type) return;
+    this.getSyncManager().stopSync(true);
+    this.#storeNoConnectivity(type);
+    this.#cleanUp();
+    this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
+  }
+
+  /** A start that has failed is tried again with the same kind of sync: another one might cost unsent work. */
+  override failedErrorRetry(): void {
+    const type = this.#syncType;
+    if (this.#isStarting && type) {
+      this.stopConnectivityMonitor();
+      this.getSyncManager().stopSync();
+      setTimeout(() => void this.performSync(type), 500);
+    } else {
+      this.stopSync();
+    }
+  }
+
+  override failedErrorContinue(): void {
+    this.stopSync();
+  }
+
+  showConnectionError(syncType?: SyncType, initialConn = false): void {
+    this.#ask("SYNC_CONNECTION_ERROR_DIALOG", { syncType: this.#syncType ?? syncType, initialConn });
+  }
+
+  showConnectionWarning(syncType?: SyncType): void {
+    this.#ask("SYNC_CONNECTION_WARNING_DIALOG", { syncType: this.#syncType ?? syncType });
+  }
+
+  showOnFailedError(allowRetry: boolean, allowContinue: boolean, run?: FailedRun): void {
+    this.#ask("SYNC_FAILED_DIALOG", { syncType: this.#syncType, ...messagesOf(run), allowRetry, allowContinue });
+  }
+
+  showProfileError(): void {
+    this.#ask("SYNC_PROFILE_ERROR_DIALOG", { syncType: this.#syncType });
+  }
+
+  bindPopUpEvents(): void {
+    this.bind("EDITMODE_IN", () => {
+      this.#allowsPopUps = false;
+    });
+    this.bind("EDITMODE_OUT", () => {
+      this.#allowsPopUps = true;
+    });
+  }
+
+  #startFirstSync(): void {
+    this.getSyncManager().beforeFirstRun(() => {
+      this.#isStarting = true;
+      void this.performSync("INITIAL");
+    });
+  }
+
+  /** Lets the console open. */
+  #finishStart(lastSync: LastSync): void {
+    const data = { syncType: this.#syncType, lastSync, runningInitial: this.#isStarting };
+    this.#fire("SYNC_FINISHED_INITIALIZING", data);
+    void this.refreshSyncSettingValues()
+      .then(() => this.#schedule.load())
+      .then(() => this.scheduleBackgroundSync());
+  }
+
+  #listenTo(run: EventDispatcher): void {
+    for (const name of REPEATED) {
+      run.bind(
+        name,
+        ({ data }: SyncEvent) => {
+          this.#react(name, data);
+          this.#fire(`${name}_IMPL`, data);
+        },
+        this,
+      );
+    }
+    run.bind("SYNC_CONNECTION_LOSS", () => this.#monitor.doubt(), this);
+  }
+
+  #react(name: (typeof REPEATED)[number], data: unknown): void {
+    switch (name) {
+      case "SYNC_STARTED":
+        Object.assign(data as SyncService, { runningInitial: this.#isStarting });
+        break;
+      case "SYNC_EVENT_REQUEST_COMPLETED":
+        this.#onRequestCompleted(data as RequestState);
+        break;
+      case "SYNC_EVENT_CONNECTION_WARNING":
+        this.#monitor.doubt(false);
+        this.getSyncManager().pauseSync();
+        this.showConnectionWarning();
+        break;
+      case "SYNC_FAILED":
+        this.stopConnectivityMonitor();
+        this.showOnFailedError(this.#isStarting, !this.#isStarting, data as FailedRun);
+        break;
+      case "SYNC_COMPLETED":
+        this.#cleanUp();
+        if (this.getSyncType() === "CONFIG") Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "false");
+        this.getSyncManager().resetLastFailedSyncTypesStatus();
+    }
+  }
+
+  /** A request that was given up ends the run, unless the run can do without its answer. */
+  #onRequestCompleted(request: RequestState): void {
+    if (!request.error || request.canFail) return;
+    const manager = this.getSyncManager();
+    manager.setState("HTTP_FAILURES", [...(manager.getState("HTTP_FAILURES") ?? []), request]);
+    manager.setState("FAILED", true);
+    manager.pauseSync();
+    manager.__finalizeSync();
+  }
+
+  /** The end of every run. If the console has waited for it, it can open now. */
+  #cleanUp(): void {
+    this.stopConnectivityMonitor();
+    this.#syncType = undefined;
+    if (!this.#isStarting) return;
+    this.#isStarting = false;
+    void this.getLastSyncUser().then((user) => {
+      if (user) this.#finishStart({ user });
+      else this.#logger.error("Unable to retrieve user info after initial sync");
+    });
+  }
+
+  #remindOfConfigSync(): void {
+    Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
+    const itemId = "configReminderWindow";
+    if (!this.#allowsPopUps || this.isPopUpDisplayed(itemId)) return;
+    this.console.showMessage?.({
+      type: "INFO",
+      title: translate("IPAD018_TAG032", "Configuration sync is due"),
+      text: translate(
+        "TODO",
+        "Tarvonel needs to sync forms, rules and other configuration items. If you choose to sync later, this action can be found in Tools.",
+      ),
+      buttons: ["OK"],
+      itemId,
+    });
+  }
+
+  #storeNoConnectivity(type: SyncType): void {
+    Cache.writeToDBCache(`SYNC_STATUS.${storedType(type)}`, "No Connectivity");
+    Cache.writeToDBCache(`LAST_SYNC_TIME.${storedType(type)}`, DatetimeUtil.getTimestampWithSaveFormat());
+  }
+
+  /** Somebody has to decide: until then nothing needs to be watched. */
+  #ask(dialog: string, data: object): void {
+    this.stopConnectivityMonitor();
+    this.#fire(dialog, { ...data, runningInitial: this.#isStarting });
+  }
+
+  #fire(type: string, data?: unknown): void {
+    this.triggerEvent(new SyncEvent(type, this, data));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.impl").Class("SyncImpl", SyncImpl);

@@ -1,0 +1,54 @@
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+
+/** Settings that decide when and how the device syncs, with their ids on the server. */
+const SETTINGS = {
+  ENABLE_AGGRESSIVE: "IPAD018_SET019",
+  ENABLE_LOCATION: "Enable Location Tracking",
+  SCHEDULE_ONECALLSYNC: "Frequency of Master Data",
+  SCHEDULE_LOCATION: "Location Tracking Frequency",
+  SCHEDULE_CONFIG_SYNC_REMINDER: "Frequency of Application Changes",
+  SCHEDULE_PURGE: "PURGE_FREQ",
+  ENABLE_GEARLENS: "GRLENS002_SET001",
+  ENABLE_FIELD_MERGE: "IPAD018_SET016",
+  GET_PRICE_ENABLED: "IPAD018_SET009",
+  GET_PRICE_ENBABLED_DURING_AGGRESSIVE_SYNC: "IPAD018_SET022",
+  CHECKLIST_ENABLED: "Enable Checklist",
+};
+
+export type SyncSetting = keyof typeof SETTINGS;
+
+/** Milliseconds, a truth value, or the empty text of a setting that is left open. */
+export type SettingValue = number | boolean | "";
+
+const MINUTE = 60_000;
+
+export async function readSyncSettings(): Promise<Record<SyncSetting, SettingValue>> {
+  const stored = await readValues("MobileDeviceSettings", "setting_id", Object.values(SETTINGS));
+  const values = Object.entries(SETTINGS).map(([name, id]) => [name, convert(stored[id], name)]);
+  return Object.fromEntries(values);
+}
+
+/** Texts by their keys; those that are missing or cannot be read are left out. */
+export async function readValues(
+  table: "MobileDeviceSettings" | "ClientCache",
+  keyColumn: "setting_id" | "key",
+  keys: string[],
+): Promise<Record<string, string>> {
+  const query = `SELECT ${keyColumn} AS name, value FROM ${table} WHERE ${keyColumn} IN (?)`;
+  try {
+    const rows = await execQuery<{ name: string; value: string }>({ query, queryBinds: [keys] });
+    return Object.fromEntries(rows.map(({ name, value }) => [name, value]));
+  } catch {
+    return {};
+  }
+}
+
+/** Numbers are minutes; only the purge counts in hours. */
+function convert(text: string | undefined, name: string): SettingValue {
+  if (text === undefined || text === null) return 0;
+  const trimmed = String(text).trim();
+  if (trimmed === "") return "";
+  const number = Number(trimmed);
+  if (!Number.isFinite(number)) return trimmed.toLowerCase() === "true";
+  return Math.trunc(number) * MINUTE * (name === "SCHEDULE_PURGE" ? 60 : 1);
+}

@@ -1,0 +1,25 @@
+import type { Logger } from "#lib/services/logging";
+import { KLOR } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+
+interface Page {
+  KLORPlugin?: { preventAutoLock(): unknown; donotPreventAutoLock(): unknown };
+}
+
+/** A device that locks itself would cut off a sync. */
+export function preventAutoLock(isPrevented: boolean, logger: Logger): void {
+  if (String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() !== "laptop") {
+    const { KLORPlugin } = globalThis as Page;
+    if (isPrevented) KLORPlugin?.preventAutoLock();
+    else KLORPlugin?.donotPreventAutoLock();
+    return;
+  }
+  const label = isPrevented
+    ? "Disabling Auto Lock during Sync Progress"
+    : "Clearing Auto Lock Setting as Sync Completed or Stopped";
+  const request = isPrevented ? Facade.createDisableAutoSleepRequest() : Facade.createEnableAutoSleepRequest();
+  request
+    .execute()
+    .done(() => logger.info(`${label} request was Successful`))
+    .fail(() => logger.error(`${label} request Failed`));
+}

@@ -1,0 +1,29 @@
+import { Deferred, type Outcome } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+
+const EVERY = 5000;
+
+/** Resolved when the device reports a connection, rejected otherwise. The device waits for the delay before it answers. */
+export function checkConnectivity({ delay }: { delay?: number } = {}): Outcome {
+  const answer = new Deferred();
+  Facade.createConnectivityRequest()
+    .execute({ delay: delay ?? 2000 })
+    .done(({ data }) => (String(data).toLowerCase() === "true" ? answer.resolve() : answer.reject()))
+    .fail(() => answer.reject());
+  return answer.promise();
+}
+
+/** Tells when the connection comes or goes, for as long as the page lives. The first answer always counts. */
+export function watchConnection(tell: (isConnected: boolean) => void): void {
+  let last: boolean | undefined;
+  const hear = (isConnected: boolean) => {
+    if (last !== isConnected) tell(isConnected);
+    last = isConnected;
+  };
+  const timer = setInterval(() => {
+    checkConnectivity()
+      .done(() => hear(true))
+      .fail(() => hear(false));
+  }, EVERY);
+  (timer as { unref?(): void }).unref?.(); // outside a page it keeps nothing alive
+}

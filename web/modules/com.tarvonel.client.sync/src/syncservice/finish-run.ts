@@ -1,0 +1,79 @@
+import { ExtensionRunner } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { translate } from "../syncutils/translate.ts";
+import { showRecordErrors } from "./record-errors.ts";
+import type { Run, SyncService } from "./sync-service.ts";
+import { isDataPurge, isDataSync, storedType } from "./sync-types.ts";
+
+const SERVER_TIMES = [
+  "LAST_SYNC_TIME",
+  "LAST_SYNC_TIME_DELETE",
+  "LAST_SYNC_TIME_INSERT",
+  "LAST_SYNC_TIME_UPDATE",
+  "LastDataSyncTime",
+] as const;
+
+/** What is left to do when the last step is done, or when the run has failed. */
+export async function finishRun(manager: SyncService, run: Run): Promise<void> {
+  const { type } = run;
+  const bringsConfiguration = type === "INITIAL" || type === "CONFIG";
+  const bringsRecords = type === "INITIAL" || isDataPurge(type) || isDataSync(type);
+  if (bringsRecords) {
+    await storeServerTimes(manager, run);
+    void showRecordErrors(manager);
+  }
+  if (bringsRecords || type === "CONFIG") await runExtensions(manager);
+  if (!manager.isCurrent(run)) return; // stopped meanwhile
+
+  const synchronizer = manager.getSyncImpl();
+  if (bringsConfiguration) synchronizer?.refreshSyncSettingValues(() => synchronizer.resetScheduledSyncTimes());
+  const hasRecordIds = bringsRecords || type === "INSERT_LOCAL_RECORDS";
+  try {
+    announce(manager, run, hasRecordIds ? { mapRecordIds: manager.getState("MAP_REMOTE_IDS") } : undefined);
+  } catch (error) {
+    manager.logger.error(`Error in __finalizeSync event handler: ${error}`);
+  }
+  const user = manager.getState("USER_INFO");
+  if (user) manager.setUserInfo(user);
+  manager.release(run);
+}
+
+/** A failed run asks for the same changes again. A purge has not asked for any. */
+async function storeServerTimes(manager: SyncService, { type }: Run): Promise<void> {
+  if (manager.getState("FAILED") || isDataPurge(type)) return;
+  const times = SERVER_TIMES.filter((key) => manager.getState(key));
+  await Promise.all(times.map((key) => Cache.writeToDBCache(key, manager.getState(key))));
+}
+
+function runExtensions(manager: SyncService): PromiseLike<unknown> {
+  return withFallback(ExtensionRunner.run(manager, "com.tarvonel.client.sync.extensions"), () => undefined);
+}
+
+/** Tells how the run has ended, and keeps it for the tools screens. */
+function announce(manager: SyncService, { type, startedAt }: Run, syncData?: object): void {
+  const state = manager.getState();
+  const { USAGE_LOGGING_ENABLED: usageLogging, TOOLS_SERVER_URL: toolsServerURL } = state;
+  const syncType = storedType(type)!;
+  const hasFailed = Boolean(state.FAILED);
+  const duration = Date.now() - startedAt.getTime();
+  if (hasFailed) {
+    const { ERROR_MESSAGE: errorMessage, HTTP_FAILURES: allFailures = [] } = state;
+    manager.logger.info(`Sync failed in ${duration} ms total`);
+    manager.dispatchEvent("SYNC_FAILED", { syncType, errorMessage, allFailures, usageLogging, toolsServerURL });
+  } else {
+    manager.logger.info(`Sync downloaded ${state.RECORD_COUNTS_TOTAL ?? 0} records total`);
+    manager.logger.info(`Sync completed in ${duration} ms total`);
+    manager.dispatchEvent("SYNC_COMPLETED", { syncType, syncData, usageLogging, toolsServerURL });
+  }
+  const status = hasFailed ? translate("IPAD018_TAG061", "Failed") : translate("IPAD018_TAG060", "Success");
+  manager.setState(`SYNC_STATUS.${syncType}`, status);
+  if (manager.isEnableLogging()) manager.failedRuns.finishRun(type, hasFailed);
+
+  const now = DatetimeUtil.getTimestampWithSaveFormat();
+  Cache.writeToDBCache(`SYNC_STATUS.${syncType}`, status);
+  Cache.writeToDBCache(`LAST_SYNC_TIME.${syncType}`, now);
+  if (type === "CONFIG" && !hasFailed) Cache.writeToDBCache("LAST_SYNC_TIME.CONFIG_SUCCESS", now);
+  manager.dispatchEvent("SYNC_STOPPED", { syncType: type });
+}

@@ -1,0 +1,29 @@
+import { KLOR } from "#lib/utils";
+import { getSyncConflicts } from "../syncutils/conflicts.ts";
+import type { SyncService } from "./sync-service.ts";
+
+/** Shows the technician what the server has refused. Made with the sync manager. */
+export interface ErrorManager {
+  showErrorUI(): void;
+}
+
+declare module "#lib/core" {
+  interface Definitions {
+    "com.tarvonel.client.sync.errormgmt": { impl: { "class-name": string } };
+  }
+}
+
+let errorManager: ErrorManager | undefined;
+
+/** Errors of records have no parent; those of their files have one. */
+export async function showRecordErrors(manager: SyncService, ofFiles = false): Promise<void> {
+  const conflicts = Object.values((await getSyncConflicts()) ?? {});
+  if (conflicts.some(({ parent_id }) => Boolean(parent_id) === ofFiles)) errorManagerFor(manager)?.showErrorUI();
+}
+
+function errorManagerFor(manager: SyncService): ErrorManager | undefined {
+  const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.sync.errormgmt") ?? [];
+  if (!definition) manager.logger.error("Unable to load error manager");
+  else errorManager ??= KLOR.create<ErrorManager>(definition.config.impl["class-name"], manager);
+  return errorManager;
+}

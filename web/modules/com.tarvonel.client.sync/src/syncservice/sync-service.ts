@@ -1,0 +1,409 @@
+import { type AbstractApplication, EventDispatcher } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import type {
+  ExternalAnswer,
+  GroupParameters,
+  GroupRunner,
+  RunState,
+  StartParameters,
+  StepGroup,
+  SyncManager,
+  SyncType,
+} from "../api.ts";
+import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
+import type { SyncImpl } from "../impl/sync-impl.ts";
+import type { SyncSetting } from "../impl/sync-settings.ts";
+import type { SyncEvent as Step } from "../syncevent.ts";
+import * as conflicts from "../syncutils/conflicts.ts";
+import { preventAutoLock } from "./auto-lock.ts";
+import { checkConnectivity, watchConnection } from "./connection.ts";
+import { FailedRuns } from "./failed-runs.ts";
+import { finishRun } from "./finish-run.ts";
+import { trackProgress } from "./progress.ts";
+import { RUNS, UPLOAD } from "./runs.ts";
+import { isConfigSync, isDataPurge, isDataSync, isInitialSync } from "./sync-types.ts";
+
+/** A sync from the moment in which it was asked for until it is finished or stopped. */
+export interface Run {
+  readonly type: SyncType;
+  readonly startedAt: Date;
+  /** Those that have not started yet. */
+  groups: StepGroup[];
+  group?: StepGroup;
+  runner?: GroupRunner;
+  isPaused?: true;
+  isFinishing?: true;
+}
+
+const ANSWER_LIMIT = 60_000;
+const RUNNER = "com.tarvonel.client.sync.api.SyncEventCollection";
+
+/** Runs one sync at a time, group after group, and tells everybody how it goes. */
+export class SyncService extends EventDispatcher implements SyncManager {
+  readonly logger = KLOR.getLoggingService().getLogger("SYNC-MANAGER");
+  readonly failedRuns = new FailedRuns(this.logger);
+  #run?: Run;
+  #dispatcher?: SyncEventDispatcher;
+  #isPrepared = false;
+  #userInfo?: UserInfo;
+  /** Runs that wait for the end of a data sync. */
+  #queue: StartParameters[] = [];
+
+  constructor() {
+    super();
+    watchConnection((isConnected) => this.dispatchEvent("CONNECTIVITY_CHANGED", { isConnected }));
+  }
+
+  startSync(params: StartParameters = {}): EventDispatcher | undefined {
+    const { type = "ONECALLSYNC", state, eventConfig } = params;
+    this.logger.info(`Sync Request: ${type}(${JSON.stringify(params)})`);
+    if (!this.#makesWay(type, params)) return undefined;
+    if (type === "LOCATION" && !this.isLocationTrackingEnabled()) {
+      this.logger.info("Location Tracking is NOT Enabled for this User By Admin");
+      return undefined;
+    }
+    const groups = eventConfig ?? structuredClone(RUNS[type] as StepGroup[] | undefined);
+    if (!groups) {
+      this.logger.error(`Unknown sync type '${type}'`);
+      return undefined;
+    }
+    this.logger.info(`Ready to run: '${type}'`);
+    const run: Run = { type, groups, startedAt: new Date() };
+    this.#run = run;
+    this.#dispatcher = new SyncEventDispatcher();
+    this.failedRuns.requestIdFor(type, true);
+    preventAutoLock(true, this.logger);
+    KLOR.doLater(() => this.#begin(run, state)); // whoever asked binds its listeners first
+    return this.#dispatcher;
+  }
+
+  stopSync(isConnectionFailure = false): boolean {
+    const run = this.#run;
+    this.#rememberFailure(isConnectionFailure);
+    this.#run = undefined;
+    run?.runner?.stopAll();
+    preventAutoLock(false, this.logger);
+    if (!run) return false;
+    this.logger.info("Sync stopped");
+    this.dispatchEvent("SYNC_STOPPED", this);
+    return true;
+  }
+
+  /** A device may report a connection while requests fail, so a pause counts as a lost one unless told otherwise. */
+  pauseSync(isConnectionFailure = true): void {
+    const run = this.#run;
+    if (!run) return;
+    if (run.runner) {
+      run.isPaused = true;
+      run.runner.pauseAll();
+      this.logger.info("Sync paused");
+      this.dispatchEvent("SYNC_PAUSED", this);
+    }
+    this.#rememberFailure(isConnectionFailure);
+  }
+
+  resumeSync(): void {
+    const run = this.#run;
+    if (!run?.isPaused) return;
+    delete run.isPaused;
+    run.runner?.resumeAll();
+    this.logger.info("Sync resumed");
+    this.dispatchEvent("SYNC_RESUMED", this);
+  }
+
+  /** Fires on the manager, and again for those who listen to the latest run alone. */
+  dispatchEvent(name: string, data?: unknown): void {
+    this.triggerEvent(new SyncEvent(name, this, data));
+    this.#dispatcher?.triggerEvent(new SyncEvent(name, this, data));
+  }
+
+  /** Ends the run in progress, as a success or not. */
+  __finalizeSync(): void {
+    const run = this.#run;
+    if (!run || run.isFinishing) return;
+    run.isFinishing = true;
+    if (this.getState("FAILED")) run.runner?.stopAll();
+    void finishRun(this, run);
+  }
+
+  isCurrent(run: Run): boolean {
+    return this.#run === run;
+  }
+
+  /** Forgets a run that has ended. */
+  release(run: Run): void {
+    if (!this.isCurrent(run)) return;
+    if (run.type === "INITIAL") this.#isPrepared = false; // the next one starts from an empty change log as well
+    this.#run = undefined;
+    preventAutoLock(false, this.logger);
+    if (isDataSync(run.type)) this.#startQueued();
+  }
+
+  getSyncImpl(): SyncImpl | undefined {
+    return KLOR.getCurrentApplication<Application>()?.getSyncImpl?.();
+  }
+
+  getSyncType(): SyncType | undefined {
+    return this.#run?.type;
+  }
+
+  getIsRunning(): boolean {
+    return Boolean(this.#run);
+  }
+
+  readonly isDataSync = isDataSync;
+  readonly isConfigSync = isConfigSync;
+  readonly isInitialSync = isInitialSync;
+  readonly isDataPurge = isDataPurge;
+  readonly checkConnectivity = checkConnectivity;
+
+  /** Whether a data sync may start. */
+  validateDataSyncSequence(): boolean {
+    const type = this.getSyncType();
+    return !isDataSync(type) && !isConfigSync(type) && !isDataPurge(type);
+  }
+
+  getEventConfig(): StepGroup[] | undefined {
+    return this.#run?.groups;
+  }
+
+  repeatGroup(): boolean {
+    if (!this.#run?.group) return false;
+    this.#run.groups.unshift(this.#run.group);
+    return true;
+  }
+
+  getState(): RunState;
+  getState<Key extends keyof RunState>(key: Key): RunState[Key];
+  getState(key?: string): unknown {
+    const state = this.#run?.runner?.getState() ?? {};
+    return key ? state[key] : state;
+  }
+
+  setState<Key extends keyof RunState>(key: Key, value: RunState[Key]): void {
+    this.#run?.runner?.setState(key, value);
+  }
+
+  getRequestId(replace?: boolean): string {
+    return this.failedRuns.requestIdFor(this.getSyncType(), replace);
+  }
+
+  isEnableLogging(): boolean {
+    const type = this.getSyncType();
+    return isDataSync(type) || isDataPurge(type) || isInitialSync(type) || type === "CONFIG";
+  }
+
+  setLastFailedSyncType(isConnectionFailure?: boolean, isCancelled?: boolean): void {
+    if (this.#run && (isConnectionFailure || isCancelled)) this.failedRuns.rememberType(this.#run.type);
+  }
+
+  setLastFailedRequestId(isConnectionFailure?: boolean, isCancelled?: boolean): void {
+    if (this.#run && (isConnectionFailure || isCancelled)) this.failedRuns.rememberId(this.#run.type);
+  }
+
+  saveLastFailedSyncTypesToDb(): void {
+    this.failedRuns.storeTypes();
+  }
+
+  resetLastFailedSyncTypesStatus(): void {
+    if (this.#run) this.failedRuns.forgetType(this.#run.type);
+  }
+
+  /** Prepares an empty device. Calls back in any case, so that the first sync can tell what is wrong. */
+  beforeFirstRun(callback: () => void): void {
+    const preparation = this.startSync({ type: "PREINITIAL" });
+    preparation?.bind("SYNC_STOPPED", () => {
+      KLOR.doLater(() => {
+        this.#isPrepared = true;
+        callback();
+      });
+    });
+  }
+
+  beforeFirstRunCompleted(isCompleted?: boolean): boolean {
+    this.#isPrepared = isCompleted ?? this.#isPrepared;
+    return this.#isPrepared;
+  }
+
+  /** Brings the device's own tables to their current form. Answers whether the configuration is complete. */
+  validateLocalMetadata(): PromiseLike<boolean> {
+    const runner = KLOR.create(RUNNER, this, {});
+    const step = KLOR.create<MetadataStep>(
+      "com.tarvonel.client.sync.api.SyncLocalMetadata",
+      {},
+      "SyncLocalMetadata",
+      runner,
+    );
+    return step.validateSchema();
+  }
+
+  /** Sends once more what was held back, unless there are conflicts that only the technician can resolve. */
+  triggerRecursiveDataSync(callback: () => void): void {
+    this.getConflicts((conflicts) => {
+      const hasRecordConflicts = Object.values(conflicts ?? {}).some(({ parent_id }) => !parent_id);
+      if (!hasRecordConflicts) this.#run?.groups.unshift(...structuredClone(UPLOAD as StepGroup[]));
+      callback();
+    });
+  }
+
+  triggerExternalRequest(
+    recordIds: string[],
+    { handler, context }: { handler(answer: ExternalAnswer): void; context?: unknown },
+  ): void {
+    const dispatcher = this.#dispatcher;
+    const answer = (data: ExternalAnswer) => {
+      clearTimeout(limit);
+      dispatcher?.unbind("INSERT_LOCAL_RECORDS_RESPONSE", hear);
+      handler.call(context, data);
+    };
+    const hear = ({ data }: SyncEvent<ExternalAnswer>) => answer(data ?? {});
+    const limit = setTimeout(() => answer({ error: "No answer" }), ANSWER_LIMIT);
+    dispatcher?.bind("INSERT_LOCAL_RECORDS_RESPONSE", hear);
+    this.dispatchEvent("INSERT_LOCAL_RECORDS", { syncType: "INSERT_LOCAL_RECORDS", requestData: { recordIds } });
+  }
+
+  getUserInfo(callback: (user: UserInfo) => void, context?: unknown): void {
+    const answer = (user: UserInfo) => callback.call(context, user);
+    if (this.#userInfo) answer(this.#userInfo);
+    else Cache.readObjectFromDBCache<UserInfo>("USER_INFO").done((stored) => answer(stored || getUserInfo()));
+  }
+
+  setUserInfo(user: UserInfo): void {
+    this.#userInfo = user;
+  }
+
+  getConflictCount(callback: (count: { count: number } | null) => void): void {
+    void conflicts.getSyncConflictCount().then(callback);
+  }
+
+  /** By id, or null where there are none. */
+  getConflicts(callback: (found: Record<string, conflicts.Conflict> | null) => void): void {
+    void conflicts.getSyncConflicts().then(callback);
+  }
+
+  getDetailedSyncConflicts(callback: (found: conflicts.DetailedConflict[]) => void): void {
+    void conflicts.getDetailedSyncConflicts().then(callback);
+  }
+
+  readonly getDisplayableConflicts = this.getDetailedSyncConflicts;
+
+  isLocationTrackingEnabled(): boolean {
+    return this.#isOn("ENABLE_LOCATION");
+  }
+
+  isGearlensEnabled(): boolean {
+    return this.#isOn("ENABLE_GEARLENS");
+  }
+
+  isGetPriceEnabled(): boolean {
+    return this.#isOn("GET_PRICE_ENABLED");
+  }
+
+  isGetPriceEnabledDuringAggressiveSync(): boolean {
+    return this.#isOn("GET_PRICE_ENBABLED_DURING_AGGRESSIVE_SYNC");
+  }
+
+  isChecklistEnabled(): boolean {
+    return this.#isOn("CHECKLIST_ENABLED");
+  }
+
+  #isOn(setting: SyncSetting): boolean {
+    return Boolean(this.getSyncImpl()?.getSyncSettingValue(setting));
+  }
+
+  /** Whether a run of that type may start; if need be, the one in progress is stopped for it. */
+  #makesWay(type: SyncType, params: StartParameters): boolean {
+    const running = this.getSyncType();
+    if (isDataSync(type) && !this.validateDataSyncSequence()) {
+      this.logger.info("Could not initiate Data sync");
+      return false;
+    }
+    if (!running) return true;
+    this.logger.info(`Running Sync: ${running}`);
+    if (type === "INSERT_LOCAL_RECORDS") {
+      if (isDataSync(running)) {
+        this.logger.info(`Pushing Sync ${type} in Queue`);
+        this.#queue.push(params);
+      } else {
+        this.logger.info("Rejecting external request for inserting local records");
+        this.dispatchEvent("SYNC_REQUEST_REJECTED", { syncType: type });
+      }
+      return false;
+    }
+    if (isDataSync(running)) {
+      this.logger.info(`Could not initiate ${type}`);
+      return false;
+    }
+    this.logger.info(`Stopping Sync: '${running}'`);
+    this.stopSync();
+    return true;
+  }
+
+  /** The records that others have asked for during a data sync, in one run. */
+  #startQueued(): void {
+    const ids = this.#queue.splice(0).flatMap(({ state }) => state?.INSERT_RECORD_IDS ?? []);
+    if (ids.length > 0) this.startSync({ type: "INSERT_LOCAL_RECORDS", state: { INSERT_RECORD_IDS: ids } });
+  }
+
+  async #begin(run: Run, state?: RunState): Promise<void> {
+    await this.failedRuns.load();
+    if (!this.isCurrent(run)) return;
+    this.logger.info(`Sync started (${run.type}) at ${run.startedAt.toISOString()}`);
+    this.dispatchEvent("SYNC_STARTED", this);
+    trackProgress(this, this.#dispatcher!, run.groups);
+    this.#startNextGroup(run, state ?? {});
+  }
+
+  #startNextGroup(run: Run, state: RunState): void {
+    run.group = run.groups.shift() ?? [];
+    const runner = KLOR.create<GroupRunner>(RUNNER, this, {
+      state,
+      requestId: this.getRequestId(),
+      eventGroup: run.group,
+      onCompleted: (lastStep?: Step) => this.#onGroupCompleted(run, lastStep),
+    } satisfies GroupParameters);
+    run.runner = runner;
+    this.logger.info(`Triggering sync events: ${run.group}`);
+    this.setState("LAST_FAILED_REQUEST_IDS", this.failedRuns.ids);
+    this.setState("SYNC_START_TIME", DatetimeUtil.getCurrentDatetimeGMT(DatetimeUtil.getSaveFormat("datetime")));
+    runner.triggerAll();
+    if (run.isPaused) runner.pauseAll();
+  }
+
+  #onGroupCompleted(run: Run, lastStep?: Step): void {
+    if (!this.isCurrent(run) || run.isFinishing) return;
+    const isLost = this.getState("FAILED") && isConfigSync(run.type);
+    if (run.groups.length > 0 && !isLost) this.#startNextGroup(run, this.getState());
+    else void this.#complete(run, lastStep);
+  }
+
+  /** The last step puts what the run has gathered in its place, unless something is missing. */
+  async #complete(run: Run, lastStep?: Step): Promise<void> {
+    try {
+      if (!this.getState("FAILED")) await lastStep?.cleanUp();
+    } catch (error) {
+      this.logger.error(error);
+      this.setState("FAILED", true);
+      this.setState("ERROR_MESSAGE", String(error));
+    }
+    if (this.isCurrent(run)) this.__finalizeSync();
+  }
+
+  #rememberFailure(isConnectionFailure: boolean): void {
+    this.setLastFailedSyncType(isConnectionFailure);
+    this.setLastFailedRequestId(isConnectionFailure);
+  }
+}
+
+interface MetadataStep {
+  validateSchema(): PromiseLike<boolean>;
+}
+
+interface Application extends AbstractApplication {
+  getSyncImpl?(): SyncImpl | undefined;
+}
+
+KLOR.Package("com.tarvonel.client.sync.impl").Class("SyncService", SyncService);

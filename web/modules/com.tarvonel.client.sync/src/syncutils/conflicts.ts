@@ -1,0 +1,66 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+
+export type Conflict = Row<"ClientSyncConflict">;
+
+/** A conflict as screens list it. */
+export interface DetailedConflict extends Conflict {
+  object_name?: string;
+  label?: string;
+  key_prefix: string;
+  /** The record whose name is shown. */
+  detailId: string;
+  /** False where no record could be read. */
+  nameValue: string | false;
+}
+
+/** By id, or null where there are none. */
+export async function getSyncConflicts(operation?: string): Promise<Record<string, Conflict> | null> {
+  const rows = await read<Conflict>(`SELECT * FROM ClientSyncConflict${ofOperation(operation)}`);
+  return rows && rows.length > 0 ? Object.fromEntries(rows.map((row) => [row.Id, row])) : null;
+}
+
+/** Null when the conflicts cannot be read. */
+export async function getSyncConflictCount(operation?: string): Promise<{ count: number } | null> {
+  const query = `SELECT COUNT(*) AS count FROM ClientSyncConflict${ofOperation(operation)}`;
+  const rows = await read<{ count: number }>(query);
+  return rows && { count: Number(rows[0]?.count) || 0 };
+}
+
+export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
+  const rows = await read<DetailedConflict>(
+    `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix FROM ClientSyncConflict c
+     LEFT JOIN SFObjectDescribe d ON d.key_prefix COLLATE BINARY = substr(coalesce(nullif(c.parent_id, ''), c.Id), 1, 3)`,
+  );
+  return Promise.all((rows ?? []).map(withName));
+}
+
+async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
+  const detailId = String(conflict.parent_id || conflict.Id).split(",")[0]!;
+  const error_message = conflict.error_message?.replace("Error: ", "");
+  return { ...conflict, error_message, detailId, nameValue: await nameOf(detailId, conflict.object_name) };
+}
+
+async function nameOf(id: string, objectName?: string): Promise<string | false> {
+  if (!objectName) return false;
+  const query = `SELECT * FROM ${sqlName(objectName)} WHERE Id = ${sqlLiteral(id)}`;
+  const [record] = (await read<Record<string, string>>(query)) ?? [];
+  return record ? (record[MetaData.getNameField(objectName)] ?? "") : false;
+}
+
+async function read<Found extends object>(query: string): Promise<Found[] | null> {
+  try {
+    return await execQuery<Found>({ query });
+  } catch (reason) {
+    KLOR.getLoggingService().getLogger("SYNC-API").error(reason);
+    return null;
+  }
+}
+
+function ofOperation(operation?: string): string {
+  return operation ? ` WHERE operation = ${sqlLiteral(operation)}` : "";
+}
