@@ -1,5 +1,6 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import "./commands.ts";
 import "./impl.ts";
 import "./sqlschema.ts";
 import "./syncevent.ts";

@@ -1,4 +1,175 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SQLSchema } from "../sqlschema.ts";
+import { inTiers, type Tier } from "./change-tiers.ts";
+import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 import { StepRecordNames } from "./record-names.ts";
+import { valuesForServer } from "./server-values.ts";
+import type { SyncEvent } from "./sync-event.ts";
 
-/** What the technician has changed, in the form in which the server takes it. */
-export class StepChangeLog extends StepRecordNames {}
+export type Operation = "insert" | "update" | "delete";
+export type SyncConflict = Row<"ClientSyncConflict">;
+
+/** A row of the change log, or of a conflict, which knows no more than its record. */
+export type LogRow = Pick<Row<"ClientSyncLog">, "Id"> & Partial<Row<"ClientSyncLog">>;
+
+/** What is to be sent of one operation. Records are empty where the device has no row or no describe. */
+export interface SyncRecords {
+  ids: string[];
+  records: Record<string, SyncRecord>;
+  /** What the records held before. */
+  oldRecords: Record<string, SyncRecord>;
+  /** By key prefix. */
+  describe: Record<string, Partial<ReducedDescribe>>;
+  parents: Record<string, string | undefined>;
+  byObject: Record<string, Record<string, SyncRecord>>;
+  byType: Record<string, Record<string, SyncRecord>>;
+  byOrder: Tier[];
+  syncLogRecords: Record<string, LogRow>;
+}
+
+/** The technician's changes in the form and order in which the server takes them, and its refusals. */
+export class StepChangeLog extends StepRecordNames {
+  async _getSyncRecords(this: SyncEvent, operation: Operation, ids?: string[]): Promise<SyncRecords> {
+    const query = "SELECT * FROM ClientSyncLog WHERE operation = {{op}}";
+    const rows = await this._initSQLServiceRequest<LogRow>({
+      query: ids ? `${query} AND Id IN (${sqlLiteral(ids)})` : query,
+      binds: { op: operation },
+    });
+    return this._getSyncRecordResults(rows, operation);
+  }
+
+  async _getSyncRecordResults(this: SyncEvent, rows: LogRow[], operation: Operation): Promise<SyncRecords> {
+    const found: SyncRecords = {
+      ids: rows.map(({ Id }) => Id),
+      records: {},
+      oldRecords: {},
+      describe: {},
+      parents: {},
+      byObject: {},
+      byType: {},
+      byOrder: [],
+      syncLogRecords: {},
+    };
+    const types: Record<string, string> = {};
+    for (const row of rows) {
+      const { Id, parent_id } = row;
+      const keyPrefix = Id.slice(0, 3);
+      types[Id] = row.record_type || "master";
+      found.describe[keyPrefix] ??= (await this._describeObjectByKeyPrefix(keyPrefix)) ?? {};
+      const describe = found.describe[keyPrefix];
+      const record = isDescribed(describe) ? await this.#currentValues(row, describe, operation) : {};
+      found.records[Id] = record;
+      found.oldRecords[Id] = isDescribed(describe) ? this.#oldValues(row, describe) : {};
+      found.parents[Id] = parent_id ?? undefined;
+      found.syncLogRecords[Id] = row;
+      found.byObject[keyPrefix] = { ...found.byObject[keyPrefix], [Id]: record };
+      found.byType[types[Id]] = { ...found.byType[types[Id]], [Id]: record };
+    }
+    found.byOrder = inTiers({ records: found.records, parents: found.parents, types });
+    return found;
+  }
+
+  /** Hands over the records of each object, tier after tier; the objects go on side by side. */
+  async _getSyncRecordsByObjectOrder(
+    this: SyncEvent,
+    operation: Operation,
+    handle: (
+      objectName: string | undefined,
+      records: Record<string, SyncRecord>,
+      all: SyncRecords,
+    ) => PromiseLike<void>,
+  ): Promise<void> {
+    const all = await this._getSyncRecords(operation);
+    const sendObject = async (keyPrefix: string) => {
+      for (const tier of all.byOrder) {
+        const group = Object.values(tier).flatMap((records) => Object.entries(records));
+        const own = group.filter(([id]) => id.startsWith(keyPrefix));
+        const objectName = all.describe[keyPrefix]?.name;
+        if (own.length > 0) await handle(objectName, structuredClone(Object.fromEntries(own)), all);
+      }
+    };
+    await Promise.all(Object.keys(all.byObject).map(sendObject));
+  }
+
+  /** By id, of one operation or of all. */
+  async _getSyncConflicts(operation?: Operation): Promise<Record<string, SyncConflict>> {
+    const query = "SELECT * FROM ClientSyncConflict";
+    const rows = await this._initSQLServiceRequest<SyncConflict>(
+      operation ? { query: `${query} WHERE operation = {{op}}`, binds: { op: operation } } : { query },
+    );
+    return Object.fromEntries(rows.map((row) => [row.Id, row]));
+  }
+
+  /** Stores a refusal for one record or several. The technician has to decide anew what becomes of it. */
+  async _insertUpdateSyncConflict(
+    values: Partial<Omit<SyncConflict, "Id">> & { Id: string | string[] },
+  ): Promise<void> {
+    for (const Id of [values.Id].flat()) await this.#store("ClientSyncConflict", { ...values, Id, override_flag: "" });
+  }
+
+  async _insertUpdateSyncRecord(values: LogRow): Promise<void> {
+    await this.#store("ClientSyncLog", { ...values, modified_at: DatetimeUtil.getCurrentDatetimeGMT() });
+  }
+
+  /** Leaves out records that are in conflict: what the technician decides counts, not what the server has now. */
+  async _filterGetUpdateObjectReqs<Request extends { values: string[] }>(requests: Request[]): Promise<Request[]> {
+    const conflicts = await this._getSyncConflicts("update");
+    for (const request of requests) request.values = request.values.filter((id) => !Object.hasOwn(conflicts, id));
+    return requests;
+  }
+
+  /** From the log, or from that of edits made while a sync ran. */
+  async _deleteSyncRecord(ids: string | string[], isSuccessive = false): Promise<void> {
+    await this._deleteRecord(isSuccessive ? "ClientSuccSyncLog" : "ClientSyncLog", ids);
+  }
+
+  async _deleteSyncConflict(ids: string | string[]): Promise<void> {
+    await this._deleteRecord("ClientSyncConflict", ids);
+  }
+
+  async _deleteWebserviceActionsLog(ids: string | string[]): Promise<void> {
+    await this._deleteRecord("DpxWebServiceActionsLog", ids);
+  }
+
+  async _deleteRecentItems(ids: string | string[]): Promise<void> {
+    const query = `DELETE FROM RecentItems WHERE RecordId IN (${sqlLiteral([ids].flat())})`;
+    await this._initSQLServiceRequest({ query });
+  }
+
+  async #currentValues(logged: LogRow, describe: ReducedDescribe, operation: Operation): Promise<SyncRecord> {
+    const row = await this._getRecord<SyncRecord>(describe.name, logged.Id);
+    if (!row) return {};
+    const isInsert = operation === "insert";
+    const changed = isInsert ? undefined : valuesIn(logged.new_values);
+    const isMerged = this._getState("IsFieldMergeEnabled") && changed?.["Id"];
+    const columns = Object.entries(row).filter(([column]) => !isMerged || column in changed!);
+    const remoteIds = this._getState("MAP_REMOTE_IDS");
+    return valuesForServer(Object.fromEntries(columns), describe, { isInsert, changed, remoteIds });
+  }
+
+  #oldValues({ old_values }: LogRow, describe: ReducedDescribe): SyncRecord {
+    const old = valuesIn(old_values);
+    const remoteIds = this._getState("MAP_REMOTE_IDS");
+    return old?.["Id"] ? valuesForServer(old, describe, { isInsert: false, isOld: true, remoteIds }) : {};
+  }
+
+  /** Both tables hold one row per record. */
+  async #store(table: "ClientSyncConflict" | "ClientSyncLog", row: SyncRecord): Promise<void> {
+    const query = `SELECT 1 FROM ${table} WHERE Id = {{Id}}`;
+    const known = await this._initSQLServiceRequest({ query, binds: { Id: row["Id"] } });
+    const statement = known.length > 0 ? SQLSchema.getUpdateQuery(table, row) : SQLSchema.getInsertQuery(table, row);
+    await this._initSQLServiceRequest({ query: statement });
+  }
+}
+
+function isDescribed(describe: Partial<ReducedDescribe>): describe is ReducedDescribe {
+  return Boolean(describe.name);
+}
+
+function valuesIn(text?: string | null): SyncRecord | undefined {
+  const values = KLOR.toObject(text || undefined);
+  return values && typeof values === "object" ? (values as SyncRecord) : undefined;
+}

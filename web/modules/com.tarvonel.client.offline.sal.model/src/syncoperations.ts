@@ -1,0 +1,2 @@
+/** What screens ask about syncs: package "com.tarvonel.client.offline.sal.model.sync.operations". */
+export * from "./syncoperations/get-sync-status.ts";

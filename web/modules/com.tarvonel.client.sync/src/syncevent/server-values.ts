@@ -1,0 +1,65 @@
+import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
+
+/** Fields that the server works out by itself. */
+const EVENT_FIELDS = [
+  "ActivityDateTime",
+  "DurationInMinutes",
+  "RecurrenceInterval",
+  "RecurrenceDayOfWeekMask",
+  "RecurrenceDayOfMonth",
+];
+const NUMBERS = ["int", "double", "currency", "percent"];
+const EMPTY_ON_INSERT: unknown[] = [null, undefined, "", "0", 0];
+
+interface Purpose {
+  isInsert: boolean;
+  /** Values that the record had before: the server compares them with its own. */
+  isOld?: boolean;
+  /** What the technician has changed, where that is known. An empty number may just stand for the server's zero. */
+  changed?: SyncRecord;
+  /** By the id that a record had on the device: the one that the server has given it. */
+  remoteIds?: Record<string, string>;
+}
+
+/** The values of a local row as the server takes them. */
+export function valuesForServer(row: SyncRecord, { name, fields }: ReducedDescribe, purpose: Purpose): SyncRecord {
+  const { isInsert, isOld = false, changed, remoteIds = {} } = purpose;
+  const described = new Map(fields.map((field) => [field.name, field]));
+  const values: SyncRecord = {};
+  for (const [column, value] of Object.entries(row)) {
+    const field = described.get(column);
+    if (!field || (!field.updateable && field.type !== "id" && field.type !== "reference")) continue;
+    if (isInsert && EMPTY_ON_INSERT.includes(value)) continue;
+    if (column === "CurrencyIsoCode" && !value) continue; // the server refuses an empty one
+    const isUntouchedNumber = changed && !isOld && NUMBERS.includes(field.type) && !value && !(column in changed);
+    if (!isUntouchedNumber) values[column] = valueForServer(value, field.type, isOld, remoteIds);
+  }
+  if (name === "Event") for (const field of EVENT_FIELDS) delete values[field];
+  return values;
+}
+
+function valueForServer(value: unknown, type: string, isOld: boolean, remoteIds: Record<string, string>): unknown {
+  switch (type) {
+    case "date":
+    case "datetime":
+      return value ?? "";
+    case "reference":
+      return remoteIds[String(value)] ?? value;
+    case "int":
+      return numberText(value, isOld, "0");
+    case "double":
+    case "currency":
+    case "percent": {
+      const text = numberText(value, isOld, "0.0");
+      return text === "" || text.includes(".") ? text : `${text}.0`;
+    }
+    default:
+      return value;
+  }
+}
+
+/** To the server, a number that was empty was zero. */
+function numberText(value: unknown, isOld: boolean, zero: string): string {
+  if (value === "") return isOld ? zero : "";
+  return String(value ?? "");
+}
