@@ -65,8 +65,8 @@ export class StepChangeLog extends StepRecordNames {
       found.oldRecords[Id] = isDescribed(describe) ? this.#oldValues(row, describe) : {};
       found.parents[Id] = parent_id ?? undefined;
       found.syncLogRecords[Id] = row;
-      found.byObject[keyPrefix] = { ...found.byObject[keyPrefix], [Id]: record };
-      found.byType[types[Id]] = { ...found.byType[types[Id]], [Id]: record };
+      put(found.byObject, keyPrefix, Id, record);
+      put(found.byType, types[Id], Id, record);
     }
     found.byOrder = inTiers({ records: found.records, parents: found.parents, types });
     return found;
@@ -163,6 +163,12 @@ export class StepChangeLog extends StepRecordNames {
     const statement = known.length > 0 ? SQLSchema.getUpdateQuery(table, row) : SQLSchema.getInsertQuery(table, row);
     await this._initSQLServiceRequest({ query: statement });
   }
+}
+
+function put(groups: Record<string, Record<string, SyncRecord>>, name: string, id: string, record: SyncRecord): void {
+  const group = groups[name] ?? {};
+  group[id] = record;
+  groups[name] = group;
 }
 
 function isDescribed(describe: Partial<ReducedDescribe>): describe is ReducedDescribe {

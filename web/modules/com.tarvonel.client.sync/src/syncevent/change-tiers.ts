@@ -18,7 +18,7 @@ export function inTiers({ records, parents, types }: ChangeOrder): Tier[] {
   const tiers: Tier[] = [];
   for (const [id, record] of Object.entries(records)) {
     const depth = depthOf(id, records, parents);
-    const tier = tiers[depth] ?? Object.fromEntries(allTypes.map((type) => [type, {}]));
+    const tier: Tier = tiers[depth] ?? Object.fromEntries(allTypes.map((type) => [type, {}]));
     tiers[depth] = tier;
     const parent = parents[id];
     for (const type of allTypes) {
