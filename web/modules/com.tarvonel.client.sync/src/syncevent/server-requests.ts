@@ -38,7 +38,10 @@ export class StepServerRequests extends StepTimeLogs {
     this._addClientInfo(request);
     const state = stateOf(this.__name, request);
     this.__onRequestStarted(state);
-    void this._initHTTPServiceRequestInternal(request).then(({ reply, failure, timeLog }) => {
+    const exchange = this._initHTTPServiceRequestInternal(request).catch((error: unknown) =>
+      this.#giveUp(request, error),
+    );
+    void exchange.then(({ reply, failure, timeLog }) => {
       const errorMessage = failure?.message ?? "";
       const errorData = failure?.errorData ?? [{ errorMsg: errorMessage }];
       this.__onRequestCompleted(Object.assign(state, { error: Boolean(failure), errorMessage, errorData }));
@@ -125,6 +128,13 @@ export class StepServerRequests extends StepTimeLogs {
       if (!(error instanceof ServiceRequestError)) throw error;
       return this.#refuse(judgeFailure(request, error.response));
     }
+  }
+
+  /** Something went wrong on this side, so that another attempt would end in the same way. */
+  #giveUp({ canFail }: ServerRequest, error: unknown): Result {
+    this.__logger.error(error);
+    if (!canFail) this._fail();
+    return this.#refuse({ isConnectionError: false, message: String(error), errorData: [{ errorMsg: String(error) }] });
   }
 
   #refuse(failure: Failure): Result {

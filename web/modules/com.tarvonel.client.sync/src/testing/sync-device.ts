@@ -1,0 +1,182 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import "#lib/framework";
+import { Database } from "#container/database";
+import { AbstractApplication } from "#lib/api";
+import { Service } from "#lib/core";
+import { KLOR } from "#lib/utils";
+import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Org } from "#org/org";
+import { signIn, type Visitor } from "#org/testing/visitor";
+import { SyncImpl } from "../impl/sync-impl.ts";
+import type { SyncService } from "../syncservice/sync-service.ts";
+import "../module.ts";
+
+export const USERNAME = "tech@demo.example";
+
+/** Only the database and the org are real. Everything else answers at once, so that a sync takes no longer than it must. */
+const ANSWERS: Record<string, unknown> = {
+  DEVICEINFO: { "client-type": "mobile", details: { uuid: "device-1" } },
+  LOGININFO: { UserName: USERNAME, AppVersion: "1.0.0", TimeZone: "Europe/Berlin", TimeZoneOffSet: "+01:00" },
+  LOCALEFORMAT: {
+    date: "dd.MM.yyyy",
+    time: "HH:mm",
+    long_date: "d. MMMM yyyy",
+    locale: { value: "en" },
+    number_decimal_separator: ".",
+    number_group_separator: ",",
+  },
+};
+
+/** A device without a web view: the container's own encrypted database, and a technician signed in at an org. */
+export class SyncDevice {
+  static #current: SyncDevice;
+
+  isConnected = true;
+  /** After so many requests the power goes, and nothing reaches the disk or the server any more. */
+  requestsLeft = Number.POSITIVE_INFINITY;
+  application!: AbstractApplication & { getUserInfo(): UserInfo; getSyncImpl(): SyncImpl };
+  manager!: SyncService;
+  synchronizer!: SyncImpl;
+  readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
+  #database = this.#openDatabase();
+
+  private constructor(private readonly technician: Visitor) {}
+
+  static async start(org: Org): Promise<SyncDevice> {
+    KLOR.getLoggingService().setTargetSettings({});
+    const device = new SyncDevice(await signIn(org, USERNAME));
+    device.openPage();
+    return device;
+  }
+
+  /** The application as it is after its start, before any sync. */
+  openPage(): void {
+    SyncDevice.#current = this;
+    const client = class extends AbstractClient {
+      static override execute = (command: Command) => void SyncDevice.#current.#execute(command);
+    };
+    KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
+    KLOR.OrgNamespace = "ZAVAZ";
+    KLOR.getClient().addApplicationParameter("client-type", "mobile");
+    KLOR.getClient().addApplicationParameter("client-uuid", "device-1");
+    KLOR.getClient().addApplicationParameter("sal-native", true);
+    if (!KLOR.getClient().getService("com.tarvonel.client.syncmanager")) {
+      KLOR.getClient().registerService(new CurrentManager(undefined as never, "com.tarvonel.client.syncmanager", ""));
+    }
+    this.manager = KLOR.create<SyncService>("com.tarvonel.client.sync.impl.SyncService");
+    let user: UserInfo = {};
+    this.application = Object.assign(new AbstractApplication(), {
+      getUserInfo: () => user,
+      getSyncImpl: () => this.synchronizer,
+    });
+    AbstractApplication.currentApp = this.application;
+    this.synchronizer = new SyncImpl(this.application);
+    this.application.bind("SYNC_FINISHED_INITIALIZING", ({ data }) => {
+      user = (data as { lastSync: { user?: UserInfo } }).lastSync.user ?? {};
+    });
+  }
+
+  run(statement: string): void {
+    this.#database.run([{ text: statement }], true);
+  }
+
+  read<Row = Record<string, unknown>>(select: string): Row[] {
+    return this.#database.read(select) as Row[];
+  }
+
+  /** Resolves with the data of the next event of that name. */
+  hears<Data = unknown>(name: string): Promise<Data> {
+    return new Promise((resolve) => {
+      const hear = ({ data }: { data?: unknown }) => {
+        this.application.unbind(name, hear);
+        resolve(data as Data);
+      };
+      this.application.bind(name, hear);
+    });
+  }
+
+  /** The page and what it held in memory are gone; the database holds what had reached the disk. */
+  restart(): void {
+    this.requestsLeft = 0;
+    this.manager.stopSync();
+    this.synchronizer.stopConnectivityMonitor();
+    this.#database.close();
+    this.#database = this.#openDatabase();
+    this.requestsLeft = Number.POSITIVE_INFINITY;
+    this.openPage();
+  }
+
+  stop(): void {
+    this.requestsLeft = 0;
+    this.manager.stopSync();
+    this.synchronizer.stopConnectivityMonitor();
+    this.#database.close();
+    rmSync(this.#folder, { recursive: true });
+  }
+
+  static get currentManager(): SyncService {
+    return SyncDevice.#current.manager;
+  }
+
+  #openDatabase(): Database {
+    return new Database(join(this.#folder, "klor.db"), Buffer.alloc(32, 1), () => {});
+  }
+
+  async #execute({ type, parameters = {}, callback }: Command): Promise<void> {
+    const answer = (response: object) => {
+      setImmediate(() => {
+        if (this.requestsLeft > 0) callback?.handler.call(callback.context, { headers: {}, parameters, ...response });
+      });
+    };
+    if (this.requestsLeft-- <= 0) return;
+    if (type === "SQL") answer(this.#runSql(parameters as unknown as SqlParameters));
+    else if (type === "HTTP") answer(await this.#askOrg(parameters as unknown as HttpParameters));
+    else if (type === "CONNECTIVITY") answer({ success: true, data: String(this.isConnected) });
+    else answer({ success: true, data: ANSWERS[type] });
+  }
+
+  #runSql({ query = "", queryArray, doRollBack }: SqlParameters): object {
+    const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
+    try {
+      return { success: true, data: this.#database.run(statements, doRollBack).records };
+    } catch (error) {
+      return { success: false, data: (error as Error).message };
+    }
+  }
+
+  async #askOrg({ url, method, headers, data }: HttpParameters): Promise<object> {
+    if (!this.isConnected) return { success: false, data: "No connection" };
+    try {
+      const isPost = method !== "GET";
+      const { status, body } = isPost ? await this.technician.post(url, data) : await this.technician.get(url);
+      const text = typeof body === "string" ? body : JSON.stringify(body);
+      if (status < 300) return { success: true, data: text, status, headers };
+      return { success: false, data: JSON.stringify({ ResponseBody: text, StatusCode: status }) };
+    } catch (error) {
+      return { success: false, data: (error as Error).message };
+    }
+  }
+}
+
+interface SqlParameters {
+  query?: string;
+  queryArray: string[];
+  doRollBack: boolean;
+}
+
+interface HttpParameters {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  data?: string;
+}
+
+/** Each opened page has a sync manager of its own. */
+class CurrentManager extends Service {
+  override getInstance(): object {
+    return SyncDevice.currentManager;
+  }
+}
