@@ -30,7 +30,7 @@ type Part = "mask" | "badge" | "icon" | "text";
  * (button, event) is an action: a listener before it may refuse, then the handler runs, then the other listeners.
  */
 export interface Button<Options extends ButtonOptions = ButtonOptions>
-  extends Accessors<Omit<ButtonOptions, keyof ComponentOptions | "handler" | "scope">> {
+  extends Accessors<Omit<ButtonOptions, keyof ComponentOptions>> {
   readonly settings: Options;
 }
 export class Button<Options extends ButtonOptions = ButtonOptions> extends Component<Options> {
@@ -163,8 +163,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
   }
 
   protected tap(event: Event): void {
-    const { handler, scope } = this.settings;
-    this.fireAction("tap", [this, event], () => handler?.call(scope ?? this, this, event));
+    this.fireAction("tap", [this, event], () => this.getHandler()?.call(this.getScope() ?? this, this, event));
   }
 
   #isNear({ clientX, clientY }: PointerEvent): boolean {

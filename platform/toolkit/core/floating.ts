@@ -61,7 +61,9 @@ export class Floating {
     layer.className = "x-floating";
     if (this.side) layer.dataset["side"] = this.side;
     layer.append(component.element);
-    document.body.append(layer);
+    // a modal dialog lets nobody touch what stands outside of it
+    const home = isModal ? undefined : this.#anchor?.target.closest<HTMLElement>("dialog");
+    (home ?? document.body).append(layer);
     this.#focused = document.activeElement as HTMLElement;
     this.#layer = layer;
     this.#lifetime = new AbortController();

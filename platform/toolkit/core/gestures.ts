@@ -1,16 +1,24 @@
-/** What a finger, a pen or a mouse does beyond a tap, which is the browser's own "click". */
+/** What a finger, a pen or a mouse does, told alike for all three. Each gesture gets the touch that began it. */
 
 export type Direction = "left" | "right" | "up" | "down";
 
 export interface Gestures {
-  /** Gets the touch that began it. */
+  /** Lifted where it began, also after a long press: the browser's own "click" leaves that one out on some devices. */
+  tap?(event: PointerEvent): void;
   swipe?(direction: Direction, event: PointerEvent): void;
-  /** Held still for a while. The "click" that follows is still told. */
+  /** Held still for a while. What follows is a drag, also where the finger would scroll otherwise. */
   longpress?(event: PointerEvent): void;
   /** False refuses the drag. */
   dragstart?(event: PointerEvent): unknown;
-  drag?(move: { x: number; y: number }, event: PointerEvent): void;
-  dragend?(move: { x: number; y: number }, event: PointerEvent): void;
+  drag?(move: Move, event: PointerEvent): void;
+  /** Comes after every drag, also when the system took the finger away: "pointercancel" is the event's type then. */
+  dragend?(move: Move, event: PointerEvent): void;
+}
+
+/** Pixels from where the touch began. */
+export interface Move {
+  x: number;
+  y: number;
 }
 
 const LONG_PRESS = 800;
@@ -18,39 +26,66 @@ const SWIPE = { distance: 60, duration: 600 };
 /** Less than this is an unsteady hand. */
 const THRESHOLD = 8;
 
+/** Fingers go on scrolling up and down; for drags in these directions the element needs its own `touch-action`. */
 export function listenToGestures(element: HTMLElement, gestures: Gestures, signal: AbortSignal): void {
-  element.addEventListener("pointerdown", (start) => follow(element, gestures, start, signal), { signal });
+  if (gestures.swipe || gestures.drag) element.style.touchAction ||= "pan-y";
+  let isHeld = false;
+  const hold = (start: PointerEvent) => {
+    isHeld = true;
+    gestures.longpress?.(start);
+  };
+  const begin = (start: PointerEvent) => {
+    isHeld = false;
+    if (start.isPrimary && start.button === 0) follow(element, gestures, start, hold, signal);
+  };
+  element.addEventListener("pointerdown", begin, { signal });
+  if (gestures.longpress && gestures.drag) {
+    const keepFromScrolling = (move: TouchEvent) => isHeld && move.preventDefault();
+    element.addEventListener("touchmove", keepFromScrolling, { signal, passive: false });
+  }
 }
 
-function follow(element: HTMLElement, gestures: Gestures, start: PointerEvent, signal: AbortSignal): void {
+function follow(
+  element: HTMLElement,
+  gestures: Gestures,
+  start: PointerEvent,
+  hold: (start: PointerEvent) => void,
+  signal: AbortSignal,
+): void {
   let isDragging = false;
   let isRefused = false;
-  const hold = setTimeout(() => gestures.longpress?.(start), LONG_PRESS);
+  let move: Move = { x: 0, y: 0 };
+  const holding = setTimeout(hold, LONG_PRESS, start);
   const touch = new AbortController();
   const ends = AbortSignal.any([signal, touch.signal]);
-  ends.addEventListener("abort", () => clearTimeout(hold));
-  const moveOf = (event: PointerEvent) => ({ x: event.clientX - start.clientX, y: event.clientY - start.clientY });
-
+  ends.addEventListener("abort", () => clearTimeout(holding));
+  const moveOf = (event: PointerEvent): Move => ({
+    x: event.clientX - start.clientX,
+    y: event.clientY - start.clientY,
+  });
   const onMove = (event: PointerEvent) => {
-    const move = moveOf(event);
+    move = moveOf(event);
     if (!isDragging && Math.hypot(move.x, move.y) > THRESHOLD) {
-      clearTimeout(hold);
+      clearTimeout(holding);
       isDragging = true;
       isRefused = gestures.dragstart?.(start) === false;
       if (gestures.drag && !isRefused) element.setPointerCapture(event.pointerId);
     }
     if (isDragging && !isRefused) gestures.drag?.(move, event);
   };
-  const onUp = (event: PointerEvent) => {
+  const onEnd = (event: PointerEvent) => {
     touch.abort();
-    const move = moveOf(event);
+    const isLifted = event.type === "pointerup";
+    if (isLifted) move = moveOf(event);
     if (isDragging && !isRefused) gestures.dragend?.(move, event);
+    if (!isLifted) return;
+    if (!isDragging) gestures.tap?.(start);
     const direction = swipeOf(move, event.timeStamp - start.timeStamp);
     if (direction) gestures.swipe?.(direction, start);
   };
   window.addEventListener("pointermove", onMove, { signal: ends });
-  window.addEventListener("pointerup", onUp, { signal: ends });
-  window.addEventListener("pointercancel", () => touch.abort(), { signal: ends });
+  window.addEventListener("pointerup", onEnd, { signal: ends });
+  window.addEventListener("pointercancel", onEnd, { signal: ends });
 }
 
 function swipeOf({ x, y }: { x: number; y: number }, duration: number): Direction | undefined {

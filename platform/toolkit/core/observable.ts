@@ -63,7 +63,7 @@ export class Observable extends BaseObject {
 
   /** Asks the listeners that come before, takes the step unless one refuses, and then tells all others. */
   fireAction(event: string, args: unknown[], step?: () => unknown): boolean {
-    if (this.#isSuspended) return false;
+    if (this.#isSuspended) return step?.() !== false;
     const bindings = this.#of(event);
     const call = (order?: string) =>
       bindings.filter((each) => each.order === order).map((each) => this.#call(event, each, args));
@@ -103,12 +103,15 @@ export class Observable extends BaseObject {
 
   #call(event: string, binding: Binding, args: unknown[]): unknown {
     const { listener, context, buffer } = binding;
-    const call = () => listener.apply(context, [...(binding.args ?? []), ...args] as never[]);
-    if (binding.single)
-      this.#bindings.set(
-        event,
-        this.#of(event).filter((each) => each !== binding),
-      );
+    const call = () => {
+      if (binding.single) {
+        this.#bindings.set(
+          event,
+          this.#of(event).filter((each) => each !== binding),
+        );
+      }
+      return listener.apply(context, [...(binding.args ?? []), ...args] as never[]);
+    };
     if (buffer === undefined) return call();
     clearTimeout(binding.timer);
     binding.timer = setTimeout(call, buffer);
