@@ -1,5 +1,6 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import "./api/sync-event-collection.ts";
 import "./commands.ts";
 import "./impl.ts";
 import "./sqlschema.ts";

@@ -19,7 +19,7 @@ import { readSyncSettings, readValues, type SettingValue, type SyncSetting } fro
 /** What the console offers the synchronizer. */
 interface Console extends AbstractApplication {
   showMessage?(message: { type: "INFO"; title: string; text: string; buttons: string[]; itemId: string }): void;
-  checkForMessageId?(itemId: string): { destroy(): void } | undefined;
+  checkForMessageId?(itemId: string): boolean;
 }
 
 export interface LastSync {
@@ -114,7 +114,6 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   /** Tries the first sync again after a start without a connection. */
   async performPreInitialSync(): Promise<void> {
-    this.console.checkForMessageId?.("connectionErrorDialog")?.destroy();
     if (await this.checkConnectivity()) this.#startFirstSync();
     else this.showConnectionError("INITIAL", true);
   }

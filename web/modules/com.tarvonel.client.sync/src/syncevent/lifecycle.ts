@@ -64,6 +64,7 @@ export class StepLifecycle extends BaseObject {
 
   /** Starts the step's work. Work that fails makes the run end as failed. */
   trigger(): void {
+    if (this.__stopped) return;
     try {
       const work = this.perform();
       if (isOutcome(work)) this._track(work).fail((error: unknown) => this.#giveUp(error));

@@ -1,0 +1,134 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { type Org, startOrg } from "#org/org";
+import type { StepGroup, SyncType } from "../api.ts";
+import { SyncEvent } from "../syncevent.ts";
+import { SyncDevice } from "../testing/sync-device.ts";
+
+const REPORTED = ["SYNC_STARTED", "SYNC_PROGRESS", "SYNC_COMPLETED", "SYNC_FAILED", "SYNC_STOPPED", "SYNC_PAUSED"];
+
+let org: Org;
+let device: SyncDevice;
+let events: string[];
+let done: string[];
+
+/** Steps that tell this test what they did. */
+const steps = {
+  AtOnce: class extends SyncEvent {
+    protected override perform(): void {
+      done.push("at once");
+    }
+  },
+  Asks: class extends SyncEvent {
+    protected override async perform(): Promise<void> {
+      const data = { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" };
+      await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+      done.push(`asked as ${this._getClientId()?.startsWith("Sync_")}`);
+    }
+  },
+  Breaks: class extends SyncEvent {
+    protected override async perform(): Promise<void> {
+      throw new Error("The disk is full");
+    }
+  },
+  Waits: class extends SyncEvent {
+    protected override perform(): Promise<void> {
+      return new Promise(() => {});
+    }
+  },
+};
+for (const step of Object.values(steps)) step.prototype.cleanUp = async () => void done.push("clean-up");
+
+beforeAll(async () => {
+  org = await startOrg();
+  for (const [name, step] of Object.entries(steps)) KLOR.Package("com.tarvonel.client.sync.api").Class(name, step);
+});
+afterAll(() => org.stop());
+
+beforeEach(async () => {
+  device = await SyncDevice.start(org);
+  for (const statement of emptyDevice()) device.run(statement);
+  [events, done] = [[], []];
+  for (const name of REPORTED) {
+    device.manager.bind(name, ({ type, data }: Event<{ currentStep?: number; totalCount?: number }>) => {
+      const progress = type === "SYNC_PROGRESS" ? ` ${data?.currentStep}/${data?.totalCount}` : "";
+      events.push(`${type!.replace("SYNC_", "")}${progress}`);
+    });
+  }
+});
+afterEach(() => {
+  org.switches.mishaps = [];
+  device.stop();
+});
+
+async function run(type: SyncType, eventConfig: StepGroup[]): Promise<void> {
+  const end = device.hears("SYNC_STOPPED");
+  device.manager.startSync({ type, eventConfig });
+  await end;
+  await wait(20);
+}
+
+const cache = () =>
+  Object.fromEntries(
+    device.read<{ key: string; value: string }>("SELECT * FROM ClientCache").map((row) => [row.key, row.value]),
+  );
+
+describe("a run", () => {
+  it("goes through its groups and ends with the clean-up of the last step", async () => {
+    await run("CONFIG", [["AtOnce", "", "Asks"], [], ["AtOnce"]]);
+    expect(done).toEqual(["at once", "asked as true", "at once", "clean-up"]);
+    expect(events).toEqual([
+      "STARTED",
+      "PROGRESS 0/6",
+      "PROGRESS 1/6",
+      "PROGRESS 2/6",
+      "COMPLETED",
+      "PROGRESS 6/6",
+      "STOPPED",
+    ]);
+    expect(cache()).toMatchObject({
+      "SYNC_STATUS.CONFIG": "Success",
+      "LAST_SYNC_TIME.CONFIG_SUCCESS": expect.any(String),
+    });
+    expect(device.manager.getIsRunning()).toBe(false);
+  });
+
+  it.each(["Breaks", "IsUnknown"])("puts nothing in place when a step %s", async (step) => {
+    await run("CONFIG", [[step], ["AtOnce"]]);
+    expect([done, events.at(-2)]).toEqual([[], "FAILED"]);
+    expect(cache()["LAST_SYNC_TIME.CONFIG_SUCCESS"]).toBeUndefined();
+  });
+
+  it("carries the id of the attempt that has lost its connection", async () => {
+    device.manager.startSync({ type: "ONECALLSYNC", eventConfig: [["Waits"]] });
+    await device.hears("SYNC_STARTED");
+    const id = device.manager.getRequestId();
+    expect(device.manager.stopSync(true)).toBe(true);
+    await wait(20);
+    device.restart();
+    device.manager.startSync({ type: "AGGRESSIVE", eventConfig: [["Waits"]] });
+    await device.hears("SYNC_STARTED");
+    expect(device.manager.getRequestId()).toBe(id);
+  });
+});
+
+describe("a run beside another", () => {
+  it.each<[SyncType, SyncType, SyncType | undefined]>([
+    ["ONECALLSYNC", "AGGRESSIVE", "ONECALLSYNC"],
+    ["ONECALLSYNC", "CONFIG", "ONECALLSYNC"],
+    ["CONFIG", "ONECALLSYNC", "CONFIG"],
+    ["CONFIG", "CONFIG", "CONFIG"],
+    ["CONFIG", "INSERT_LOCAL_RECORDS", "CONFIG"],
+    ["CONFIG_SYNC_REMINDER", "ONECALLSYNC", "ONECALLSYNC"],
+  ])("while %s runs, %s leaves %s running", async (first, second, expected) => {
+    const eventConfig = [["Waits"]];
+    device.manager.startSync({ type: first, eventConfig });
+    await device.hears("SYNC_STARTED");
+    const started = device.manager.startSync({ type: second, eventConfig });
+    expect(device.manager.getSyncType()).toBe(expected);
+    expect([Boolean(started), events.includes("STOPPED")]).toEqual([expected === second, expected === second]);
+  });
+});
