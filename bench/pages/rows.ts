@@ -24,6 +24,7 @@ export interface Times {
 
 export async function inOurGrid(): Promise<Times> {
   prepareWidgets();
+  await nextFrame(); // else the wait for the next frame would decide
   const start = performance.now();
   const columns = FIELDS.map((field) => ({ text: field, dataIndex: field, sortable: false }));
   const grid = show("klor.grid", { data: orders, columns, width: "100%", height: "100%" });
@@ -36,6 +37,7 @@ export async function inOurGrid(): Promise<Times> {
 
 export async function inBareRows(): Promise<Times> {
   prepareWidgets();
+  await nextFrame();
   const start = performance.now();
   const frame = Object.assign(document.createElement("div"), { className: "x-grid" });
   frame.style.cssText = "position: fixed; inset: 0; overflow: auto";
@@ -80,7 +82,7 @@ function row(order: Order, start: number) {
 /** After the first frame that shows rows. */
 async function painted(element: HTMLElement): Promise<void> {
   do {
-    await frame();
+    await nextFrame();
     await new Promise((done) => setTimeout(done));
   } while (!element.textContent?.includes("customer 1"));
 }
@@ -89,12 +91,12 @@ async function scrolled(element: Element): Promise<number> {
   const start = performance.now();
   for (let step = 1; step <= STEPS; step++) {
     element.scrollTop = step * HEIGHT * 7;
-    await frame();
+    await nextFrame();
   }
   return performance.now() - start;
 }
 
-function frame(): Promise<unknown> {
+function nextFrame(): Promise<unknown> {
   return new Promise(requestAnimationFrame);
 }
 
@@ -120,8 +122,8 @@ export async function openForms(times: number): Promise<void> {
       readOnly: index % 7 === 0,
     }));
     show("klor.fieldset", { items });
-    if (count % 10 === 0) await frame();
+    if (count % 10 === 0) await nextFrame();
     clearScreen();
   }
-  await frame();
+  await nextFrame();
 }

@@ -33,6 +33,9 @@ export interface GridOptions extends RecordViewOptions {
   sortable?: boolean;
 }
 
+/** Below this nobody can read a column. The grid scrolls sideways instead. */
+const LEAST_WIDTH = 80;
+
 /** Records in columns. A tap on a heading sorts the store by it. */
 export interface Grid<Options extends GridOptions = GridOptions>
   extends Accessors<Omit<GridOptions, keyof RecordViewOptions>> {
@@ -74,6 +77,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     if (this.#titleBar) this.viewElement.setAttribute("aria-labelledby", this.#titleBar.getId()!);
     this.bodyElement.setAttribute("role", "rowgroup");
     super.initialize();
+    if (this.isScrolling()) this.viewElement.dataset["scroll"] = "both";
     this.#drawHeader();
   }
 
@@ -113,6 +117,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 
   #drawHeader(): void {
+    this.viewElement.style.setProperty("--columns", leastWidthOf(this.getVisibleColumns()));
     this.viewElement.querySelector(":scope > .x-grid-header")?.remove();
     if (this.getHideHeaders() || !this.bodyElement.parentElement) return;
     const header = Object.assign(document.createElement("div"), { className: "x-grid-header" });
@@ -159,11 +164,19 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 }
 
-function widthOf({ width, minWidth, maxWidth, flex, align }: Column): string {
-  const length = (value: Length) => (typeof value === "number" ? `${value}px` : value);
+function length(value: Length): string {
+  return typeof value === "number" ? `${value}px` : value;
+}
+
+function leastWidthOf(columns: Column[]): string {
+  const widths = columns.map(({ width, minWidth }) => length(width ?? minWidth ?? LEAST_WIDTH));
+  return `calc(${["0px", ...widths].join(" + ")})`;
+}
+
+function widthOf({ width, minWidth = width ?? LEAST_WIDTH, maxWidth, flex, align }: Column): string {
   const share = width === undefined ? `flex: ${flex ?? 1} 1 0` : `flex: 0 0 ${length(width)}`;
   const limits = [
-    minWidth === undefined ? "" : `min-width: ${length(minWidth)}`,
+    `min-width: ${length(minWidth)}`,
     maxWidth === undefined ? "" : `max-width: ${length(maxWidth)}`,
     align ? `text-align: ${align}` : "",
   ];

@@ -119,7 +119,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const count = this.getStore()?.getCount() ?? 0;
     this.#selected = this.#selected.filter((record) => (this.getStore()?.indexOf(record) ?? -1) >= 0);
     this.#window?.setCount(count);
-    if (this.getScrollToTopOnRefresh()) this.#scroller?.scrollTo(0, 0);
+    if (this.getScrollToTopOnRefresh()) this.#scroller?.scrollTo(null, 0);
     this.draw();
     this.fire("refresh", this);
   }

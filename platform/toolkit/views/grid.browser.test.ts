@@ -1,0 +1,21 @@
+import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import "#lib/framework";
+import { viewport } from "../core/viewport.ts";
+import { wearLook } from "../theme/look.ts";
+import "../theme/structure.ts";
+import { Grid } from "./grid.ts";
+
+beforeAll(wearLook);
+afterEach(() => viewport().removeAll());
+
+it("scrolls to columns that have no room on the screen, with their headings", async () => {
+  const columns = Array.from({ length: 20 }, (_, index) => ({ text: `Part ${index}`, dataIndex: `part${index}` }));
+  const grid = viewport().add<Grid>(Grid.create({ columns, data: [{ part19: "last" }], width: 400, height: 300 }));
+  const lastOf = (row: string) => grid.element.querySelector(`${row} > .x-cell:last-child`)?.getBoundingClientRect();
+  await vi.waitFor(() => expect(lastOf(".x-row")).toBeDefined());
+  grid.getScrollable()!.scrollTo(Infinity, null);
+  const [heading, cell] = [lastOf(".x-grid-header")!, lastOf(".x-row")!];
+  expect([cell.x, cell.width]).toEqual([heading.x, heading.width]);
+  expect(cell.right).toBeLessThanOrEqual(grid.element.getBoundingClientRect().right);
+  expect(cell.width).toBeGreaterThanOrEqual(80);
+});
