@@ -156,14 +156,7 @@ export interface EventSink {
   dispatchEvent(name: string, data?: unknown): void;
 }
 
-/** Runs one group of steps: the class `SyncEventCollection`. */
-export interface GroupRunner extends SharesRunState {
-  triggerAll(): void;
-  stopAll(): void;
-  pauseAll(): void;
-  resumeAll(): void;
-}
-
+/** What the runner of a group (`SyncEventCollection`) is given. */
 export interface GroupParameters {
   state?: RunState;
   requestId?: string;

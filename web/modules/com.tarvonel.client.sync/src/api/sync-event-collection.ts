@@ -4,9 +4,9 @@ import { KLOR } from "#lib/utils";
 import type {
   EventSink,
   GroupParameters,
-  GroupRunner,
   RequestState,
   RunState,
+  SharesRunState,
   StepHandlers,
   StepProgress,
 } from "../api.ts";
@@ -15,7 +15,7 @@ import type { SyncEvent } from "../syncevent.ts";
 const STEPS = "com.tarvonel.client.sync.api";
 
 /** Runs the steps of one group side by side, and tells the sync manager what happens in them. */
-export class SyncEventCollection extends BaseObject implements GroupRunner {
+export class SyncEventCollection extends BaseObject implements SharesRunState {
   readonly #logger = KLOR.getLoggingService().getLogger("SYNC-API");
   readonly #state: RunState;
   #steps: SyncEvent[] = [];

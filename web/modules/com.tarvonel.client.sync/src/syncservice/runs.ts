@@ -3,6 +3,8 @@ import type { StepGroup, SyncType } from "../api.ts";
 /** What a data sync sends, and then asks. A second pass repeats just these. */
 export const UPLOAD: readonly StepGroup[] = [];
 
+const DATA: readonly StepGroup[] = [["SyncInitServer", "PopulateIgnoreList"], ...UPLOAD, ["SyncFetchUpdatedRecords"]];
+
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */
 export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
   PREINITIAL: [["SyncLocalMetadata"]],
@@ -24,4 +26,8 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
     ["SyncSettings", "SyncGetPriceMetadata", "SyncRecordTypes"],
     ["SyncLocalData"],
   ],
+  ONECALLSYNC: DATA,
+  INCREMENTAL: DATA,
+  AGGRESSIVE: DATA,
+  INCREMENTAL_AGGRESSIVE: DATA,
 };

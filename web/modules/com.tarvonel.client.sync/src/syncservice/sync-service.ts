@@ -3,16 +3,8 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
-import type {
-  ExternalAnswer,
-  GroupParameters,
-  GroupRunner,
-  RunState,
-  StartParameters,
-  StepGroup,
-  SyncManager,
-  SyncType,
-} from "../api.ts";
+import { SyncEventCollection } from "../api/sync-event-collection.ts";
+import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncSetting } from "../impl/sync-settings.ts";
@@ -33,13 +25,12 @@ export interface Run {
   /** Those that have not started yet. */
   groups: StepGroup[];
   group?: StepGroup;
-  runner?: GroupRunner;
+  runner?: SyncEventCollection;
   isPaused?: true;
   isFinishing?: true;
 }
 
 const ANSWER_LIMIT = 60_000;
-const RUNNER = "com.tarvonel.client.sync.api.SyncEventCollection";
 
 /** Runs one sync at a time, group after group, and tells everybody how it goes. */
 export class SyncService extends EventDispatcher implements SyncManager {
@@ -230,7 +221,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   /** Brings the device's own tables to their current form. Answers whether the configuration is complete. */
   validateLocalMetadata(): PromiseLike<boolean> {
-    const runner = KLOR.create(RUNNER, this, {});
+    const runner = new SyncEventCollection(this);
     const step = KLOR.create<MetadataStep>(
       "com.tarvonel.client.sync.api.SyncLocalMetadata",
       {},
@@ -359,12 +350,12 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   #startNextGroup(run: Run, state: RunState): void {
     run.group = run.groups.shift() ?? [];
-    const runner = KLOR.create<GroupRunner>(RUNNER, this, {
+    const runner = new SyncEventCollection(this, {
       state,
       requestId: this.getRequestId(),
       eventGroup: run.group,
       onCompleted: (lastStep?: Step) => this.#onGroupCompleted(run, lastStep),
-    } satisfies GroupParameters);
+    });
     run.runner = runner;
     this.logger.info(`Triggering sync events: ${run.group}`);
     this.setState("LAST_FAILED_REQUEST_IDS", this.failedRuns.ids);
