@@ -70,12 +70,13 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
 
   /** The card on screen goes when another one has come: that which `pickNext` names, or the next that is activated. */
   override remove(item: Component, destroy = true): Component {
-    if (item === this.getActiveItem() && !this.isDestroyed && !item.isDestroyed && this.getInnerItems().length > 1) {
-      this.#leaving.set(item, destroy);
+    if (item === this.getActiveItem() && !this.isDestroyed && this.getInnerItems().length > 1) {
       const next = this.pickNext(this.indexOf(item));
-      if (!next) return item;
-      item.hide();
-      this.setActiveItem(next);
+      if (next) this.setActiveItem(next);
+      else if (!item.isDestroyed) {
+        this.#leaving.set(item, destroy);
+        return item;
+      }
     }
     this.#leaving.delete(item);
     this.#tabs.get(item)?.destroy();

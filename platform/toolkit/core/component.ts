@@ -298,10 +298,15 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   show(): this {
     if (this.isDestroyed) return this;
-    // a floating component stands nowhere until it is first shown
-    if (this.isFloating() && !this.floating.isOpen) this.setOption("hidden", true);
+    if (this.isFloating() && !this.floating.isOpen) this.keepHidden(true);
     this.setHidden(false);
     return this;
+  }
+
+  /** Tells nobody: what has not been on screen yet doesn't leave it. */
+  keepHidden(isHidden: boolean): void {
+    this.keepOption("hidden", isHidden);
+    this.element.hidden = isHidden;
   }
 
   hide(): this {
@@ -330,7 +335,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   setMasked(mask: false | (MaskOptions & { xtype?: string })): void {
     if (this.isDestroyed) return;
     this.element.querySelector(":scope > .x-mask")?.remove();
-    this.innerElement.inert = Boolean(mask);
+    this.innerElement.inert = Boolean(mask) || (this.innerElement === this.element && this.getDisabled() === true);
     if (mask) this.element.append(createMask(mask));
   }
 
@@ -355,8 +360,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   /** Ends the component with all that it holds. Whatever is asked of it later does nothing. */
   destroy(): void {
     if (this.isDestroyed) return;
-    // a card on screen is told that it goes, also when it goes for good
-    if (this.parent?.getActiveItem() === (this as unknown as Component)) this.hide();
+    this.parent?.beforeItemLeaves(this as unknown as Component);
     this.fire("destroy", this);
     this.isDestroyed = true;
     this.#floating?.hide();

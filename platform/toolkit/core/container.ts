@@ -150,12 +150,14 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
 
   /** Takes an item out and, unless told otherwise, ends it. */
   remove(item: AnyComponent, destroy = true): AnyComponent {
-    const index = this.#items.indexOf(item);
+    if (this.#items.includes(item)) this.beforeItemLeaves(item);
+    const index = this.#items.indexOf(item); // an item may end itself when it hears that it goes
     if (index >= 0) {
-      if (item === this.#activeItem) this.beforeActiveItemLeaves(item);
-      this.#items.splice(this.#items.indexOf(item), 1);
+      if (item === this.#activeItem) this.#activeItem = undefined;
+      this.#items.splice(index, 1);
       item.element.remove();
       item.parent = undefined;
+      if (this.#isCards && !item.isDestroyed) item.keepHidden(false);
     }
     if (destroy) item.destroy();
     return item;
@@ -229,10 +231,9 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     this.fire("activeitemchange", this, next, old);
   }
 
-  /** The card on screen is taken out: it is told, and nobody is active. */
-  protected beforeActiveItemLeaves(item: AnyComponent): void {
-    item.hide();
-    this.#activeItem = undefined;
+  /** A card on screen is told that it goes, also when another one is to come in its place or it goes for good. */
+  beforeItemLeaves(item: AnyComponent): void {
+    if (this.#isCards && !item.getDocked() && !item.isHidden()) item.hide();
   }
 
   /** The first card is there from the beginning; one that comes into an empty container follows with all events. */
@@ -242,7 +243,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
       this.#activeItem = item;
       return;
     }
-    item.setOption("hidden", true);
+    item.keepHidden(true);
     if (!this.#activeItem) {
       setTimeout(() => {
         if (!this.#activeItem && !item.isDestroyed) this.setActiveItem(item);

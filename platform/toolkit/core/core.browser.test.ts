@@ -153,10 +153,53 @@ describe("containers", () => {
     await new Promise((done) => setTimeout(done));
     expect(heard).toEqual(["returned", "hide a", "show b"]);
   });
+
+  it("tell a card that goes for good, also before its turn, and none that was never on screen", async () => {
+    const heard: string[] = [];
+    const card = (itemId: string) => ({
+      xtype: "test.badge",
+      itemId,
+      listeners: { show: () => heard.push(`show ${itemId}`), hide: () => heard.push(`hide ${itemId}`) },
+    });
+    const cards = make(Container.create({ layout: "card", items: ["a", "b", "c"].map(card) }));
+    cards.setActiveItem(1);
+    cards.getAt(0)!.destroy();
+    await new Promise((done) => setTimeout(done));
+    cards.removeAll();
+    expect(heard).toEqual(["hide a", "show b", "hide b"]);
+  });
+
+  it("lose only the card that ends itself as it goes", () => {
+    const cards = make(
+      Container.create({ layout: "card", items: ["a", "b", "c"].map((itemId) => ({ xtype: "test.badge", itemId })) }),
+    );
+    const first = cards.getAt(0)!;
+    first.on("hide", () => first.destroy());
+    cards.remove(first, false);
+    expect(cards.getInnerItems().map((item) => item.getItemId())).toEqual(["b", "c"]);
+  });
 });
 
 describe("floating components", () => {
   beforeEach(() => void viewport());
+
+  it("may end themselves as soon as they are hidden", () => {
+    const panel = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
+    panel.on("hide", () => panel.destroy());
+    panel.show();
+    expect(panel.isDestroyed).toBe(false);
+    panel.hide();
+    expect([panel.isDestroyed, document.querySelector("dialog")]).toEqual([true, null]);
+  });
+
+  it("can be touched beside a part of a dialog", () => {
+    const dialog = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
+    dialog.show();
+    const panel = make(Badge.create({ left: 0, width: 100, height: 40 }));
+    panel.showBy(dialog, "tl-bl?");
+    const { x, y } = panel.element.getBoundingClientRect();
+    expect(document.elementFromPoint(x + 5, y + 5)).toBe(panel.element);
+  });
 
   it("stand beside their target and stay on the screen", async () => {
     const target = make(Badge.create({ width: 50, height: 20, style: "position: fixed; left: 0; top: 100px" }));
