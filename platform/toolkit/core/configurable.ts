@@ -50,7 +50,7 @@ export class Configurable<Options extends object = object> extends Observable {
     }
     for (const name of namesOf(declared)) {
       const value = settings[name] === undefined ? copied(declared[name]) : settings[name];
-      if (value !== undefined) this.setOption(name, value);
+      if (value !== undefined) this.writeOption(name, value);
     }
     this.initialize();
   }
@@ -62,7 +62,7 @@ export class Configurable<Options extends object = object> extends Observable {
     (this as Record<string, unknown>)[name] = value;
   }
 
-  getOption(name: string): unknown {
+  readOption(name: string): unknown {
     return this.#values[name];
   }
 
@@ -71,7 +71,7 @@ export class Configurable<Options extends object = object> extends Observable {
     this.#values[name] = value;
   }
 
-  setOption(name: string, value: unknown): void {
+  writeOption(name: string, value: unknown): void {
     const old = this.#values[name];
     const ending = name.charAt(0).toUpperCase() + name.slice(1);
     const { [`apply${ending}`]: apply, [`update${ending}`]: update } = this as unknown as Record<
@@ -112,10 +112,10 @@ function addAccessors(declaring: typeof Configurable): void {
     const ending = name.charAt(0).toUpperCase() + name.slice(1);
     const accessors = {
       [`get${ending}`](this: Configurable) {
-        return this.getOption(name);
+        return this.readOption(name);
       },
       [`set${ending}`](this: Configurable, value: unknown) {
-        this.setOption(name, value);
+        this.writeOption(name, value);
       },
     };
     for (const [method, value] of Object.entries(accessors)) {

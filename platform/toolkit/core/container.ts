@@ -66,7 +66,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
   }
 
   setScrollable(scrollable: ContainerOptions["scrollable"]): void {
-    this.setOption("scrollable", scrollable);
+    this.writeOption("scrollable", scrollable);
   }
 
   /** Nothing where the container does not scroll. */

@@ -121,11 +121,11 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   }
 
   getValue(): unknown {
-    return this.getOption("value");
+    return this.readOption("value");
   }
 
   setValue(value: unknown): void {
-    this.setOption("value", value);
+    this.writeOption("value", value);
   }
 
   protected updateValue(value: unknown, old: unknown): void {

@@ -54,7 +54,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   getRawValue(): unknown {
-    return this.getOption("value");
+    return this.readOption("value");
   }
 
   override getValue(): unknown {

@@ -147,12 +147,12 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   getMaxLength(): number | null | undefined {
-    return this.getOption("maxLength") as number | null | undefined;
+    return this.readOption("maxLength") as number | null | undefined;
   }
 
   /** No value leaves the limit as it is, null and 0 lift it. */
   setMaxLength(maxLength?: number | null): void {
-    if (maxLength !== undefined) this.setOption("maxLength", maxLength);
+    if (maxLength !== undefined) this.writeOption("maxLength", maxLength);
   }
 
   protected applyMaxLength(maxLength: unknown): number | null {

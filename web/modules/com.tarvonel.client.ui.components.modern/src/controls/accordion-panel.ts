@@ -86,11 +86,11 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
   }
 
   getTitle(): string {
-    return this.getOption("title") as string;
+    return this.readOption("title") as string;
   }
 
   setTitle(title: string): void {
-    this.setOption("title", title);
+    this.writeOption("title", title);
   }
 
   protected updateTitle(title: string): void {
@@ -103,11 +103,11 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
   }
 
   getExpanded(): boolean {
-    return this.getOption("expanded") === true;
+    return this.readOption("expanded") === true;
   }
 
   setExpanded(isExpanded: boolean): void {
-    this.setOption("expanded", isExpanded);
+    this.writeOption("expanded", isExpanded);
   }
 
   toggleExpanded(): void {

@@ -22,7 +22,7 @@ export class Carousel extends CoreCarousel<CarouselOptions> {
 
   protected override initialize(): void {
     super.initialize();
-    this.#timer = setInterval(() => this.#advance(), this.getOption("interval") as number);
+    this.#timer = setInterval(() => this.#advance(), this.readOption("interval") as number);
   }
 
   #advance(): void {

@@ -51,8 +51,8 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
 
   #createMenu(items: Item[]): KLORMenu {
     const { menuType, menuOptions } = {
-      menuType: this.getOption("menuType"),
-      menuOptions: this.getOption("menuOptions"),
+      menuType: this.readOption("menuType"),
+      menuOptions: this.readOption("menuOptions"),
     };
     return KLOR.create<KLORMenu>(menuType as string, {
       cls: "klor-actions-menu",

@@ -37,12 +37,12 @@ export class KLORList<Options extends KLORListOptions = KLORListOptions> extends
   };
 
   protected override isScrolling(): boolean {
-    return this.getOption("disableContainerScrollable") !== true;
+    return this.readOption("disableContainerScrollable") !== true;
   }
 
   protected override doItemSelect(record: Model): void {
     super.doItemSelect(record);
-    if (!this.getOption("navOnSelect")) return;
+    if (!this.readOption("navOnSelect")) return;
     KLOR.timer.job(`${this.getId()}.clearSelection`, SELECTED_FOR, () => this.isDestroyed || this.deselectAll());
   }
 }
@@ -68,7 +68,7 @@ export class KLORComponentListItem extends Component<ComponentItemOptions> {
   };
 
   getRecord(): Model {
-    return this.getOption("record") as Model;
+    return this.readOption("record") as Model;
   }
 
   setRecord(record: Model): void {

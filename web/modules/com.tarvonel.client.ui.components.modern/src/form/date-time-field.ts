@@ -53,7 +53,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   get #date(): Date | undefined {
-    return this.getOption("value") as Date | undefined;
+    return this.readOption("value") as Date | undefined;
   }
 
   override getValue(): unknown {

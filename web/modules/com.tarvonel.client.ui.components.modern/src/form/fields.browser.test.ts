@@ -190,7 +190,7 @@ describe("a form", () => {
     await userEvent.type((form.editors[0] as TextField).input, " 2");
     await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true]]));
 
-    form.setOption("data", second);
+    form.writeOption("data", second);
     await userEvent.fill((form.editors[0] as TextField).input, "Tap");
     await userEvent.keyboard("{Enter}");
     expect([first.getData(), second.getData()]).toMatchObject([

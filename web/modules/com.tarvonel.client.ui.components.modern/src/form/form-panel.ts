@@ -58,7 +58,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
   }
 
   get #record(): Model {
-    return this.getOption("data") as Model;
+    return this.readOption("data") as Model;
   }
 
   protected override initialize(): void {

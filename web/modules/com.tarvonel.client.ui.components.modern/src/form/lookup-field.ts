@@ -44,14 +44,14 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
   }
 
   getValueHandler(): Reference | undefined {
-    return this.getOption("fullValue") as Reference | undefined;
+    return this.readOption("fullValue") as Reference | undefined;
   }
 
   /** Takes a reference, or a plain text that is both id and name. */
   setValueHandler(value: unknown): void {
     this.emptyReadonlyTag = this.__emptyReadonlyTag;
     const isReference = value !== null && typeof value === "object";
-    this.setOption("fullValue", isReference ? value : { key: value, value });
+    this.writeOption("fullValue", isReference ? value : { key: value, value });
     this.setValue(isReference ? (value as Reference).value : value);
     if (!value) this.updateReadOnlyValue(this, "");
   }

@@ -64,11 +64,11 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
     const number = Math.trunc(Number(text));
     const [min, max] = [this.settings.minValue ?? -Infinity, this.settings.maxValue ?? Infinity];
     if (!(number >= min && number <= max)) return old ?? "";
-    return String(number).padStart(this.getOption("zeroPadding") as number, "0");
+    return String(number).padStart(this.readOption("zeroPadding") as number, "0");
   }
 
   override getValue(): unknown {
-    const text = this.getOption("value");
+    const text = this.readOption("value");
     return text === "" || text === undefined ? undefined : Number(text);
   }
 
@@ -79,7 +79,7 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
 
   protected override reportTyped(): void {
     this.setValue(this.input.value);
-    this.showValue(this.getOption("value"));
+    this.showValue(this.readOption("value"));
   }
 
   /** An empty field is no time. */

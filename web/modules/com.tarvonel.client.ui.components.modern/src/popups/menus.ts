@@ -39,7 +39,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
 
   protected override initialize(): void {
     super.initialize();
-    this.setOption("hidden", true);
+    this.writeOption("hidden", true);
     reportTransientState(this, () => this.closeMenu());
     const leave = () => {
       this.hideMenu();
