@@ -202,6 +202,16 @@ export class Client extends EventDispatcher {
     return this.#title;
   }
 
+  /** Known once the console has asked the device. */
+  isLaptop(): boolean {
+    return String(this.getApplicationParameter("client-type")).toLowerCase() === "laptop";
+  }
+
+  isBarCodeEnabled(): boolean {
+    const device = this.getApplicationParameter("device-info") as { "barcode-enabled"?: boolean } | undefined;
+    return device?.["barcode-enabled"] === true;
+  }
+
   getLoadVersion(): LoadVersion {
     return this.#loadVersion;
   }

@@ -1,2 +1,6 @@
 /** What plugs into the console derives from these classes: package "com.tarvonel.client.dpxconsole.api". */
+export * from "./api/abstract-console-app.ts";
+export * from "./api/abstract-delivery-engine.ts";
 export * from "./api/abstract-sync.ts";
+export * from "./api/composition-meta-model.ts";
+export * from "./api/feature-engine.ts";

@@ -1,8 +1,19 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import "./api.ts";
+import "./commands.ts";
+import { Constants } from "./constants.ts";
+import "./engine.ts";
+import "./expressionbridge.ts";
 import "./impl/application.ts";
+import "./impl/composition-engine.ts";
+import "./impl/namespace.ts";
+import "./utils.ts";
 
-class Module extends ModuleActivator {}
+class Module extends ModuleActivator {
+  override afterInitialize(): void {
+    KLOR.getClient().getServiceInstance("com.tarvonel.client.preferences")?.addPreferenceKey(Constants.PREF_LOGGING);
+  }
+}
 
 KLOR.Package("com.tarvonel.client.dpxconsole.impl").Class("Module", Module);

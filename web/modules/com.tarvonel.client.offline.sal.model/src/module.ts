@@ -1,6 +1,8 @@
 /** The offline data layer. Each package is a folder beside this file with a face of the same name, exported here. */
+export * from "./dpxconsoleoperations.ts";
 export * from "./impl.ts";
 export * from "./nativeservice.ts";
 export * from "./syncoperations.ts";
 export * from "./targetrecord.ts";
+export * from "./toolspagesoperations.ts";
 export * from "./utils.ts";

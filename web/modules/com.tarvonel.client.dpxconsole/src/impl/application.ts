@@ -1,46 +1,346 @@
-import { AbstractApplication, type Event } from "#lib/api";
+import { AbstractApplication, type BeforeRunOptions, Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { AbstractSync } from "../api.ts";
-import { readDeviceInformation } from "./device.ts";
-import { StartScreen } from "./start-screen.ts";
+import type { AbstractConsoleApp, AbstractSync, ConsoleAppConfig, LaunchOptions } from "../api.ts";
+import type { AppInfo } from "../commands.ts";
+import { openRequestRoad } from "../utils/request-road.ts";
+import { translate } from "../utils/translation-service.ts";
+import { ConsoleApps, type LaunchableApp } from "./console-apps.ts";
+import { openLinksOutside, readDeviceInformation } from "./device.ts";
+import { type ApplicationError, type MessageOptions, notifications, type StateRequest, stateOf } from "./messages.ts";
 
-/** The console. It opens once the synchronizer has seen to it that the device holds what the technician needs. */
+/** What a synchronizer also does, beside what every console asks of it. */
+export interface Synchronizer extends AbstractSync {
+  getSyncUserInfo?(): PromiseLike<UserInfo | undefined>;
+  performSync?(type: string): unknown;
+  stopSync?(): void;
+  showConnectionError?(syncType?: string): void;
+}
+
+/** The one screen of the console. Each shell brings its own. */
+export interface RootContainer {
+  setUserInfo?(user: UserInfo): void;
+  manageConsoleAppContainerClose?(app: AbstractConsoleApp): void;
+}
+
+interface LastSync {
+  time?: string;
+  user?: UserInfo;
+}
+
+interface StateHandlers {
+  applicationStateHandler?: { changeApplicationState(request: StateRequest): void } | null;
+  applicationErrorHandler?: { notifyApplicationError(error?: ApplicationError): void } | null;
+  applicationMessageUIHandler?: { showMessage(options: MessageOptions): void } | null;
+  applicationQuickMessageHandler?: { showQuickMessage(message: string, duration?: number, type?: string): void } | null;
+}
+
+/** The waiting indicator goes before the first app comes. */
+const BEFORE_OPENING = 200;
+
+/**
+ * The console: it starts the session, lets the synchronizer see to it that the device holds what the technician needs, and
+ * then opens the first app. It shares its listeners with the synchronizer. Shells derive from it and draw it.
+ */
 export class Application extends AbstractApplication {
-  #userInfo: UserInfo = {};
-  #synchronizer?: AbstractSync;
+  protected readonly __logger = KLOR.getLoggingService().getLogger("CONSOLE-IMPL");
+  protected readonly apps = new ConsoleApps();
+  readonly #handlers: StateHandlers = {};
+  #userInfo?: UserInfo;
+  #view?: View;
+  #root?: RootContainer;
+  #synchronizer?: Synchronizer;
 
-  override run(): void {
-    void readDeviceInformation().then(() => this.#runSync());
+  /** Brings the request road in place. */
+  override beforeRun({ handler, context }: BeforeRunOptions): void {
+    void openRequestRoad(this, "DPXCONSOLE.VIEW").then((view) => {
+      this.#view = view;
+      handler.call(context);
+    });
   }
 
-  getSyncImpl(): AbstractSync | undefined {
+  override run(): void {
+    void this.#start();
+  }
+
+  async #start(): Promise<void> {
+    this.__logger.info(`Caching is => ${KLOR.isCachingEnabled()}`);
+    await this.#loadTags();
+    await this.getAppInfo();
+    await readDeviceInformation();
+    openLinksOutside();
+    this.#runSync();
+  }
+
+  /** Asks for the texts of the technician's language. Without them, screens use their own. */
+  async #loadTags(): Promise<void> {
+    const definitions = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.translation-tags") ?? [];
+    const moduleIds = definitions.map(({ config }) => config);
+    await request(this, "DPXCONSOLE.RETRIEVE_DISPLAY_TAGS", { moduleIds }).then(undefined, () => undefined);
+    KLOR.getClient().triggerEvent(new Event("DISPLAY_TAGS_LOADED", this));
+  }
+
+  async getAppInfo(): Promise<AppInfo | undefined> {
+    try {
+      const information = await request(this, "DPXCONSOLE.GET_APP_INFO", {});
+      this.#setVersion(information.version);
+      return information;
+    } catch {
+      this.#setVersion("");
+      return undefined;
+    }
+  }
+
+  #setVersion(version = ""): void {
+    KLOR.getClient().addApplicationParameter("app-version", version);
+    Object.assign(KLOR.getClient(), { ClientVersion: version });
+  }
+
+  #runSync(): void {
+    const synchronizer = this.#createSynchronizer();
+    this.#root = this.#view?.createComponent<RootContainer>("ROOTCONTAINER", {
+      renderTo: KLOR.getDisplayRootId(),
+      console: this,
+    });
+    this.showSpinner(this.#root);
+    this.__discoverConsoleApps();
+    if (!synchronizer) return;
+    this.bind("SYNC_FINISHED_INITIALIZING", ({ data }: Event<{ lastSync?: LastSync }>) => {
+      this.setUserInfo(data?.lastSync?.user);
+      this.hideSpinner(this.#root);
+      setTimeout(() => void this.#open(data?.lastSync), BEFORE_OPENING);
+    });
+    this.bind("SYNC_COMPLETED_IMPL", async () => this.setUserInfo(await synchronizer.getSyncUserInfo?.()));
+    synchronizer.run();
+  }
+
+  async #open(lastSync?: LastSync): Promise<void> {
+    // the table of texts comes with the first sync
+    if (KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")?.getDictionary("IPAD").isEmpty) {
+      await this.#loadTags();
+    }
+    this.#userInfo = lastSync?.user ?? this.#userInfo;
+    this.#root?.setUserInfo?.(this.getUserInfo());
+    this.__openFirstConsoleApp();
+    if (this.#userInfo?.["reSync"]) this.runManualSyncBackground();
+    KLOR.getClient().triggerEvent(new Event("CONSOLE_APP_LAUNCHED", this));
+    if (KLOR.getClient().getApplicationParameter("InstallBase")) this.#wakeExplorer();
+  }
+
+  #wakeExplorer(): void {
+    const externalRequest = JSON.stringify({ action: "OPEN", operation: "OPEN" });
+    Facade.createSendExternalRequest()
+      .execute({ appName: "Asterwell", externalRequest })
+      .then(undefined, () => undefined);
+  }
+
+  #createSynchronizer(): Synchronizer | undefined {
+    const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.synchronizer") ?? [];
+    if (!definition) this.__logger.error("Unable to load console synchronizer");
+    else this.#synchronizer ??= KLOR.create<Synchronizer>(definition.config.impl["class-name"], this);
     return this.#synchronizer;
+  }
+
+  getRoot<Root extends RootContainer = RootContainer>(): Root | undefined {
+    return this.#root as Root | undefined;
+  }
+
+  getSyncImpl(): Synchronizer | undefined {
+    return this.#synchronizer;
+  }
+
+  runManualSyncBackground(): void {
+    this.#createSynchronizer()?.performSync?.("ONECALLSYNC");
   }
 
   /** A copy, which the caller may change. */
   getUserInfo(): UserInfo {
-    return { ...this.#userInfo };
+    return structuredClone(this.#userInfo ?? {});
   }
 
+  /** Takes over how the technician reads dates and times. Everybody hears of a new session. */
   setUserInfo(user?: UserInfo): void {
     if (!user) return;
-    this.#userInfo = { TimezoneOffset: DatetimeUtil.getLocalUTCOffsetString(), ...user };
-    DatetimeUtil.setTimezoneOffset(this.#userInfo["TimezoneOffset"] as string);
-    if (user["Timezone"]) DatetimeUtil.setTimezone(user["Timezone"] as string);
+    const isNew = this.#userInfo?.["UserSessionId"] !== user["UserSessionId"] || !this.#userInfo;
+    this.#userInfo = user;
+    user["TimezoneOffset"] ??= DatetimeUtil.getLocalUTCOffsetString();
+    if (user["DateFormat"]) DatetimeUtil.setDateFormat(String(user["DateFormat"]));
+    if (user["TimeFormat"]) DatetimeUtil.setTimeFormat(String(user["TimeFormat"]));
+    DatetimeUtil.setTimezoneOffset(user["TimezoneOffset"] as string);
+    if (user["Timezone"]) DatetimeUtil.setTimezone(String(user["Timezone"]));
+    if (isNew) KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", this, user));
   }
 
-  #runSync(): void {
-    const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.synchronizer") ?? [];
-    if (!definition) throw new Error("No module offers a synchronizer");
-    this.#synchronizer = KLOR.create<AbstractSync>(definition.config.impl["class-name"], this);
-    const screen = new StartScreen(this.#synchronizer);
-    this.bind("SYNC_FINISHED_INITIALIZING", ({ data }: Event<{ lastSync: { user?: UserInfo } }>) => {
-      this.setUserInfo(data?.lastSync.user);
-      screen.close();
-    });
-    this.#synchronizer.run();
+  // Console apps
+
+  __discoverConsoleApps(): void {
+    const launchable = this.apps.discover(this);
+    if (!launchable) return void this.__logger.error("No console apps defined.");
+    for (const app of launchable) this.__registerLaunchableApp(app);
+    KLOR.getClient().triggerEvent(new Event("CONSOLE_APPS_REGISTERED", this));
+  }
+
+  protected __registerLaunchableApp(_app: LaunchableApp): void {}
+
+  getAppConfig(appId: string): ConsoleAppConfig | undefined {
+    return this.apps.configOf(appId);
+  }
+
+  forEachConsoleApp(callback: (app: AbstractConsoleApp) => void): void {
+    for (const app of this.apps.running) callback(app);
+  }
+
+  getCurrentConsoleApp(): AbstractConsoleApp | undefined {
+    throw new Error("Application subclass must implement getCurrentConsoleApp");
+  }
+
+  findConsoleAppByAppId(appId: string): AbstractConsoleApp | undefined {
+    return this.apps.findByAppId(appId);
+  }
+
+  findConsoleAppByWindowId(windowId: number): AbstractConsoleApp | undefined {
+    return this.apps.findByWindowId(windowId);
+  }
+
+  showConsoleApp(_windowId: number): void {
+    throw new Error("Subclass must implement showConsoleApp");
+  }
+
+  /** False for a second launch that comes too soon. */
+  launchConsoleApp(appId: string, options: LaunchOptions = {}): false | undefined {
+    if (this.apps.isLaunching(appId)) return false;
+    const config = this.apps.configOf(appId);
+    const running = config && !config.multiple ? this.apps.findByAppId(appId) : undefined;
+    const app = running ?? this.createConsoleApp(appId, options);
+    if (app) {
+      options.context = this;
+      app.show();
+      if (!running) app.__start(options);
+    }
+    this.apps.launched(appId);
+    return undefined;
+  }
+
+  createConsoleApp(appId: string, options: LaunchOptions): AbstractConsoleApp | false | undefined {
+    const appConfig = this.apps.configOf(appId);
+    if (!appConfig) {
+      this.__logger.error(`Console App Not Defined: ${appId}`);
+      return undefined;
+    }
+    options.isClosable = appConfig.multiple === true;
+    try {
+      const parameters = { parent: this, rootContainer: this.#root, appConfig, options };
+      const app = KLOR.create<AbstractConsoleApp>(appConfig.app["class-name"], parameters);
+      this.apps.add(app);
+      return app;
+    } catch (error) {
+      this.__logger.error(error);
+      return false;
+    }
+  }
+
+  /** Apps that may run several times show data that a sync is about to replace. */
+  closeClosableApps(): void {
+    for (const app of this.apps.running) if (!app.isSingleton()) this.destroyConsoleApp(app);
+  }
+
+  applyAppInfo(_app: AbstractConsoleApp, _options: object): void {}
+
+  closeConsoleApp(app?: AbstractConsoleApp): void {
+    app?.onCanClose((canClose) => canClose === true && this.destroyConsoleApp(app));
+  }
+
+  destroyConsoleApp(app?: AbstractConsoleApp): void {
+    if (!app) return;
+    app.onClose();
+    this.apps.remove(app);
+    this.#root?.manageConsoleAppContainerClose?.(app);
+    app.destroy();
+  }
+
+  goToHome(): void {
+    this.__openFirstConsoleApp(true);
+  }
+
+  __getFirstConsoleApp(): string | false {
+    const appId = KLOR.getClient().getApplicationParameter("dpxconsole-runtime-start");
+    if (appId) return String(appId);
+    this.__logger.error("dpxconsole-runtime-start is not set in application config.");
+    return false;
+  }
+
+  __openFirstConsoleApp(_keepStates = false): void {
+    const appId = this.__getFirstConsoleApp();
+    if (appId) this.launchConsoleApp(appId, {});
+  }
+
+  // What the technician is told
+
+  changeApplicationState(change: StateRequest): void {
+    const state = stateOf(change);
+    if (state === "BLOCK") this.showSpinner();
+    if (state === "UNBLOCK") this.hideSpinner();
+  }
+
+  showSpinner(target?: object): void {
+    notifications("showSpinner")?.waitingMessage(target);
+  }
+
+  hideSpinner(target?: object): void {
+    notifications()?.endWaitingMessage(target);
+  }
+
+  showQuickMessage(message: string, duration?: number, type?: string): void {
+    notifications("showQuickMessage")?.quickMessage(message, duration, type);
+  }
+
+  notifyApplicationError(error?: ApplicationError): void {
+    notifications("notifyApplicationError")?.errorMessage(error, translate("IPAD018_TAG007", "Error Message"));
+  }
+
+  showMessage(options: MessageOptions): void {
+    options.title ??= translate("DPXDELIVERY.DPX002_TAG099", "Information");
+    notifications("showMessage")?.showMessage(options);
+  }
+
+  checkForMessageId(itemId?: string): boolean {
+    return notifications()?.checkForMessageId(itemId) === true;
+  }
+
+  setApplicationStateHandler(handler: StateHandlers["applicationStateHandler"]): void {
+    this.#handlers.applicationStateHandler = handler;
+  }
+
+  getApplicationStateHandler(): NonNullable<StateHandlers["applicationStateHandler"]> {
+    return this.#handlers.applicationStateHandler ?? this;
+  }
+
+  setApplicationErrorHandler(handler: StateHandlers["applicationErrorHandler"]): void {
+    this.#handlers.applicationErrorHandler = handler;
+  }
+
+  getApplicationErrorHandler(): NonNullable<StateHandlers["applicationErrorHandler"]> {
+    return this.#handlers.applicationErrorHandler ?? this;
+  }
+
+  setApplicationMessageUIHandler(handler: StateHandlers["applicationMessageUIHandler"]): void {
+    this.#handlers.applicationMessageUIHandler = handler;
+  }
+
+  getApplicationMessageUIHandler(): NonNullable<StateHandlers["applicationMessageUIHandler"]> {
+    return this.#handlers.applicationMessageUIHandler ?? this;
+  }
+
+  setApplicationQuickMessageHandler(handler: StateHandlers["applicationQuickMessageHandler"]): void {
+    this.#handlers.applicationQuickMessageHandler = handler;
+  }
+
+  getApplicationQuickMessageHandler(): NonNullable<StateHandlers["applicationQuickMessageHandler"]> {
+    return this.#handlers.applicationQuickMessageHandler ?? this;
   }
 }
 

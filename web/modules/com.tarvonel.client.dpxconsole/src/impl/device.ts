@@ -20,3 +20,14 @@ function idOf({ "client-type": type, details }: DeviceInfo): string | undefined 
   const entries = KLOR.toObject<{ Key: string; Value: string }[]>(details);
   return Array.isArray(entries) ? entries.find(({ Key }) => Key === "BiosSerialNumber")?.Value : undefined;
 }
+
+/** Links to other sites open in the device's own browser: the application has only one window. */
+export function openLinksOutside(): void {
+  if (KLOR.getClient().isLaptop()) return;
+  document.addEventListener("click", (event) => {
+    const link = (event.target as Element).closest<HTMLAnchorElement>('a[href^="http"]');
+    if (!link) return;
+    event.preventDefault();
+    void Facade.createBrowserRequest().execute({ link: link.href });
+  });
+}

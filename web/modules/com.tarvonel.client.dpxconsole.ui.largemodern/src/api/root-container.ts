@@ -1,0 +1,246 @@
+import { KLOR } from "#lib/utils";
+import type { LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
+import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import {
+  type CardPanelOptions,
+  KLORCardPanel,
+  type KLORHeaderBar,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import type { TransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
+import { type Component, define, type Item, viewport } from "#toolkit/toolkit";
+import type { ConcreteConsoleApp } from "../console/concrete-console-app.ts";
+import type { RestoreData, View } from "../console/view.ts";
+import type { Application } from "../impl/application.ts";
+import { SyncFeedback } from "./sync-feedback.ts";
+import { TitleBar } from "./title-bar.ts";
+
+export interface RootOptions extends CardPanelOptions {
+  console: Application;
+  renderTo?: string;
+}
+
+/** A launch button, with the app that it opens. */
+export type LaunchButton = Component & {
+  consoleAppId: string;
+  showConflictBadge: boolean;
+  setBadgeText(text: string): void;
+};
+
+const BAR = { xtype: "klor.horizontalpanel", halign: "center", width: "100%" };
+const TOAST = 5000;
+
+const REGIONS: Item[] = [
+  {
+    ...BAR,
+    docked: "bottom",
+    cls: "dpx-console-navbar-panel",
+    items: { xtype: "klor.buttonset", itemId: "navMenu", cls: "dpx-console-navbar-buttonset", hidden: true },
+  },
+  {
+    xtype: "klor.verticalpanel",
+    itemId: "titleBarWrapper",
+    docked: "top",
+    halign: "full",
+    items: { xtype: "klor.headerbar", itemId: "titleBar", cls: "dpx-console-titlebar", width: "100%" },
+  },
+  {
+    ...BAR,
+    itemId: "progressBarWrapper",
+    docked: "top",
+    cls: "dpx-console-progressbar-wrapper",
+    items: {
+      xtype: "klor.progressbar",
+      id: "syncMenuProgress",
+      itemId: "syncMenuProgress",
+      width: "100%",
+      hidden: true,
+      containerCls: "dpx-console-small-progressbar",
+      barCls: "dpx-console-small-progressbar",
+    },
+  },
+  {
+    ...BAR,
+    itemId: "toastWrapper",
+    docked: "top",
+    cls: "dpx-console-toast-wrapper",
+    items: { xtype: "klor.label", itemId: "toastLabel", cls: "dpx-console-toast-label", hidden: true },
+  },
+];
+
+/**
+ * The one screen of the tablet console: title bar, sync progress and notices above the view that is open, launch buttons
+ * below it. It draws what the current state says, and decides what the device's back key does.
+ */
+export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
+  static override readonly options: CardPanelOptions & Record<string, unknown> = { itemId: "consoleMain" };
+
+  readonly console!: Application;
+  /** Off, the back key is ignored once. */
+  enableHardwareBack = true;
+  readonly #states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+  readonly #popups = KLOR.getClient().getServiceInstance("com.tarvonel.client.transientstatemanager")!;
+  #titleBar!: TitleBar;
+  #feedback!: SyncFeedback;
+  /** Whether the back key offers to leave the application. */
+  #isAtExit = true;
+
+  protected override prepare(settings: RootOptions): RootOptions {
+    const { renderTo: _, ...others } = settings;
+    return super.prepare({ ...others, items: REGIONS });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    viewport().add(this as unknown as Component);
+    this.#titleBar = new TitleBar(this.down<KLORHeaderBar>("#titleBar")!, () => this.back());
+    KLOR.Msg.toast = (options) => this.#toast(options);
+    this.#feedback = new SyncFeedback(this);
+    this.#feedback.bind();
+    document.hardwareBackHandler = () => this.hardwareBack();
+    document.addEventListener("backbutton", document.hardwareBackHandler, { signal: this.lifetime });
+    viewport().on("transientState", this.handleTransientState, this);
+  }
+
+  get navMenu(): KLORButtonSet {
+    return this.down<KLORButtonSet>("#navMenu")!;
+  }
+
+  get launchButtons(): LaunchButton[] {
+    return this.navMenu.getInnerItems() as LaunchButton[];
+  }
+
+  handleStateChange(
+    state: NavigationState,
+    app: ConcreteConsoleApp,
+    view?: View,
+    isNew = false,
+    restored?: RestoreData,
+  ): void {
+    try {
+      view?.activate();
+      if (!isNew) view?.restore(restored);
+    } catch (error) {
+      KLOR.getLoggingService().getLogger("DPXCONSOLE-ROOT").error(`Error activating view: ${error}`);
+    }
+    this.handleStateModified(state, app, view);
+  }
+
+  handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void {
+    const prior = this.#states.getPriorState();
+    this.#titleBar.show(state, prior, view);
+    if (!state.leftItem) this.#isAtExit = !prior || (!this.#titleBar.isBackShowing && state.disableNavMenu === true);
+    if (app) this.hightlightConsoleApp(app);
+    this.navMenu.setHidden(state.disableNavMenu === true);
+  }
+
+  setTitle(title: string): void {
+    this.#titleBar.setTitle(title);
+  }
+
+  setSubTitle(text: string): void {
+    this.#titleBar.setSubTitle(text);
+  }
+
+  /** What leads back to the state below; screens with a left side of their own show it there. */
+  _getPriorStateBackText(): NavigationState["backText"] {
+    return this.#states.getPriorState()?.backText;
+  }
+
+  back(): void {
+    if (this.#titleBar.isBackShowing) this.#states.back();
+  }
+
+  hideLoading(): void {
+    this.console.hideSpinner(this);
+  }
+
+  /** Adds a button that opens a console app, or gives it another text. */
+  addConsoleNavLaunchButton({ key, iconClass, buttonText, showConflictBadge, conflictBadgeCls }: LaunchableApp): void {
+    const text = `<span class="klor-menu-icon ${iconClass}"></span><span class="klor-menu-icon-label">${buttonText}</span>`;
+    const known = this.launchButtons.find((button) => button.consoleAppId === key);
+    if (known) known.setHtml(text);
+    else {
+      this.navMenu.add({
+        text,
+        flex: 1,
+        consoleAppId: key,
+        showConflictBadge,
+        cls: conflictBadgeCls,
+        tapOverflowTop: 0,
+        handler: () => this.launchConsoleApp(key),
+      });
+    }
+  }
+
+  hightlightConsoleApp(app: ConcreteConsoleApp): void {
+    const button = this.launchButtons.find(({ consoleAppId }) => consoleAppId === app.getAppTypeId());
+    if (button) this.navMenu.setPressedButtons([button]);
+  }
+
+  /** Begins a new history with an app. */
+  launchConsoleApp(app: string): void {
+    this.#states.reset();
+    this.#states.pushState({ app, options: {} });
+  }
+
+  #toast({ text = "", duration }: { text?: string; duration?: number }): void {
+    const label = this.down("#toastLabel")!;
+    label.setHtml(text);
+    KLOR.timer.job(`${this.getId()}.showToast`, duration || TOAST, () => label.hide());
+    label.show();
+  }
+
+  enableProgressBar(): void {
+    this.#feedback.isFollowing = true;
+  }
+
+  disableProgressBar(): void {
+    this.#feedback.isFollowing = false;
+  }
+
+  showConflicts(): void {
+    void this.#feedback.showConflicts();
+  }
+
+  handleTransientState(entry?: TransientState): void {
+    if (entry?.type === "open") this.#popups.pushState(entry);
+    if (entry?.type === "close") this.#popups.pullState(entry);
+  }
+
+  /** One press of the device's back key: the newest popup goes, or the view uses it, or one goes back, or leaves. */
+  hardwareBack(): void {
+    if (!this.enableHardwareBack) {
+      this.enableHardwareBack = true;
+      return;
+    }
+    if (this.#popups.nextState() || this.console.getCurrentView()?.handleHardwareBack()) return;
+    if (this.#states.getIndex() > 0 && !this.#isAtExit) this.back();
+    else if (this.#isAtExit) void this.showExitDialog();
+  }
+
+  async showExitDialog(): Promise<void> {
+    const ui = "klor-button-square";
+    const answer = await KLOR.Msg.alert({
+      title: translate("IPAD006_TAG157", "Exit Application"),
+      text: translate("IPAD006_TAG222", "Would you like to exit the application?"),
+      buttons: [
+        { text: translate("IPAD006_TAG224", "Yes"), itemId: "CONTINUE", ui },
+        { text: translate("IPAD006_TAG166", "No"), itemId: "CANCEL", ui, cls: "x-main-button" },
+      ],
+    });
+    if (answer === "CONTINUE") void Facade.createExitRequest().execute();
+  }
+
+  override destroy(): void {
+    viewport().un("transientState", this.handleTransientState, this);
+    super.destroy();
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxconsole.ui.largemodern.api.DPXConsoleRootContainer",
+  "dpxconsolecontainer",
+  DPXConsoleRootContainer,
+);

@@ -1,0 +1,147 @@
+import { KLOR } from "#lib/utils";
+import {
+  AbstractConsoleApp,
+  type AbstractDeliveryEngine,
+  type ConsoleAppParameters,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { ItemSettings } from "#toolkit/toolkit";
+import type { Application } from "../impl/application.ts";
+import type { View, ViewOptions } from "./view.ts";
+
+type Engine = AbstractDeliveryEngine & { notifyDataChange?(data: unknown): void };
+
+/** A console app of the tablet: the feature's engine, and the views that are open. */
+export class ConcreteConsoleApp extends AbstractConsoleApp {
+  readonly #views = new Map<string, View>();
+  readonly #menuItems = new Map<string, ItemSettings[]>();
+  readonly #controller?: Engine;
+  #isReady = false;
+
+  constructor(parameters: ConsoleAppParameters) {
+    super(parameters);
+    const className = parameters.appConfig.controller?.["class-name"];
+    if (!className) return;
+    this.#controller = KLOR.create<Engine>(className, this);
+    this.#controller.initAsync({ handler: () => this.__onControllerInit() });
+  }
+
+  get #application(): Application {
+    return this.__parent as Application;
+  }
+
+  getController(): AbstractDeliveryEngine | undefined {
+    return this.#controller;
+  }
+
+  __onControllerInit(): void {
+    this.#controller!.run({
+      ...this.__options,
+      consoleAppInstance: this,
+      onReady: { handler: this.__onControllerReady, context: this },
+      requestClose: { handler: this.popState, context: this },
+    });
+  }
+
+  /** A view that fails takes nobody else with it. */
+  __onControllerReady(): void {
+    this.#isReady = true;
+    for (const view of [...this.#views.values()]) {
+      const isShown = this.#application.getCurrentView() === view;
+      if (view.hasOptions && !this.#build(view) && isShown) this.popState();
+    }
+  }
+
+  #build(view: View): boolean {
+    try {
+      view.__ready();
+      return true;
+    } catch (error) {
+      this.#application.getLogger().error(`Failed to load View: ${error}`);
+      this.__destroyView(view);
+      return false;
+    }
+  }
+
+  getView(viewInstanceId?: string): View | undefined {
+    return viewInstanceId === undefined ? undefined : this.#views.get(viewInstanceId);
+  }
+
+  createView(viewId = this.__getDefaultViewName()): View {
+    const config = this.__appConfig.views?.find(({ id }) => id === viewId);
+    if (!config) throw new Error(`${this.__appConfig.id} does not have a view named ${viewId}`);
+    const settings = { console: this, deliveryEngine: this.#controller, viewConfigId: viewId };
+    const view = KLOR.create<View>(config["class-name"], settings);
+    this.#views.set(view.getId()!, view);
+    view.blockApplication();
+    return view;
+  }
+
+  __getDefaultViewName(): string | undefined {
+    return this.__appConfig.views?.find((view) => view["default-view"])?.id;
+  }
+
+  /** Gives a new view what it was opened with. False when the view could not be built; it is gone then. */
+  setViewOptions(viewInstanceId: string, options: ViewOptions): boolean {
+    const view = this.#views.get(viewInstanceId);
+    if (!view || view.hasOptions) return true;
+    view.takeOptions(options);
+    if (this.#controller && !this.#isReady) return true;
+    const isBuilt = this.#build(view);
+    if (isBuilt) view.unblockApplication();
+    return isBuilt;
+  }
+
+  removeAllViews(): void {
+    for (const view of [...this.#views.values()]) this.__destroyView(view);
+  }
+
+  pushState(state: NavigationState): void {
+    this.#application.pushState(state);
+  }
+
+  popState(): void {
+    KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.back();
+  }
+
+  showSpinner(target?: object): void {
+    this.#application.showSpinner(target);
+  }
+
+  hideSpinner(target?: object): void {
+    this.#application.hideSpinner(target);
+  }
+
+  /** The view stays as long as a state leads to it. */
+  viewRemoved(viewInstanceId?: string): void {
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    if (!states.findByField("viewInstanceId", viewInstanceId)) this.__destroyView(this.getView(viewInstanceId));
+  }
+
+  __destroyView(view?: View): void {
+    if (!view) return;
+    this.#views.delete(view.getId()!);
+    view.destroy();
+  }
+
+  /** Entries that several views of the app share. */
+  registerMenuItems(name: string, items: ItemSettings[]): void {
+    this.#menuItems.set(name, items);
+  }
+
+  getMenuItems(name: string): ItemSettings[] | undefined {
+    return this.#menuItems.get(name);
+  }
+
+  notifyDataChange(data: unknown): void {
+    this.#controller?.notifyDataChange?.(data);
+  }
+
+  override destroy(): void {
+    this.removeAllViews();
+    this.#controller?.destroy();
+    super.destroy();
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxconsole.ui.largemodern.console").Class("ConcreteConsoleApp", ConcreteConsoleApp);

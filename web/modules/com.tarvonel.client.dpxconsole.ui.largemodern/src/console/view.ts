@@ -1,0 +1,213 @@
+import type { EventDispatcher, EventHandler } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { AbstractDeliveryEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { BoxPanelOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORCard } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
+import { type Component, define, type ItemSettings } from "#toolkit/toolkit";
+import type { Application } from "../impl/application.ts";
+import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
+
+export type ViewOptions = Record<string, unknown>;
+
+/** What a view that closes hands to the one that comes back. */
+export interface RestoreData {
+  data: unknown;
+  viewId?: string;
+  viewOptions: ViewOptions;
+}
+
+/** Where to go, and which menu entries come along. */
+export interface Navigation extends NavigationState {
+  /** The entries, or the name under which another view has shared them. */
+  menuItems?: ItemSettings[] | string;
+  /** Shares the entries under this name. */
+  nameMenuItems?: string;
+}
+
+export interface ViewSettings extends BoxPanelOptions {
+  console?: ConcreteConsoleApp;
+  deliveryEngine?: AbstractDeliveryEngine;
+  viewConfigId?: string;
+  /** Settings for wide and for narrow screens, applied again when the screen turns. */
+  responsiveConfig?: { wideScreen?: ItemSettings; narrowScreen?: ItemSettings };
+}
+
+const WIDE = 600;
+
+/** A screen of the tablet console. It builds itself in `ready`, once its options and its engine's data are there. */
+export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard<Settings> {
+  static override readonly options: ViewSettings & Record<string, unknown> = { width: "100%" };
+
+  readonly console!: ConcreteConsoleApp;
+  readonly deliveryEngine?: AbstractDeliveryEngine;
+  readonly viewConfigId?: string;
+  menuItems?: ItemSettings[];
+  hasOptions = false;
+  protected viewOptions: ViewOptions = {};
+  #unbind: (() => void)[] = [];
+  #blocks = 0;
+  #rootView?: View;
+  #dialog?: Component;
+
+  protected override prepare(settings: Settings): Settings {
+    return super.prepare({ halign: "full", ...settings });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.addCls(`widget-${(this.xtype ?? "dpx.card").replace(/\./g, "-")}-view`);
+    if (this.settings.responsiveConfig) {
+      this.on("painted", this.#adaptToScreen, this, { own: true });
+      this.on("resize", this.#adaptToScreen, this, { own: true });
+    }
+  }
+
+  #adaptToScreen(): void {
+    const { offsetWidth: width, offsetHeight: height } = this.element;
+    const isWide = width >= WIDE && width > height;
+    const settings = this.settings.responsiveConfig![isWide ? "wideScreen" : "narrowScreen"] ?? {};
+    for (const [name, value] of Object.entries(settings)) this.writeOption(name, value);
+  }
+
+  takeOptions(options: ViewOptions): void {
+    this.viewOptions = options;
+    this.hasOptions = true;
+    this.updateOptions(options);
+  }
+
+  /** Called with what the view was opened with, before it is built. */
+  protected updateOptions(_options: ViewOptions): void {}
+
+  getOption(key: string): unknown {
+    return this.viewOptions[key];
+  }
+
+  __ready(): void {
+    this.ready();
+    this.unblockApplication();
+  }
+
+  /** Builds the screen. Runs again when the engine has loaded something else into the view. */
+  ready(): void {}
+
+  /** The view is on screen again, with what the view above it has left. */
+  restore(_response?: RestoreData): void {}
+
+  get application(): Application {
+    return KLOR.getCurrentApplication<Application>()!;
+  }
+
+  /** Covers this view. Each block needs an unblock of its own. */
+  blockApplication(): void {
+    this.#blocks++;
+    this.console.showSpinner(this);
+  }
+
+  isApplicationBlocked(): boolean {
+    return this.#blocks > 0;
+  }
+
+  unblockApplication(): void {
+    this.#blocks = Math.max(this.#blocks - 1, 0);
+    if (this.#blocks === 0) this.console.hideSpinner(this);
+  }
+
+  /** Opens another view of the same console app. */
+  changeView(navigation: Navigation): void {
+    this.console.pushState({
+      ...this.handleMenuItems(navigation),
+      consoleInstanceId: this.console.getId(),
+      app: this.console.getAppConfig().id,
+    });
+  }
+
+  /** Opens a view of another console app. */
+  changeConsoleApp(navigation: Navigation): void {
+    if (!navigation.app) throw new Error("changeConsoleApp requires an app parameter");
+    this.console.pushState(this.handleMenuItems(navigation));
+  }
+
+  /** Opens a view of the same app over this one. */
+  showViewInDialog({ view: viewId, options = {} }: NavigationState): void {
+    const view = this.console.createView(viewId);
+    view.#rootView = this as unknown as View;
+    view.takeOptions(options);
+    view.__ready();
+    view.#dialog = KLOR.showDialog(view as unknown as Component, view.getDialogConfig());
+  }
+
+  getViewConfig(): string | undefined {
+    return this.viewConfigId;
+  }
+
+  getDialogConfig(): DialogConfig {
+    return { hideOnMaskTap: true, maskTapHandler: () => this.done(undefined) };
+  }
+
+  /** Changes the title bar and the menu that belong to this view. */
+  setViewInfo(info: Navigation): void {
+    const state = this.handleMenuItems(info);
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    if (states.getState()?.viewInstanceId === this.getId()) states.modifyState(state);
+  }
+
+  /** Menu entries carry functions and stay with the view; the rest is navigation. */
+  protected handleMenuItems({ menuItems, nameMenuItems, ...state }: Navigation): NavigationState {
+    if (menuItems !== undefined) {
+      this.menuItems = typeof menuItems === "string" ? this.console.getMenuItems(menuItems) : menuItems;
+      if (nameMenuItems) this.console.registerMenuItems(nameMenuItems, this.menuItems ?? []);
+    }
+    return state;
+  }
+
+  /** Listens until the view is gone. */
+  bind<Context>(
+    bus: EventDispatcher | undefined,
+    event: string,
+    handler: EventHandler<never, Context>,
+    context?: Context,
+  ): void {
+    if (!bus) return;
+    const bound = handler.bind(context as Context) as EventHandler;
+    bus.bind(event, bound, this);
+    this.#unbind.push(() => bus.unbind(event, bound));
+  }
+
+  /** The view has finished; what it passes on reaches the view that comes back. */
+  done(...data: [data?: unknown]): void {
+    if (this.#dialog) {
+      this.doneDialog(data[0]);
+      return;
+    }
+    if (data.length > 0) this.application.leaveFor(this.#restoreData(data[0]));
+    KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.back();
+  }
+
+  #restoreData(data: unknown): RestoreData {
+    return { data, viewId: this.viewConfigId, viewOptions: this.viewOptions };
+  }
+
+  doneDialog(data?: unknown): void {
+    const { console } = this;
+    const [dialog, rootView, restored] = [this.#dialog, this.#rootView, this.#restoreData(data)];
+    console.__destroyView(this as unknown as View);
+    dialog?.destroy();
+    if (!rootView) return;
+    if (data !== undefined && data !== null && !Number.isNaN(data)) rootView.restore(restored);
+    rootView.fire("klor-unmasked", rootView);
+  }
+
+  /** True when the view has used the device's back key itself. */
+  handleHardwareBack(): boolean {
+    return false;
+  }
+
+  override destroy(): void {
+    for (const unbind of this.#unbind.splice(0)) unbind();
+    super.destroy();
+  }
+}
+
+define("com.tarvonel.client.dpxconsole.ui.largemodern.console.View", "dpx.card", View);

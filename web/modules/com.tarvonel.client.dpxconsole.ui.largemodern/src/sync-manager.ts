@@ -1,0 +1,7 @@
+import { KLOR } from "#lib/utils";
+import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
+
+/** What runs every sync, with all that screens ask of it. */
+export function syncManager(): SyncService {
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncService;
+}

@@ -1,0 +1,62 @@
+import { type Event, EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
+import type { Application } from "../impl/application.ts";
+import type { StateRequest } from "../impl/messages.ts";
+import { openRequestRoad } from "../utils/request-road.ts";
+import { AbstractDeliveryEngine, type Callback, type EngineOptions } from "./abstract-delivery-engine.ts";
+
+/** The bus of one engine; what happens on it can be followed in the log. */
+export class EngineEventBus extends EventDispatcher {
+  constructor(private readonly source: string) {
+    super();
+  }
+
+  override triggerEvent(event: Event): void {
+    KLOR.getLoggingService().getLogger(this.source).info(`Trigger event : ${event.type}`);
+    super.triggerEvent(event);
+  }
+}
+
+/** An engine whose screens ask over a bus of its own. A feature derives from it, and adds what it keeps between requests. */
+export abstract class FeatureEngine extends AbstractDeliveryEngine {
+  /** The named instance that makes the feature's screens. */
+  protected abstract readonly viewName: string;
+  protected abstract readonly busName: string;
+  protected options: EngineOptions = {};
+  protected root?: { destroy?(): void };
+  #eventBus?: EngineEventBus;
+  #view?: View;
+
+  override initAsync({ handler, context }: Callback): void {
+    this.#eventBus = new EngineEventBus(this.busName);
+    void openRequestRoad(this.#eventBus, this.viewName).then((view) => {
+      this.#view = view;
+      handler.call(context);
+    });
+  }
+
+  getEventBus(): EngineEventBus {
+    return this.#eventBus!;
+  }
+
+  override run(options: EngineOptions = {}): void {
+    this.options = options;
+    const { consoleAppInstance, onReady } = options;
+    this.root = this.#view?.createComponent("ROOTCONTAINER", { deliveryEngine: this, consoleAppInstance });
+    onReady?.handler.call(onReady.context ?? this);
+  }
+
+  reset(): void {
+    this.root?.destroy?.();
+    this.run(this.options);
+  }
+
+  getRoot(): object | undefined {
+    return this.root;
+  }
+
+  changeApplicationState(state: StateRequest): void {
+    KLOR.getCurrentApplication<Application>()?.changeApplicationState(state);
+  }
+}

@@ -1,0 +1,96 @@
+import { KLOR } from "#lib/utils";
+import type { AbstractConsoleApp, Caption, ConsoleAppConfig } from "../api.ts";
+import { translate } from "../utils/translation-service.ts";
+
+/** What the shell makes a launch button of. */
+export interface LaunchableApp {
+  weight: number;
+  context: object;
+  key: string;
+  iconClass: string;
+  tooltip: string;
+  buttonText: string;
+  showConflictBadge: boolean;
+  conflictBadgeCls: string;
+}
+
+/** A second tap that comes this soon is the first finger's. */
+const RELAUNCH_GUARD = 1000;
+
+/** The console apps that modules declare, and those that run. */
+export class ConsoleApps {
+  readonly #configs = new Map<string, ConsoleAppConfig>();
+  readonly #byAppId = new Map<string, AbstractConsoleApp>();
+  readonly #byWindowId = new Map<number, AbstractConsoleApp>();
+  readonly #launching = new Set<string>();
+
+  /** Reads the declarations, again when the texts have changed, and answers those that get a button, in their order. */
+  discover(context: object): LaunchableApp[] | undefined {
+    const configs = (KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.consoleapp") ?? []).map(
+      ({ config }) => config,
+    );
+    if (configs.length === 0) return undefined;
+    for (const config of configs) this.#configs.set(config.app.id, config);
+    return configs
+      .filter((config) => config.discover)
+      .map((config) => launchable(config, context))
+      .sort((a, b) => a.weight - b.weight);
+  }
+
+  configOf(appId: string): ConsoleAppConfig | undefined {
+    return this.#configs.get(appId);
+  }
+
+  add(app: AbstractConsoleApp): void {
+    this.#byAppId.set(app.getAppTypeId(), app);
+    this.#byWindowId.set(app.getWindowId(), app);
+  }
+
+  remove(app: AbstractConsoleApp): void {
+    this.#byWindowId.delete(app.getWindowId());
+    if (this.#byAppId.get(app.getAppTypeId()) === app) this.#byAppId.delete(app.getAppTypeId());
+  }
+
+  findByAppId(appId: string): AbstractConsoleApp | undefined {
+    return this.#byAppId.get(appId);
+  }
+
+  findByWindowId(windowId: number): AbstractConsoleApp | undefined {
+    return this.#byWindowId.get(Number(windowId));
+  }
+
+  /** In the order of their creation. */
+  get running(): AbstractConsoleApp[] {
+    return [...this.#byWindowId.values()];
+  }
+
+  isLaunching(appId: string): boolean {
+    if (this.#launching.has(appId)) return true;
+    setTimeout(() => this.#launching.delete(appId), RELAUNCH_GUARD);
+    return false;
+  }
+
+  launched(appId: string): void {
+    this.#launching.add(appId);
+  }
+}
+
+function launchable(config: ConsoleAppConfig, context: object): LaunchableApp {
+  const showConflictBadge = config["show-conflicts"] === true;
+  return {
+    weight: Number(config.positionWeight) || 0,
+    context,
+    key: config.app.id,
+    iconClass: config.icon?.["large-css-class"] ?? "",
+    tooltip: textOf(config.tooltip),
+    buttonText: textOf(config["button-text"]),
+    showConflictBadge,
+    conflictBadgeCls: (showConflictBadge && config["conflict-badge-class"]) || "",
+  };
+}
+
+function textOf(caption?: Caption): string {
+  if (!caption) return "";
+  const [tag, text] = typeof caption === "string" ? [caption, caption] : caption;
+  return translate(tag, text);
+}

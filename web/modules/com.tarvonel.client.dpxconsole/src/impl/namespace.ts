@@ -1,0 +1,28 @@
+/** How objects and fields of the managed package are called in the org. */
+import { KLOR } from "#lib/utils";
+
+declare module "#lib/utils" {
+  interface Klor {
+    /** "Service_Order" becomes "ZAVAZ__Service_Order__c". */
+    getCustomFieldName(name: string): string;
+    getCustomObjectName(name: string): string;
+    getCustomRelationName(name: string): string;
+    getTempTableName(name: string): string;
+    /** Opens an address, through the hosting page if there is one. */
+    navigateToCheckExternal(url: string, isNewRecord?: boolean): void;
+  }
+}
+
+const customName = (name: string) => `${KLOR.OrgNamespace}__${name}__c`;
+
+Object.assign(KLOR, {
+  getCustomFieldName: customName,
+  getCustomObjectName: customName,
+  getCustomRelationName: (name: string) => `${KLOR.OrgNamespace}__${name}__r`,
+  getTempTableName: (name: string) => `TEMP__${name}`,
+  navigateToCheckExternal(url: string, isNewRecord?: boolean) {
+    const { navigateTo } = globalThis as { navigateTo?: (url: string, isNewRecord?: boolean) => void };
+    if (navigateTo) navigateTo(url, isNewRecord);
+    else KLOR.navigateTo(url);
+  },
+});

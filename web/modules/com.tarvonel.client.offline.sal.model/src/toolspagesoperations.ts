@@ -1,0 +1,50 @@
+/** What the tools ask: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "./utils/query.ts";
+
+/** Writes down how the technician wants a conflict resolved; the next data sync carries it out. */
+export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
+  protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean> {
+    const query = "UPDATE ClientSyncConflict SET override_flag = ? WHERE CAST(local_id AS TEXT) = ? AND Id = ?";
+    try {
+      await execQuery({ query, queryBinds: [action, String(record.local_id), record.Id] });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+}
+
+/** Counts the finished documents that wait for the server. */
+export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_COUNT"> {
+  protected override async perform(): Promise<number> {
+    const query = KLOR.getClient().isLaptop()
+      ? "SELECT Id FROM SFAttachments WHERE Id LIKE 'local\\_%' ESCAPE '\\'"
+      : "SELECT Id FROM QuillsheetHTML";
+    try {
+      return (await execQuery({ query })).length;
+    } catch {
+      return 0;
+    }
+  }
+}
+
+/** Whether the technician's profile shows the key with which other programs read the data; laptops only. */
+export class AllowApiAccess extends Operation<"TOOLSPAGES.ALLOW_API_ACCESS"> {
+  protected override async perform(): Promise<unknown> {
+    if (!KLOR.getClient().isLaptop()) return false;
+    const query = "SELECT value AS api_key FROM MobileDeviceSettings WHERE setting_id = 'Allow API Access'";
+    try {
+      const [setting] = await execQuery<{ api_key: unknown }>({ query });
+      return setting ? setting.api_key : false;
+    } catch {
+      return false;
+    }
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.toolspages.operations");
+operations.Class("UpdateConflict", UpdateConflict);
+operations.Class("GetOutputDocsCount", GetOutputDocsCount);
+operations.Class("AllowApiAccess", AllowApiAccess);

@@ -1,0 +1,11 @@
+import { FirstSyncScreen } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/progress/first-sync-screen";
+import { define } from "#toolkit/toolkit";
+
+/** Follows the sync without which the console can't open. The console leaves it: it knows when the start has ended. */
+export class ResetAppView extends FirstSyncScreen {
+  protected override onRunEnded(): void {}
+
+  protected override onInterrupted(): void {}
+}
+
+define("com.tarvonel.client.sync.ui.largemodern.resetappview.ResetAppView", "dpx.tools.sync.initSync", ResetAppView);

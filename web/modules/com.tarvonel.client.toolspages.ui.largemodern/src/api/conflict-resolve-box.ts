@@ -1,0 +1,168 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
+import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
+import type { DetailedConflict } from "./conflicts-model.ts";
+
+export interface ConflictResolveOptions extends PanelOptions {
+  record: DetailedConflict;
+  /** The record's kind and name. */
+  objectType?: string;
+  name?: string | false;
+  /** What the server has said. */
+  syncDetails?: string;
+  /** Tells which record it is, and opens it. */
+  showViewInfo?: boolean;
+  /** Called once the choice is written down. */
+  applyHandler?(action: Resolution | null, record: DetailedConflict): void;
+}
+
+interface Choice {
+  label: string;
+  value: Resolution;
+}
+
+const LATER = "You can change the resolution at any time before the next sync.";
+const OUTCOMES: Record<string, string> = {
+  CLIENT_OVERRIDE: `Your changes will be kept.</br></br>${LATER}`,
+  SERVER_OVERRIDE: `All changes will be lost. If you make additional changes before the next sync, they will be lost too.</br></br>${LATER}`,
+  CLIENT_DELETE: `This item will be deleted.</br></br>${LATER}`,
+};
+const UNDECIDED = "This item will remain in conflict.</br></br>Changes will not be synchronized.";
+
+/** Opens records: part of the search, which a page may lack. */
+interface RecordOpener {
+  showRecord(request: { key: string; handler?(isOpen: boolean): void }): void;
+}
+
+export function recordOpener(): RecordOpener | undefined {
+  const id: string = "com.tarvonel.client.dpxsearch.platformspecifics";
+  return KLOR.getClient().getServiceInstance(id) as RecordOpener | undefined;
+}
+
+/** Tells why a change was not taken, and asks what the next data sync does with it. Stands in a dialog. */
+export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
+  #choice: Resolution | null = null;
+
+  protected override prepare(settings: ConflictResolveOptions): ConflictResolveOptions {
+    const { record, objectType, name, syncDetails, showViewInfo } = settings;
+    const choices = choicesOf(record);
+    this.#choice = choices?.find(({ value }) => value === record.override_flag)?.value ?? null;
+    const explanation =
+      'This item could not be synchronized. Please refer to the details below and choose an option. If you need to review this item, choose "Decide later"';
+    return {
+      width: "100%",
+      cls: "tools-conflict-box",
+      ...settings,
+      items: [
+        {
+          xtype: "klor.headerbar",
+          leftItem: button("Cancel", () => this.#close()),
+          centerItem: translate("TODO", "Sync Conflict"),
+          rightItem: { ...button("Apply", () => void this.__doApply()), cls: "x-main-button" },
+        },
+        { xtype: "klor.label", text: translate("TODO", showViewInfo ? `${explanation}.` : explanation) },
+        ...(showViewInfo ? [this.#identity(objectType, name)] : []),
+        { xtype: "klor.label", cls: "tools-conflict-details", text: escapeMarkup(syncDetails ?? "") },
+        ...(choices ? resolutionPanel(choices, this.#choice, (choice) => this.#choose(choice)) : []),
+      ],
+    };
+  }
+
+  #identity(objectType = "", name: string | false = ""): Item {
+    const lines = [objectType, name || ""].map((text) => ({ xtype: "klor.label", text: escapeMarkup(text) }));
+    return {
+      xtype: "klor.horizontalpanel",
+      cls: "tools-conflict-identity",
+      valign: "center",
+      items: [
+        { xtype: "klor.verticalpanel", flex: 1, items: lines },
+        ...(recordOpener() ? [button("View", () => this.#showRecord())] : []),
+      ],
+    };
+  }
+
+  #choose(choice: Resolution): void {
+    this.#choice = choice;
+  }
+
+  async __doApply(): Promise<void> {
+    const { record, applyHandler } = this.settings;
+    const synchronizer = KLOR.getCurrentApplication()!;
+    const isStored = await request(synchronizer, "TOOLSPAGES.UPDATE_CONFLICT", { action: this.#choice, record });
+    if (!isStored) {
+      KLOR.Msg.alert({ title: "Error", text: "Your choice could not be stored. Please try again." });
+      return;
+    }
+    applyHandler?.(this.#choice, record);
+    await KLOR.Msg.alert({ text: translate("TODO", OUTCOMES[this.#choice ?? ""] ?? UNDECIDED) });
+    this.#close();
+  }
+
+  #showRecord(): void {
+    const handler = (isOpen: boolean) => isOpen && this.#close();
+    recordOpener()?.showRecord({ key: this.settings.record.Id, handler });
+  }
+
+  #close(): void {
+    this.parent?.destroy();
+  }
+}
+
+function button(text: string, handler: () => void): Item {
+  return { xtype: "klor.button", text: translate("TODO", text), handler } as Item;
+}
+
+/** What can be done depends on why the change was refused. */
+function choicesOf({ error_type, operation }: DetailedConflict): Choice[] | undefined {
+  if (error_type === "conflict") {
+    return [
+      { label: translate("TODO", "Keep my changes and replace server version"), value: "CLIENT_OVERRIDE" },
+      { label: translate("TODO", "Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
+      { label: translate("TODO", "Decide later"), value: "" },
+    ];
+  }
+  if (error_type !== "error") return undefined;
+  const isNew = operation === "insert";
+  return [
+    { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },
+    isNew
+      ? { label: translate("TODO", "Remove record permanently"), value: "CLIENT_DELETE" }
+      : { label: translate("TODO", "Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
+    { label: translate("IPAD006_TAG151", "Decide Later"), value: "" },
+  ];
+}
+
+/** The choices as radio buttons, below a heading. */
+export function resolutionPanel(
+  choices: Choice[],
+  current: Resolution | null,
+  onChoice: (value: Resolution) => void,
+): Item[] {
+  const items = choices.map(({ label, value }) => ({
+    xtype: "klor.field.radio",
+    name: "conflictOperation",
+    label,
+    value,
+    labelAlign: "right",
+    checked: value === current,
+    listeners: { check: () => onChoice(value) },
+  }));
+  return [
+    { xtype: "klor.label", cls: "tools-subheader", text: translate("IPAD006_TAG180", "Resolution") },
+    { xtype: "klor.container", items } as Item,
+    {
+      xtype: "klor.label",
+      cls: "tools-footnote",
+      text: translate("IPAD006_TAG183", "Resolution will be applied at next sync"),
+    },
+  ];
+}
+
+define(
+  "com.tarvonel.client.toolspages.ui.largemodern.api.ConflictResolveMsgBox",
+  "tools.conflictresolvemsgbox",
+  ConflictResolveMsgBox,
+);

@@ -1,0 +1,20 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+
+const TIMES = 3;
+
+/** The server writes a conflict's times in its user's zone: "Last modified date in Online:2014-05-14 11:17:34; …". */
+export function convertErrorMessageTimezone(message = ""): string {
+  const offset = KLOR.getCurrentApplication<Application>()?.getUserInfo()["SalesForceTimezoneOffset"];
+  const parts = message.split(";");
+  return parts.map((part, index) => (index < TIMES && offset ? withDeviceTime(part, String(offset)) : part)).join("");
+}
+
+/** Leaves a part alone that holds no time. */
+function withDeviceTime(part: string, offset: string): string {
+  const start = part.indexOf(":") + 1;
+  const moment = new Date(`${part.slice(start).trim().replace(" ", "T")}${offset}`);
+  if (Number.isNaN(moment.getTime())) return part;
+  return part.slice(0, start) + DatetimeUtil.getFormattedDatetime(moment, "YYYY-MM-DD HH:mm:ss");
+}

@@ -1,0 +1,32 @@
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { DetailedConflict } from "#modules/com.tarvonel.client.sync/src/syncutils/conflicts";
+import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define, type Row } from "#toolkit/toolkit";
+
+export type { DetailedConflict };
+
+/** A record whose change the server has not taken. */
+export class Conflicts extends KLORModel {
+  static override readonly fields = [
+    "Id",
+    "parent_id",
+    "operation",
+    "error_type",
+    "local_id",
+    "override_flag",
+    "object_name",
+    "nameValue",
+    "label",
+    "detailId",
+    "error_message",
+    "status_label",
+    { name: "displayValue", convert: (_value: unknown, row: Row) => nameOf(row["nameValue"]) },
+  ];
+}
+
+function nameOf(name: unknown): unknown {
+  if (name === false) return translate("DPX002_TAG244", "--None--");
+  return name || translate("IPAD022_TAG011", "New Record");
+}
+
+define("com.tarvonel.client.toolspages.ui.largemodern.api.model.Conflicts", undefined, Conflicts);

@@ -1,0 +1,55 @@
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import {
+  type BoxPanelOptions,
+  KLORVertPanel,
+  type Progressbar,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define, type Item } from "#toolkit/toolkit";
+
+export interface SyncProgressOptions extends BoxPanelOptions {
+  message?: string;
+  /** Shows the pictures; a screen that has them elsewhere doesn't need them here. */
+  hasTutorial?: boolean;
+}
+
+/** How far a sync has come, with pictures that tell about the application meanwhile. */
+export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
+  static override readonly options: SyncProgressOptions & Record<string, unknown> = { width: "100%", height: "100%" };
+
+  protected override prepare(settings: SyncProgressOptions): SyncProgressOptions {
+    const { message = "", hasTutorial = true, ...others } = settings;
+    return super.prepare({
+      halign: "center",
+      ...others,
+      items: [
+        { xtype: "klor.label", itemId: "syncProgressMessage", cls: "tools-progress-message", text: message },
+        { xtype: "klor.progressbar", itemId: "syncProgressBar", width: "90%", message: message || "Sync" },
+        { xtype: "klor.label", itemId: "syncProgressCurrent", cls: "tools-resetapp-progress-message" },
+        ...(hasTutorial ? [tutorial()] : []),
+      ],
+    });
+  }
+
+  updateProgress(currentStep: number, totalSteps: number, description = ""): void {
+    const [step, of] = [translate("IPAD018_TAG089", "Step"), translate("IPAD018_TAG123", "of")];
+    const line = `${step} ${currentStep} ${of} ${totalSteps}${description ? `- ${description}` : ""}`;
+    this.down("#syncProgressCurrent")?.setHtml(line);
+    this.down<Progressbar>("#syncProgressBar")?.updateProgress(percentOf(currentStep, totalSteps));
+  }
+}
+
+/** Nothing is known of a run without steps: its bar stays empty. */
+export function percentOf(step: number, total: number): number {
+  return total > 0 ? Math.round((step / total) * 100) : 0;
+}
+
+/** Five pictures that take turns; the theme brings them. */
+export function tutorial(): Item {
+  const pictures = Array.from({ length: 5 }, (_, index) => ({
+    xtype: "klor.image",
+    cls: `tools-sync-tutorial-image-00${index + 1}`,
+  }));
+  return { xtype: "klor.carousel", itemId: "syncTutorialPane", cls: "tools-sync-tutorial", items: pictures };
+}
+
+define("com.tarvonel.client.toolspages.ui.largemodern.api.SyncProgress", "tools.sync.progress", SyncProgress);

@@ -1,0 +1,41 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import type { CheckField, Item } from "#toolkit/toolkit";
+
+export interface Confirmation {
+  text: string;
+  itemId?: string;
+  cancel?: { tag: string; text: string };
+  confirm: { tag: string; text: string };
+  /** The flag that remembers "Don't show this again". Without one the question always comes. */
+  remember?: string;
+}
+
+/** Asks before something starts that takes a while, unless the technician has said not to. */
+export async function confirm({ text, itemId, cancel, confirm, remember }: Confirmation): Promise<boolean> {
+  if (remember && (await Cache.readFromDBCache(remember)) === "false") return true;
+  let isSilenced = false;
+  const box: Item = {
+    xtype: "klor.field.checkbox",
+    label: translate("TODO", "Don't show this again"),
+    labelAlign: "right",
+    listeners: {
+      change: (_box: CheckField, isChecked: boolean) => {
+        isSilenced = isChecked;
+      },
+    },
+  } as Item;
+  const answer = await KLOR.Msg.alert({
+    text,
+    itemId,
+    items: remember ? [box] : [],
+    buttons: [
+      { text: translate(cancel?.tag ?? "IPAD006_TAG140", cancel?.text ?? "Cancel"), itemId: "CANCEL" },
+      { text: translate(confirm.tag, confirm.text), itemId: "OK", cls: "x-main-button" },
+    ],
+  });
+  if (answer !== "OK") return false;
+  if (remember) void Cache.writeToDBCache(remember, String(!isSilenced));
+  return true;
+}

@@ -1,0 +1,490 @@
+import { Event } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
+import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { type Button, byId, type CheckField, type Component, define, type Panel } from "#toolkit/toolkit";
+import { openConflict } from "../conflicts/conflict-list-view.ts";
+import { confirm } from "./confirmation.ts";
+import { ConnectionWatch, isConnected } from "./connection.ts";
+import { LOCATION, LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
+import { SyncBox } from "./sync-box.ts";
+
+type SyncType = Parameters<ToolActions["startSync"]>[0];
+
+const ACTIONS = [
+  "dataSyncButton",
+  "configSyncButton",
+  "purgeSyncButton",
+  "signOutButton",
+  "resetAppButton",
+  "srSyncButton",
+];
+/** The sync manager finishes its own work first. */
+const SETTLED = 1000;
+
+/** The tools: every sync with its state, conflicts, reset, about, location consent and sign-out. */
+export class HomeView extends View implements ToolActions {
+  /** The progress of a configuration sync or purge. The console hides it while it asks something. */
+  msgbox: Component | null = null;
+  readonly #watch = new ConnectionWatch((isOnline) => this.#onConnection(isOnline));
+  #nav?: KLORNavContainer;
+  #conflicts = 0;
+  /** A start is being decided: the buttons stay as they are. */
+  #isDeciding = false;
+  /** How the run that is about to stop has ended. */
+  #hasSucceeded = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    const manager = syncManager();
+    this.bind(manager, "SYNC_STARTED", () => this.#onSyncStarted());
+    this.bind(manager, "SYNC_COMPLETED", () => {
+      this.#hasSucceeded = true;
+    });
+    this.bind(manager, "SYNC_STOPPED", ({ data }: Event<{ syncType?: string }>) => this.#onSyncStopped(data?.syncType));
+    this.bind(manager, "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => this.#onCanceled());
+    this.bind(manager, "SYNC_PROGRESS_IMPL", ({ data }: Event<StepProgress & { eventName?: string }>) =>
+      SyncBox.showProgress(data),
+    );
+    this.bind(manager, "SYNC_ATTACHMENTS_STOPPED", () => this.onShow());
+  }
+
+  override ready(): void {
+    const title = translate("IPAD006_TAG217", "Tools");
+    this.setViewInfo({ windowTitle: title, backText: title, subTitle: "", hideContextMenu: true });
+    void this.#buildPanels();
+  }
+
+  async #buildPanels(): Promise<void> {
+    const isLaptop = KLOR.getClient().isLaptop();
+    const engine = this.deliveryEngine as DeliveryEngineImpl;
+    const [access, location] = await Promise.all([
+      request(engine, "TOOLSPAGES.ALLOW_API_ACCESS", {}).then(undefined, () => false),
+      isLaptop ? this.#readLocationState() : undefined,
+    ]);
+    if (this.isDestroyed) return;
+    this.#nav?.destroy();
+    this.#nav = this.add<KLORNavContainer>({
+      xtype: "klor.navcontainer",
+      itemId: "toolsPanel",
+      flex: 1,
+      items: toolPanels(isLaptop, access === "true", this.#actions),
+    });
+    if (location) this.#showLocationState(location);
+    this.onShow();
+  }
+
+  /** The buttons call these without the view. */
+  get #actions(): ToolActions {
+    return {
+      startSync: (type) => void this.startSync(type),
+      resolveConflict: () => void this.resolveConflict(),
+      setLocationTracking: (isAllowed) => this.setLocationTracking(isAllowed),
+      signOut: () => void this.signOut(),
+      viewApiKey: () => void this.viewApiKey(),
+    };
+  }
+
+  override onShow(): void {
+    if (!this.#nav || this.isHidden()) return;
+    const isRunning = syncManager().getIsRunning();
+    if (isRunning) this.disableButtons();
+    for (const id of ["dataSyncStatus", "configSyncStatus", "purgeSyncStatus", "srSyncStatus"]) {
+      setText(id, translate("IPAD006_TAG163", "Loading..."));
+    }
+    void this.#showSyncStatus("DATA", isRunning);
+    void this.#showSyncStatus("CONFIG", isRunning);
+    void this.#showSyncStatus("PURGE", isRunning);
+    void this.#showQueue();
+    void this.#showAbout();
+    this.#watch.start();
+  }
+
+  override onHide(): void {
+    this.#watch.stop();
+  }
+
+  #onConnection(isOnline: boolean): void {
+    if (!isOnline || syncManager().getIsRunning()) this.disableButtons();
+    else if (!this.#isDeciding) this.enableButtons();
+  }
+
+  disableButtons(): void {
+    for (const id of ACTIONS) byId(id)?.disable();
+  }
+
+  enableButtons(): void {
+    for (const id of ACTIONS) byId(id)?.enable();
+  }
+
+  #refreshSoon(): void {
+    setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
+  }
+
+  // Syncs
+
+  async startSync(type: SyncType): Promise<void> {
+    this.#isDeciding = true;
+    this.disableButtons();
+    let hasStarted = false;
+    try {
+      hasStarted = await this.#decide(type);
+    } finally {
+      this.#isDeciding = false;
+      if (!hasStarted) this.enableButtons();
+    }
+  }
+
+  #decide(type: SyncType): Promise<boolean> {
+    if (type === "CONFIG") return this.#startConfigSync();
+    if (type === "PURGE") return this.#startPurge();
+    if (type === "INITIAL") return this.#startReset();
+    return this.#startDataSync(type === "REPORTS");
+  }
+
+  #perform(type: string): void {
+    this.#hasSucceeded = false;
+    void this.application.getSyncImpl()?.performSync?.(type);
+  }
+
+  async #startDataSync(isForReports: boolean): Promise<boolean> {
+    const goOn = "<br><br>You can continue to use the Tarvonel app during";
+    const isConfirmed = await confirm({
+      text: translate(
+        "TODO",
+        isForReports
+          ? `This will initiate a data sync.${goOn} this process.`
+          : `Data Sync will retrieve the latest appointments, work orders and other information.${goOn} data sync.`,
+      ),
+      itemId: "toolsSyncWindow",
+      confirm: { tag: isForReports ? "IPAD006_TAG202" : "TODO", text: "Start Sync" },
+      remember: isForReports ? "SHOW_REPORTS_SYNC_CONFIRM" : "SHOW_DATA_SYNC_CONFIRM",
+    });
+    if (!isConfirmed) return false;
+    if (!isForReports) {
+      this.application.enableProgressBar();
+      byId("syncMenuProgress")?.show();
+    }
+    byId("dataSyncResolveButton")?.hide();
+    this.#perform("ONECALLSYNC");
+    return true;
+  }
+
+  async #startConfigSync(): Promise<boolean> {
+    const isConfirmed = await confirm({
+      text: translate("TODO", "Sync Configuration? You will not be able to use the app during this process."),
+      itemId: "toolsSyncWindow",
+      confirm: { tag: "IPAD011_TAG002", text: "OK" },
+      remember: "SHOW_CONFIG_SYNC_CONFIRM",
+    });
+    if (isConfirmed) this.#openProgress("CONFIG");
+    return isConfirmed;
+  }
+
+  async #startPurge(): Promise<boolean> {
+    if (!(await isConnected())) {
+      this.#storeStatus("PURGE", "No Connectivity");
+      this.application.getSyncImpl()?.showConnectionError?.("PURGE");
+      this.#refreshSoon();
+      return false;
+    }
+    if (await this.#isConfigurationOld()) return this.#offerConfigSync();
+    if (this.application.checkForMessageId("toolsSyncWindowPurge")) return false;
+    const isConfirmed = await confirm({
+      text: translate("TODO", "Purge Data? You will not be able to use the app during this process."),
+      itemId: "toolsSyncWindowPurge",
+      confirm: { tag: "TODO", text: "Start Purge" },
+      remember: "SHOW_PURGE_DATA_CONFIRM",
+    });
+    if (isConfirmed) this.#openProgress("PURGE");
+    return isConfirmed;
+  }
+
+  /** A purge goes by the configuration: an old one could take the wrong records away. */
+  async #isConfigurationOld(): Promise<boolean> {
+    const manager = syncManager() as { getLastConfigModified?(): PromiseLike<{ valueMap?: { value?: string }[] }> };
+    try {
+      const changed = (await manager.getLastConfigModified?.())?.valueMap?.[0]?.value;
+      const [first, last] = await Promise.all(
+        ["LAST_SYNC_TIME.INITIAL", "LAST_SYNC_TIME.CONFIG_SUCCESS"].map((key) => Cache.readFromDBCache(key)),
+      );
+      const known = last || first;
+      return Boolean(changed && known && changed > String(known));
+    } catch {
+      return false;
+    }
+  }
+
+  async #offerConfigSync(): Promise<boolean> {
+    this.application.getSyncImpl()?.stopSync?.();
+    const itemId = "configOutOfDateWindow";
+    if (this.application.checkForMessageId(itemId)) return false;
+    const text = translate("TODO", "Configuration must be updated before you can purge data");
+    const isConfirmed = await confirm({ text, itemId, confirm: { tag: "TODO", text: "Update" } });
+    if (isConfirmed) this.#openProgress("CONFIG");
+    else {
+      await Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
+      this.application.getRoot()?.showConflicts();
+    }
+    return isConfirmed;
+  }
+
+  async #startReset(): Promise<boolean> {
+    const isConfirmed = await confirm({
+      text: translate(
+        "TODO",
+        "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.<br><br>Are you sure you want to do this?",
+      ),
+      itemId: "toolsSyncWindow",
+      cancel: { tag: "IPAD006_TAG166", text: "No" },
+      confirm: { tag: "IPAD006_TAG224", text: "Yes" },
+    });
+    if (!isConfirmed || !(await this.#waitForConnection())) return false;
+    this.#perform("INITIAL");
+    this.changeView({
+      view: "resetapp",
+      windowTitle: translate("TODO", "Welcome to Tarvonel Field Service"),
+      disableNavMenu: true,
+      backText: null,
+      hideBackButton: true,
+    });
+    return true;
+  }
+
+  async #waitForConnection(): Promise<boolean> {
+    while (!(await isConnected())) {
+      const answer = await KLOR.Msg.alert({
+        title: translate("IPAD011_TAG008", "Connection Error"),
+        text: translate(
+          "TODO",
+          "There is an issue with your connection to the server. Please try again later. If the problem persists, contact your system administrator.",
+        ),
+        buttons: [
+          { text: translate("IPAD014_TAG024", "Cancel"), itemId: "Cancel" },
+          { text: translate("IPAD018_TAG040", "Retry"), itemId: "OK", cls: "x-main-button" },
+        ],
+      });
+      if (answer === "OK") continue;
+      this.application.getSyncImpl()?.connectionErrorCancel();
+      return false;
+    }
+    return true;
+  }
+
+  #openProgress(type: "CONFIG" | "PURGE"): void {
+    this.msgbox = SyncBox.open(type, () => this.#cancelSync());
+    this.#perform(type);
+  }
+
+  #closeProgress(): void {
+    this.msgbox?.destroy();
+    this.msgbox = null;
+  }
+
+  #cancelSync(): void {
+    const manager = syncManager();
+    const type = manager.getSyncType() ?? "CONFIG";
+    this.enableButtons();
+    this.#closeProgress();
+    this.#storeStatus(type, translate("TODO", "Canceled"));
+    manager.setLastFailedRequestId(false, true);
+    this.application.getSyncImpl()?.stopSync?.();
+  }
+
+  #storeStatus(type: string, status: string): void {
+    void Cache.writeToDBCache(`SYNC_STATUS.${type}`, status);
+    void Cache.writeToDBCache(`LAST_SYNC_TIME.${type}`, DatetimeUtil.getTimestampWithSaveFormat());
+  }
+
+  #onSyncStarted(): void {
+    this.disableButtons();
+    const manager = syncManager();
+    const type = manager.getSyncType();
+    if (type === "CONFIG" || type === "PURGE") SyncBox.allowCancel();
+    if (manager.isDataSync(type)) this.#showDataTitle(true);
+  }
+
+  #onSyncStopped(type?: string): void {
+    this.enableButtons();
+    this.#closeProgress();
+    const hasSucceeded = this.#hasSucceeded;
+    this.#hasSucceeded = false;
+    if (hasSucceeded && (type === "PURGE" || type === "CONFIG")) this.#announceEnd(type);
+    if (type === "CONFIG") setTimeout(() => this.isDestroyed || this.ready(), SETTLED);
+    else this.#refreshSoon();
+  }
+
+  #announceEnd(type: "PURGE" | "CONFIG"): void {
+    void Cache.writeToDBCache(type === "PURGE" ? "IS_DATA_PURGE_DUE" : "IS_CONFIG_SYNC_DUE", "false");
+    const itemId = "comSyncWindow";
+    if (!KLOR.getClient().isLaptop() || this.application.checkForMessageId(itemId)) return;
+    const text = translate("TODO", type === "PURGE" ? "Purge data complete" : "Config sync complete");
+    KLOR.Msg.alert({ itemId, text });
+  }
+
+  #onCanceled(): void {
+    this.enableButtons();
+    this.#closeProgress();
+    this.#refreshSoon();
+  }
+
+  // What the sections show
+
+  #showDataTitle(isRunning: boolean): void {
+    const title = translate("TODO", isRunning ? "Data Sync - In Progress" : "Data Sync");
+    this.down<Panel>("#dataSyncTitle")?.setTitle(title);
+  }
+
+  async #showSyncStatus(syncType: "DATA" | "CONFIG" | "PURGE", isRunning: boolean): Promise<void> {
+    const { statusTime, statusToUpdate } = await request(this.application, "SYNC.GET_SYNC_STATUS", { syncType });
+    if (this.isDestroyed) return;
+    const kind = syncType.toLowerCase();
+    const hasRun = statusTime instanceof Date;
+    setText(`${kind}LastSync`, hasRun ? DatetimeUtil.humanizeRelativeDate(statusTime, 1) : "-");
+    const status = String(statusToUpdate ?? "").trim();
+    setText(`${kind}SyncStatus`, escapeMarkup(status || "-"));
+    if (syncType !== "DATA") return;
+    this.#showDataTitle(isRunning);
+    if (!isRunning) this.#showConflictStatus(status);
+  }
+
+  #showConflictStatus(stored: string): void {
+    syncManager().getConflictCount((found) => {
+      const label = byId("dataSyncStatus");
+      if (!found || !label || this.isDestroyed) return;
+      const { count } = found;
+      this.#conflicts = count;
+      label.toggleCls("tools-sync-status-conflicts", count > 0);
+      label.toggleCls("tools-sync-status-success", count === 0);
+      byId("dataSyncResolveButton")?.setHidden(count === 0);
+      label.setHtml(escapeMarkup(statusText(stored, count)));
+      void this.#showBadges(count);
+    });
+  }
+
+  async #showBadges(conflicts: number): Promise<void> {
+    const [data, config, purge] = (this.#nav?.getHeaderPanel().getInnerItems() ?? []) as Button[];
+    data?.setBadgeText(conflicts > 0 ? String(conflicts) : "");
+    const [isConfigDue, isPurgeDue] = await Promise.all(
+      ["IS_CONFIG_SYNC_DUE", "IS_DATA_PURGE_DUE"].map(async (key) => (await Cache.readFromDBCache(key)) === "true"),
+    );
+    if (this.isDestroyed) return;
+    config?.setBadgeText(isConfigDue ? "1" : "");
+    purge?.setBadgeText(isPurgeDue ? "1" : "");
+    this.application.getRoot()?.showConflicts();
+  }
+
+  async resolveConflict(): Promise<void> {
+    if (this.#conflicts > 1) {
+      const title = translate("TODO", "Sync Conflicts ({{conflictCount}})");
+      const windowTitle = KLOR.string.substitute(title, { conflictCount: this.#conflicts });
+      this.changeView({ view: "syncconflict", windowTitle, disableNavMenu: false });
+      return;
+    }
+    this.blockApplication();
+    syncManager().getDetailedSyncConflicts(([first]) => {
+      this.unblockApplication();
+      if (first) openConflict(first);
+    });
+  }
+
+  async #showQueue(): Promise<void> {
+    const count = await request(this.deliveryEngine as DeliveryEngineImpl, "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT", {});
+    setText("srSyncStatus", `${count} ${translate("TODO", "Report(s) queued")}`);
+    byId("srSyncStatus")?.toggleCls("tools-sync-status-conflicts", count > 0);
+  }
+
+  async #showAbout(): Promise<void> {
+    const information = await this.application.getAppInfo();
+    const { version, org_tag, org_type, user_name, user_login } = information ?? {};
+    setText("versionLabel", escapeMarkup(version ?? ""));
+    setText("serverLabel", escapeMarkup(translate(org_tag ?? "NA", org_type ?? "")));
+    setText("userLabel", escapeMarkup(user_name ?? ""));
+    setText("emailLabel", escapeMarkup(user_login ?? ""));
+  }
+
+  // Location, session, key
+
+  /** Whether the device knows where it is, and whether the technician lets the application know. */
+  async #readLocationState(): Promise<{ isOn: boolean; isAllowed: boolean }> {
+    try {
+      await Facade.createLocationTrackingRequest().execute();
+      return { isOn: true, isAllowed: (await Cache.readFromDBCache("LOCATION_TRACKING_ENABLED")) === "ALLOW" };
+    } catch {
+      this.setLocationTracking(false);
+      return { isOn: false, isAllowed: false };
+    }
+  }
+
+  #showLocationState({ isOn, isAllowed }: { isOn: boolean; isAllowed: boolean }): void {
+    setText("locationTrackingText", translate("TODO", isOn ? LOCATION : LOCATION_OFF));
+    const box = byId<CheckField>("locationTrackingCheckBox");
+    box?.setChecked(isAllowed);
+    box?.setDisabled(!isOn);
+  }
+
+  setLocationTracking(isAllowed: boolean): void {
+    void Cache.writeToDBCache("LOCATION_TRACKING_ENABLED", isAllowed ? "ALLOW" : "DONTALLOW");
+  }
+
+  async signOut(): Promise<void> {
+    const signOut = { tag: "IPAD006_TAG193", text: "Sign Out" };
+    const running =
+      "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";
+    if (
+      syncManager().getIsRunning() &&
+      !(await confirm({ text: translate("IPAD006_TAG213", running), confirm: signOut }))
+    )
+      return;
+    const text = translate("TODO", "You will need an internet connection to sign back in.");
+    if (!(await confirm({ text, confirm: signOut, remember: "SHOW_SIGN_OUT_CONFIRM" }))) return;
+    const { application } = this;
+    application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: {} }));
+  }
+
+  /** Shows the key with which other programs read the data. It is kept nowhere. */
+  async viewApiKey(): Promise<void> {
+    const button = byId("apiKeyButton");
+    button?.disable();
+    try {
+      const { data } = await Facade.createGenerateApiKeyRequest().execute();
+      const buttons = [translate("TODO", "Close and Copy to Clipboard")];
+      await KLOR.Msg.alert({ title: translate("TODO", "API Key"), text: escapeMarkup(String(data)), buttons });
+      await navigator.clipboard.writeText(String(data));
+    } catch {
+      KLOR.getLoggingService().getLogger("TOOLS").warning("The key could not be shown or copied");
+    } finally {
+      button?.enable();
+    }
+  }
+
+  override destroy(): void {
+    this.#watch.stop();
+    this.#closeProgress();
+    super.destroy();
+  }
+}
+
+function setText(id: string, markup: string): void {
+  byId(id)?.setHtml(markup);
+}
+
+/** How the last data sync ended, and what it has left to decide. */
+function statusText(stored: string, conflicts: number): string {
+  const offline = translate("TODO", "No Connectivity");
+  const known = [translate("IPAD018_TAG060", "Success"), translate("IPAD018_TAG061", "Failed"), offline];
+  const status = known.includes(stored) ? stored : " ";
+  if (conflicts === 0) return status;
+  const text = `${status === offline ? "No Connectivity" : "Incomplete"} - {{conflictCount}} Conflict${conflicts > 1 ? "s" : ""}`;
+  return KLOR.string.substitute(translate("TODO", text), { conflictCount: conflicts });
+}
+
+define("com.tarvonel.client.toolspages.ui.largemodern.homeview.HomeView", "dpx.tools.home", HomeView);

@@ -1,0 +1,141 @@
+/** What stands on the tools' home screen, section by section. */
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { Item } from "#toolkit/toolkit";
+
+/** What the buttons do. */
+export interface ToolActions {
+  startSync(type: "ONECALLSYNC" | "REPORTS" | "CONFIG" | "PURGE" | "INITIAL"): void;
+  resolveConflict(): void;
+  setLocationTracking(isAllowed: boolean): void;
+  signOut(): void;
+  viewApiKey(): void;
+}
+
+export const LOCATION =
+  "Allow this application to track your location. Your location may be reported to your administrator for variety of purposes, including job scheduling and work tracking.";
+export const LOCATION_OFF = `${LOCATION} <br/> <br/> Location tracking is currently disabled by your operating system. To enable this feature, see your device privacy settings, then return to this screen and check the box below.`;
+
+const T = (text: string, tag = "TODO") => translate(tag, text);
+const label = (text: string, id?: string): Item => ({ xtype: "klor.label", text, id });
+const subheader = (text: string, tag?: string): Item => ({
+  xtype: "klor.label",
+  cls: "tools-subheader",
+  text: T(text, tag),
+});
+const button = (id: string, text: string, handler: () => void, hidden = false): Item =>
+  ({ xtype: "klor.button", id, text, handler, hidden }) as Item;
+const panel = (title: string, items: Item[][], itemId?: string): Item =>
+  ({ xtype: "tools.navcontainertoolspanel", title, items, itemId }) as unknown as Item;
+
+export function toolPanels(isLaptop: boolean, offersApiKey: boolean, actions: ToolActions): Item[] {
+  const sync = [dataSync(actions), configSync(actions), purge(actions)];
+  const end = [appReset(actions), about(offersApiKey, actions)];
+  return isLaptop
+    ? [...sync, locationTracking(actions), queue(actions), ...end]
+    : [...sync, queue(actions), access(actions), ...end];
+}
+
+function dataSync(actions: ToolActions): Item {
+  const about =
+    "Data sync keeps your work orders, appointments and lists up to date. Data Sync runs according to a schedule set by your administrator; Use Sync Data Now to after resolving conflicts and to sync new or updated items.";
+  const status: Item = {
+    xtype: "klor.horizontalpanel",
+    valign: "center",
+    cls: "tools-status-row",
+    items: [
+      label("--", "dataSyncStatus"),
+      button("dataSyncResolveButton", T("Resolve"), actions.resolveConflict, true),
+    ],
+  };
+  return panel(
+    T("Data Sync"),
+    [
+      [
+        label(T(about)),
+        subheader("Last Sync", "IPAD006_TAG244"),
+        label("", "dataLastSync"),
+        subheader("Status", "IPAD018_TAG003"),
+        status,
+      ],
+      [button("dataSyncButton", T("Sync Data Now"), () => actions.startSync("ONECALLSYNC"))],
+    ],
+    "dataSyncTitle",
+  );
+}
+
+function configSync(actions: ToolActions): Item {
+  const about =
+    "Config sync keeps forms, business rules, and actions up to date. You only need to use this option when instructed to do so by your administrator. You will be unable to use the application during this process.";
+  return panel(T("Config Sync"), [
+    [label(T(about)), ...lastRun("config", "Last Sync", "IPAD006_TAG244")],
+    [button("configSyncButton", T("Sync Config Now"), () => actions.startSync("CONFIG"))],
+  ]);
+}
+
+function purge(actions: ToolActions): Item {
+  const about =
+    "Purging data removes old appointments and work orders from your device. They are not deleted from the server. You will be unable to use the application while purging.<br></br>An Internet connection is required to purge data.";
+  return panel(T("Purge Data", "IPAD018_TAG106"), [
+    [label(T(about, "IPAD006_TAG246")), ...lastRun("purge", "Last Purge", "IPAD006_TAG247")],
+    [button("purgeSyncButton", T("Purge Data Now"), () => actions.startSync("PURGE"))],
+  ]);
+}
+
+function lastRun(kind: string, text: string, tag: string): Item[] {
+  return [
+    subheader(text, tag),
+    label("", `${kind}LastSync`),
+    subheader("Status", "IPAD018_TAG003"),
+    label("--", `${kind}SyncStatus`),
+  ];
+}
+
+function locationTracking(actions: ToolActions): Item {
+  const box = {
+    xtype: "klor.field.checkbox",
+    id: "locationTrackingCheckBox",
+    label: T("Allow this application to track your location."),
+    labelAlign: "right",
+    listeners: { change: (_box: unknown, isChecked: boolean) => actions.setLocationTracking(isChecked) },
+  };
+  return panel(T("Location Tracking"), [[label(T(LOCATION_OFF), "locationTrackingText"), box as Item]]);
+}
+
+function queue(actions: ToolActions): Item {
+  const about =
+    "Quillsheets are sent to the server for processing then returned to work orders as .PDF attachments. Re-send unprocessed reports by tapping the button to the right.";
+  return panel(T("Quillsheets Queue"), [
+    [label(T(about)), subheader("Queue Status"), label("--", "srSyncStatus")],
+    [button("srSyncButton", T("Process Now"), () => actions.startSync("REPORTS"))],
+  ]);
+}
+
+function access(actions: ToolActions): Item {
+  const about = "Sign out ends your session with Tarvonel Mobile. You will need to sign in again to regain access.";
+  return panel(T("Access"), [[label(about)], [button("signOutButton", T("Sign Out"), actions.signOut)]]);
+}
+
+function appReset(actions: ToolActions): Item {
+  const about = "Resetting the app will remove all local data and settings and re-sync to the server.";
+  return panel(T("App Reset"), [
+    [label(T(about)), label(T("An Internet connection is required to reset the app."))],
+    [button("resetAppButton", "App Reset", () => actions.startSync("INITIAL"))],
+  ]);
+}
+
+function about(offersApiKey: boolean, actions: ToolActions): Item {
+  const key = [subheader("API Key"), button("apiKeyButton", T("View API Key"), actions.viewApiKey)];
+  return panel(T("About"), [
+    [
+      subheader("Version"),
+      label("version", "versionLabel"),
+      subheader("Server"),
+      label("server", "serverLabel"),
+      subheader("User ID"),
+      label("user", "userLabel"),
+      subheader("Username"),
+      label("email", "emailLabel"),
+      ...(offersApiKey ? key : []),
+    ],
+  ]);
+}

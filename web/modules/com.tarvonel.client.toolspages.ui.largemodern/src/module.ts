@@ -1,0 +1,22 @@
+/** The tools on tablets and laptops. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import "./api.ts";
+import "./conflicts/conflict-detail-view.ts";
+import "./conflicts/conflict-list-view.ts";
+import "./home/home-view.ts";
+import "./progress/reset-app-view.ts";
+import "./progress/sync-progress-view.ts";
+import "./sync-home/sync-home-view.ts";
+import css from "./tools.css?inline";
+import pictures from "./tutorial.css?inline";
+
+class Module extends ModuleActivator {
+  override initialize(): void {
+    wear(css);
+    wear(pictures);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.toolspages.ui.largemodern.impl").Class("Module", Module);

@@ -1,0 +1,71 @@
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { byId } from "#toolkit/toolkit";
+import { tutorial } from "../api/sync-progress.ts";
+import { RunView } from "./run-view.ts";
+
+/** What a step means to somebody who waits. */
+const PHASES: Record<string, string> = {
+  SyncInitServer: "Initializing...",
+  SyncLocalMetadata: "Downloading Configuration",
+  PopulateIgnoreList: "Validating configuration",
+  SyncConfigDataInitial: "Processing configuration",
+  SyncGetPriceMetadata: "Processing configuration",
+  SyncSettings: "Processing configuration",
+  SyncRecordTypes: "Processing configuration",
+  SyncGetDeleteEvents: "Processing configuration",
+  SyncGetDownloadCriteria: "Processing configuration",
+  SyncGetPriceData: "Syncing pricebook",
+  SyncLocalData: "Syncing data tables",
+  UpdateTarvonelEvents: "Updating calendar",
+  UpdateTarvonelEventsInitial: "Updating calendar",
+  SyncCleanUpSelect: "Finalizing configuration",
+};
+
+const DOWNLOADING =
+  "We're downloading the latest work orders, appointments, and other information you need to deliver flawless field service.This process can take a few minutes.";
+const STAY =
+  "<b>Please do not press the home button or switch to another application because this will stop the download process.</b>";
+
+/** The whole screen while the device fills itself: what happens, pictures to look at, and the progress. */
+export abstract class FirstSyncScreen extends RunView {
+  protected override readonly progressId = "resetappprogressbar";
+
+  protected override initialize(): void {
+    super.initialize();
+    this.bind(syncManager(), "SYNC_EVENT_STARTED_IMPL", ({ data }: Event<{ eventName?: string }>) => {
+      const phase = PHASES[data?.eventName ?? ""];
+      if (phase) this.phase = translate("TODO", phase);
+    });
+  }
+
+  override ready(): void {
+    // a retry opens another such screen above the first
+    byId("resetMessagePane")?.destroy();
+    byId(this.progressId)?.destroy();
+    this.setViewInfo({ subTitle: "", hideContextMenu: true });
+    const isPhone = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
+    const line = (text: string) => ({ xtype: "klor.label", cls: "tools-sync-success-label", text });
+    this.add({
+      xtype: "klor.verticalpanel",
+      cls: "tools-first-sync",
+      halign: "center",
+      valign: "center",
+      flex: 1,
+      items: [
+        {
+          xtype: "klor.panel",
+          id: "resetMessagePane",
+          items: [
+            line(translate("IPAD006_TAG240", DOWNLOADING)),
+            line(isPhone ? translate("IPAD006_TAG241", STAY) : ""),
+          ],
+        },
+        tutorial(),
+        { xtype: "tools.sync.progress", id: this.progressId, hasTutorial: false, height: "" },
+      ],
+    });
+  }
+}

@@ -1,0 +1,37 @@
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { define } from "#toolkit/toolkit";
+import { FirstSyncScreen } from "./first-sync-screen.ts";
+
+/** Follows the reset of the application, and opens the start app when it has ended. */
+export class ResetAppView extends FirstSyncScreen {
+  #hasBegun = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.bind(syncManager(), "SYNC_STARTED", () => {
+      this.#hasBegun ||= syncManager().getSyncType() === "INITIAL";
+    });
+    this.bind(syncManager(), "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => super.onRunStopped());
+  }
+
+  /** Another sync that was still running is none of this screen's business. */
+  protected override isMine(): boolean {
+    return this.#hasBegun;
+  }
+
+  protected override onRunEnded(): void {
+    this.application.__openFirstConsoleApp();
+  }
+
+  /** The reset was refused while another sync ran; now it can begin. */
+  protected override onRunStopped(): void {
+    if (this.#hasBegun) super.onRunStopped();
+    else void this.application.getSyncImpl()?.performSync?.("INITIAL");
+  }
+}
+
+define(
+  "com.tarvonel.client.toolspages.ui.largemodern.resetappview.ResetAppView",
+  "dpx.tools.sync.resetapp",
+  ResetAppView,
+);

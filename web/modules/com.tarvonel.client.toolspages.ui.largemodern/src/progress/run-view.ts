@@ -1,0 +1,71 @@
+import type { Event } from "#lib/api";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
+import { byId } from "#toolkit/toolkit";
+import type { SyncProgress } from "../api/sync-progress.ts";
+
+/** Long enough for the end of a run to be told before its stop is taken for an interruption. */
+const SETTLED = 100;
+
+/** A screen that follows one run: how far it has come, and how it ends. */
+export abstract class RunView extends View {
+  /** The component that shows the progress; ids hold for the whole page. */
+  protected abstract readonly progressId: string;
+  protected phase = "";
+  #step = 0;
+  #total = 0;
+  #hasEnded = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    const manager = syncManager();
+    this.bind(manager, "SYNC_STARTED_IMPL", () => this.onRunStarted());
+    this.bind(manager, "SYNC_COMPLETED_IMPL", ({ data }: Event<{ syncType?: string }>) =>
+      this.#end(true, data?.syncType),
+    );
+    this.bind(manager, "SYNC_FAILED_IMPL", ({ data }: Event<{ syncType?: string }>) =>
+      this.#end(false, data?.syncType),
+    );
+    this.bind(manager, "SYNC_STOPPED", () => this.onRunStopped());
+    this.bind(manager, "SYNC_PROGRESS_IMPL", this.#onProgress, this);
+  }
+
+  protected onRunStarted(): void {
+    this.#hasEnded = false;
+    this.#step = 0;
+    this.#total = (syncManager().getEventConfig() ?? []).reduce((sum, group) => sum + group.length, 0);
+  }
+
+  #onProgress({ data }: Event<StepProgress>): void {
+    this.#total = data?.totalCount || this.#total;
+    this.#step = data?.currentStep || this.#step;
+    byId<SyncProgress>(this.progressId)?.updateProgress(this.#step, this.#total, this.phase);
+  }
+
+  /** Whether the end of a run of that type concerns this screen. */
+  protected isMine(_syncType?: string): boolean {
+    return true;
+  }
+
+  #end(isSuccess: boolean, syncType?: string): void {
+    if (this.#hasEnded || !this.isMine(syncType)) return;
+    this.#hasEnded = true;
+    this.onRunEnded(isSuccess);
+  }
+
+  protected abstract onRunEnded(isSuccess: boolean): void;
+
+  /** A run that stops without an end was interrupted: back to where it was started. */
+  protected onRunStopped(): void {
+    setTimeout(() => {
+      if (this.#hasEnded || this.isDestroyed) return;
+      this.#hasEnded = true;
+      this.onInterrupted();
+    }, SETTLED);
+  }
+
+  protected onInterrupted(): void {
+    this.done();
+  }
+}

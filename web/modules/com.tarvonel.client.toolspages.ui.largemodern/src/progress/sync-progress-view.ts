@@ -1,0 +1,83 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { byId, define } from "#toolkit/toolkit";
+import { RunView } from "./run-view.ts";
+
+/** Follows a configuration sync, a purge or a reset, and says when it has succeeded. */
+export class SyncProgressView extends RunView {
+  protected override readonly progressId = "syncProgressPane";
+  #successMessage = "";
+  #progressMessage = "";
+  #resetAppOnFinish = false;
+
+  protected override updateOptions({ successMessage, progressMessage, resetAppOnFinish }: ViewOptions): void {
+    this.#successMessage = String(successMessage ?? "");
+    this.#progressMessage = String(progressMessage ?? "");
+    this.#resetAppOnFinish = resetAppOnFinish === true;
+  }
+
+  override ready(): void {
+    this.setViewInfo({ subTitle: "", hideContextMenu: true });
+    this.add([
+      { xtype: "tools.sync.progress", id: this.progressId, message: this.#progressMessage },
+      {
+        xtype: "klor.verticalpanel",
+        id: "syncMessagePane",
+        cls: "tools-first-sync",
+        halign: "center",
+        hidden: true,
+        items: [
+          { xtype: "klor.label", cls: "tools-subheader", text: translate("IPAD006_TAG206", "Success!") },
+          { xtype: "klor.label", text: this.#successMessage },
+          {
+            xtype: "klor.button",
+            cls: "x-main-button",
+            text: translate("IPAD006_TAG170", "Ok"),
+            handler: () => this.syncFinished(),
+          },
+        ],
+      },
+    ]);
+  }
+
+  protected override onRunEnded(isSuccess: boolean): void {
+    const message = byId("syncMessagePane");
+    if (!isSuccess || !message) {
+      this.done();
+      return;
+    }
+    byId(this.progressId)?.hide();
+    message.show();
+  }
+
+  syncFinished(): void {
+    const startApp = KLOR.getClient().getApplicationParameter("dpxconsole-runtime-start");
+    if (this.#resetAppOnFinish && startApp) this.application.getRoot()!.launchConsoleApp(String(startApp));
+    else this.done();
+  }
+
+  override handleHardwareBack(): boolean {
+    void this.showStopDialog();
+    return true;
+  }
+
+  async showStopDialog(): Promise<void> {
+    const answer = await KLOR.Msg.alert({
+      title: translate("IPAD006_TAG204", "Stop Sync"),
+      text: translate("IPAD006_TAG223", "Would you like to stop synchronization?"),
+      buttons: [
+        { text: translate("IPAD006_TAG224", "Yes"), itemId: "CONTINUE" },
+        { text: translate("IPAD006_TAG166", "No"), itemId: "CANCEL", cls: "x-main-button" },
+      ],
+    });
+    if (answer === "CONTINUE") syncManager().stopSync();
+  }
+}
+
+define(
+  "com.tarvonel.client.toolspages.ui.largemodern.syncprogressview.SyncProgressView",
+  "dpx.tools.sync.progress",
+  SyncProgressView,
+);

@@ -1,0 +1,53 @@
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { type BoxPanelOptions, KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define } from "#toolkit/toolkit";
+
+export interface StatusCardOptions extends BoxPanelOptions {
+  title?: string;
+  hideSchedule?: boolean;
+  onStatusTap?(): void;
+}
+
+/** When a kind of sync ran last and runs next, and how it ended. */
+export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
+  protected override prepare(settings: StatusCardOptions): StatusCardOptions {
+    const { title = "", hideSchedule = false, onStatusTap, ...others } = settings;
+    const line = (tag: string, text: string, itemId: string, hidden = false) => ({
+      xtype: "klor.horizontalpanel",
+      cls: "tools-status-row",
+      hidden,
+      items: [
+        { xtype: "klor.label", cls: "tools-subheader", text: translate(tag, text) },
+        { xtype: "klor.label", itemId, text: "-" },
+      ],
+    });
+    return super.prepare({
+      halign: "full",
+      cls: "tools-panel",
+      ...others,
+      items: [
+        { xtype: "klor.label", cls: "x-title", text: title },
+        line("IPAD006_TAG244", "Last Sync", "lastSync"),
+        line("TODO", "Next Sync", "nextSync", hideSchedule),
+        { xtype: "klor.button", itemId: "status", disabled: true, text: "-", handler: onStatusTap },
+      ],
+    });
+  }
+
+  setLastSync(text: string): void {
+    this.down("#lastSync")?.setHtml(text);
+  }
+
+  setNextSync(text: string): void {
+    this.down("#nextSync")?.setHtml(text);
+  }
+
+  setStatus(text: string, isTrouble = false, canTap = false): void {
+    const status = this.down("#status")!;
+    status.setHtml(text || "-");
+    status.toggleCls("tools-sync-status-conflicts", isTrouble);
+    status.setDisabled(!canTap);
+  }
+}
+
+define("com.tarvonel.client.toolspages.ui.largemodern.api.SyncStatusCard", "tools.sync.status", SyncStatusCard);

@@ -1,0 +1,22 @@
+import { KLOR } from "#lib/utils";
+import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
+
+/** What the next data sync does with a record in conflict: empty for nothing yet. */
+export type Resolution = "CLIENT_OVERRIDE" | "SERVER_OVERRIDE" | "CLIENT_DELETE" | "";
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    "TOOLSPAGES.UPDATE_CONFLICT": {
+      ask: { action: Resolution | null; record: { Id: string; local_id: unknown } };
+      /** False when it could not be written down. */
+      answer: boolean;
+    };
+    "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT": { ask: object; answer: number };
+    "TOOLSPAGES.ALLOW_API_ACCESS": { ask: object; answer: unknown };
+  }
+}
+
+const commands = KLOR.Package("com.tarvonel.client.toolspages.commands");
+commands.Class("UpdateConflict", relay("TOOLSPAGES.UPDATE_CONFLICT"));
+commands.Class("GetOutputDocsCount", relay("TOOLSPAGES.GET_OUTPUT_DOCS_COUNT"));
+commands.Class("AllowApiAccess", relay("TOOLSPAGES.ALLOW_API_ACCESS"));

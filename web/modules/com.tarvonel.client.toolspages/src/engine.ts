@@ -1,0 +1,16 @@
+import { KLOR } from "#lib/utils";
+import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+
+/** Answers the tools: syncs, conflicts, reset, about. */
+export class DeliveryEngineImpl extends FeatureEngine {
+  protected override readonly viewName = "TOOLSPAGES.VIEW";
+  protected override readonly busName = "ToolspagesEngineEventBus";
+
+  translate(key: string): string {
+    return (
+      KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")?.getDictionary("TOOLSPAGES").T(key) ?? ""
+    );
+  }
+}
+
+KLOR.Package("com.tarvonel.client.toolspages.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

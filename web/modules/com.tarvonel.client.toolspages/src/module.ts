@@ -1,0 +1,8 @@
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import "./commands.ts";
+import "./engine.ts";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.toolspages.impl").Class("Module", Module);
