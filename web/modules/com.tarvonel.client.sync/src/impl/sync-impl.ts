@@ -13,6 +13,8 @@ import { ConnectivityMonitor } from "./connectivity-monitor.ts";
 import { SyncEvent } from "./events.ts";
 import { type FailedRun, messagesOf } from "./failure-messages.ts";
 import { applyDeviceLocale } from "./locale.ts";
+import { type BoxedSync, ProgressBox } from "./progress-box.ts";
+import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } from "./purge-prompt.ts";
 import { type ScheduledType, SyncSchedule } from "./schedule.ts";
 import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
@@ -20,6 +22,8 @@ import { readSyncSettings, readValues, type SettingValue, type SyncSetting } fro
 interface Console extends AbstractApplication {
   showMessage?(message: { type: "INFO"; title: string; text: string; buttons: string[]; itemId: string }): void;
   checkForMessageId?(itemId: string): boolean;
+  /** Its buttons say how much waits for the technician. */
+  getRoot?(): { showConflicts?(): void } | undefined;
 }
 
 export interface LastSync {
@@ -70,6 +74,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #syncType?: SyncType;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
+  #box?: ProgressBox;
   #nextPass?: ReturnType<typeof setTimeout>;
   /** False while the technician edits a record. */
   #allowsPopUps = true;
@@ -262,8 +267,13 @@ export class SyncImpl extends AbstractSync<SyncService> {
     if (this.isConfigSyncRunning()) return;
     const scheduleInfo = { syncType: type, scheduledTime: this.#schedule.timeOf(type) };
     if (type === "CONFIG_SYNC_REMINDER") this.#remindOfConfigSync();
+    else if (type === "PURGE") void this.#offerPurge(scheduleInfo);
     else if (!this.isDataSyncRunning()) void this.performSync(type, scheduleInfo);
     this.#schedule.reset(type);
+  }
+
+  updateBadgeToolsNavIcon(): void {
+    this.console.getRoot?.()?.showConflicts?.();
   }
 
   isPopUpDisplayed(itemId: string): boolean {
@@ -278,14 +288,22 @@ export class SyncImpl extends AbstractSync<SyncService> {
       this.startConnectivityMonitor(Boolean(scheduleInfo));
       const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
       if (run) this.#listenTo(run);
+      else this.#closeBox();
     } else if (scheduleInfo) {
       this.#logger.info("Scheduled Sync: No connectivity");
       this.#syncType = undefined;
-      this.#storeNoConnectivity(type);
+      this.#storeOutcome(type, "No Connectivity");
       this.getSyncManager().dispatchEvent("SYNC_STOPPED");
     } else if (type !== "AGGRESSIVE") {
       this.showConnectionError(type);
     }
+  }
+
+  /** The button of a progress box. */
+  onCancel(): void {
+    if (this.getSyncType() === "PURGE") this.#storeOutcome("PURGE", translate("TODO", "Canceled"));
+    this.#closeBox();
+    this.stopSync();
   }
 
   /** Operations call this before they write what the technician has changed. */
@@ -354,7 +372,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const type = this.#syncType;
     if (!type) return;
     this.getSyncManager().stopSync(true);
-    this.#storeNoConnectivity(type);
+    this.#storeOutcome(type, "No Connectivity");
     this.#cleanUp();
     this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
   }
@@ -443,13 +461,18 @@ export class SyncImpl extends AbstractSync<SyncService> {
         this.getSyncManager().pauseSync();
         this.showConnectionWarning();
         break;
+      case "SYNC_PROGRESS":
+        this.#box?.showProgress(data as object);
+        break;
       case "SYNC_FAILED":
         this.stopConnectivityMonitor();
+        this.#closeBox();
         this.showOnFailedError(this.#isStarting, !this.#isStarting, data as FailedRun);
         break;
       case "SYNC_COMPLETED":
         this.#cleanUp();
         if (this.getSyncType() === "CONFIG") Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "false");
+        if (this.getSyncType() === "PURGE") Cache.writeToDBCache("IS_DATA_PURGE_DUE", "false");
         this.getSyncManager().resetLastFailedSyncTypesStatus();
     }
   }
@@ -467,6 +490,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   /** The end of every run. If the console has waited for it, it can open now. */
   #cleanUp(): void {
     this.stopConnectivityMonitor();
+    this.#closeBox();
     this.#syncType = undefined;
     if (!this.#isStarting) return;
     this.#isStarting = false;
@@ -477,7 +501,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   }
 
   #remindOfConfigSync(): void {
-    Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
+    this.#remember("IS_CONFIG_SYNC_DUE");
     const itemId = "configReminderWindow";
     if (!this.#allowsPopUps || this.isPopUpDisplayed(itemId)) return;
     this.console.showMessage?.({
@@ -492,15 +516,64 @@ export class SyncImpl extends AbstractSync<SyncService> {
     });
   }
 
-  #storeNoConnectivity(type: SyncType): void {
-    Cache.writeToDBCache(`SYNC_STATUS.${storedType(type)}`, "No Connectivity");
+  /** Takes old data away, if the technician has a minute and the configuration says rightly what is old. */
+  async #offerPurge(scheduleInfo: ScheduleInfo): Promise<void> {
+    if (!this.#allowsPopUps) return this.#remember("IS_DATA_PURGE_DUE");
+    if (this.isDataPurgeRunning() || this.isPopUpDisplayed(PURGE_PROMPT)) return;
+    const isOld = await this.#isConfigurationOld();
+    if (isOld === undefined) return; // asked again when it is due next
+    if (!(await mayPurgeNow())) {
+      if (isOld) this.#remember("IS_CONFIG_SYNC_DUE");
+      this.#remember("IS_DATA_PURGE_DUE");
+    } else if (this.isDataSyncRunning()) {
+      await tellOfRunningSync();
+      this.#remember("IS_DATA_PURGE_DUE");
+    } else if (!isOld) {
+      this.#runInBox("PURGE", scheduleInfo);
+    } else if (await mayUpdateConfiguration()) {
+      this.#runInBox("CONFIG");
+    } else {
+      this.#remember("IS_CONFIG_SYNC_DUE");
+    }
+  }
+
+  /** Nothing when the server doesn't say when it was changed. */
+  async #isConfigurationOld(): Promise<boolean | undefined> {
+    const keys = ["LAST_SYNC_TIME.CONFIG_SUCCESS", "LAST_SYNC_TIME.INITIAL"];
+    const [stored, change] = await Promise.all([
+      this.getCacheValues(keys),
+      this.getSyncManager()
+        .getLastConfigModified()
+        .catch(() => undefined),
+    ]);
+    const changed = change?.valueMap?.[0]?.value;
+    const known = stored[keys[0]!] || stored[keys[1]!];
+    return change && Boolean(changed && known && String(changed) > known);
+  }
+
+  #runInBox(type: BoxedSync, scheduleInfo?: ScheduleInfo): void {
+    this.#box = new ProgressBox(type, () => this.onCancel());
+    void this.performSync(type, scheduleInfo);
+  }
+
+  #closeBox(): void {
+    this.#box?.close();
+    this.#box = undefined;
+  }
+
+  #remember(due: "IS_CONFIG_SYNC_DUE" | "IS_DATA_PURGE_DUE"): void {
+    Cache.writeToDBCache(due, "true", () => this.updateBadgeToolsNavIcon());
+  }
+
+  #storeOutcome(type: SyncType, status: string): void {
+    Cache.writeToDBCache(`SYNC_STATUS.${storedType(type)}`, status);
     Cache.writeToDBCache(`LAST_SYNC_TIME.${storedType(type)}`, DatetimeUtil.getTimestampWithSaveFormat());
   }
 
   /** Somebody has to decide: until then nothing needs to be watched. */
   #ask(dialog: string, data: object): void {
     this.stopConnectivityMonitor();
-    this.#fire(dialog, { ...data, runningInitial: this.#isStarting });
+    this.#fire(dialog, { ...data, runningInitial: this.#isStarting, msgbox: this.#box?.component });
   }
 
   #fire(type: string, data?: unknown): void {

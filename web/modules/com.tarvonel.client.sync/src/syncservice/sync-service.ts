@@ -4,11 +4,19 @@ import { KLOR } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { SyncEventCollection } from "../api/sync-event-collection.ts";
-import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager, SyncType } from "../api.ts";
+import type {
+  ExternalAnswer,
+  RunState,
+  ServerReply,
+  StartParameters,
+  StepGroup,
+  SyncManager,
+  SyncType,
+} from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncSetting } from "../impl/sync-settings.ts";
-import type { SyncEvent as Step } from "../syncevent.ts";
+import { SyncEvent as Step } from "../syncevent.ts";
 import * as conflicts from "../syncutils/conflicts.ts";
 import { preventAutoLock } from "./auto-lock.ts";
 import { checkConnectivity, watchConnection } from "./connection.ts";
@@ -28,6 +36,8 @@ export interface Run {
   runner?: SyncEventCollection;
   isPaused?: true;
   isFinishing?: true;
+  /** Everybody is being told of the end, which nobody can stop any more. */
+  isOver?: true;
 }
 
 const ANSWER_LIMIT = 60_000;
@@ -73,6 +83,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   stopSync(isConnectionFailure = false): boolean {
     const run = this.#run;
+    if (run?.isOver) return true;
     this.#rememberFailure(isConnectionFailure);
     this.#run = undefined;
     run?.runner?.stopAll();
@@ -254,6 +265,16 @@ export class SyncService extends EventDispatcher implements SyncManager {
     const limit = setTimeout(() => answer({ error: "No answer" }), ANSWER_LIMIT);
     dispatcher?.bind("INSERT_LOCAL_RECORDS_RESPONSE", hear);
     this.dispatchEvent("INSERT_LOCAL_RECORDS", { syncType: "INSERT_LOCAL_RECORDS", requestData: { recordIds } });
+  }
+
+  /** Answers when the server's configuration was changed last, as the value of the first entry. */
+  async getLastConfigModified(): Promise<ServerReply> {
+    await this.checkConnectivity({ delay: 1 });
+    const data = { eventType: "SYNC", eventName: "SYNC_CONFIG_LMD" };
+    const step = new Step({}, "GetLastConfigModified", this);
+    const reply = await step._initHTTPServiceRequest({ methodName: "MetaSyncRequest", data, canFail: true });
+    if (!reply) throw new Error("The server doesn't say when its configuration was changed");
+    return reply;
   }
 
   getUserInfo(callback: (user: UserInfo) => void, context?: unknown): void {

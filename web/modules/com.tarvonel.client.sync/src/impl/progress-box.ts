@@ -1,0 +1,83 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "../syncutils/translate.ts";
+
+export type BoxedSync = "CONFIG" | "PURGE";
+
+interface Progress {
+  currentStep?: number;
+  totalCount?: number;
+  eventName?: string;
+}
+
+type Text = [tag: string, text: string];
+
+const LAPTOP_TEXT: Text = ["TODO", "You will be notified when the sync is complete."];
+const PHONE_TEXTS: Record<BoxedSync, Text> = {
+  CONFIG: [
+    "IPAD006_TAG251",
+    "Please do not switch to another application or press the home button while sync is in progress.<br></br>Doing so will cancel or interrupt the synchronization.",
+  ],
+  PURGE: [
+    "IPAD006_TAG253",
+    "Please do not switch to another application or press the home button during this process.<br></br>Doing so will cancel or interrupt the purge.",
+  ],
+};
+const TITLES: Record<BoxedSync, Text> = {
+  CONFIG: ["IPAD006_TAG250", "Config Sync in Progress"],
+  PURGE: ["IPAD006_TAG252", "Purge Data in Progress"],
+};
+
+/** From these steps on a purge takes data away, and cannot be stopped half-way. */
+const PURGING = [
+  "SyncGetEventsPurge",
+  "SyncGetDownloadCriteriaPurge",
+  "SyncGetAdvDownloadCriteriaPurge",
+  "SyncGetPriceDataPurge",
+  "SyncCleanUpSelect",
+  "DataPurge",
+];
+
+/** Stands before the whole application while a sync runs during which nothing else can be done. */
+export class ProgressBox {
+  readonly component = KLOR.create("klor.messagebox", { id: "tools-sync-msgbox" });
+  readonly #cancelId: string;
+  #currentStep = 0;
+  #totalCount = 0;
+
+  constructor(type: BoxedSync, onCancel: () => void) {
+    this.#cancelId = type === "CONFIG" ? "configCancel" : "purgeCancel";
+    const isMobile = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
+    const stay = isMobile || type === "PURGE" ? PHONE_TEXTS[type] : LAPTOP_TEXT;
+    KLOR.toolkit.viewport().add(this.component);
+    this.component.on("escape", () => false); // only its button, or the end of the sync, closes it
+    this.component.ask({
+      title: translate(...TITLES[type]),
+      message: translate(...stay),
+      items: [
+        { xtype: "klor.progressbar", id: "toolssyncprogressbar", width: "100%" },
+        {
+          xtype: "klor.button",
+          id: this.#cancelId,
+          text: translate("IPAD006_TAG140", "Cancel"),
+          disabled: true,
+          handler: onCancel,
+        },
+      ],
+    });
+  }
+
+  /** Reports of records carry no step: then the last one stands. */
+  showProgress({ currentStep = this.#currentStep, totalCount = this.#totalCount, eventName = "" }: Progress): void {
+    [this.#currentStep, this.#totalCount] = [currentStep, totalCount];
+    const { byId } = KLOR.toolkit;
+    const cancel = byId(this.#cancelId);
+    if (this.#cancelId === "purgeCancel" && PURGING.includes(eventName)) cancel?.disable();
+    else cancel?.enable();
+    const bar = byId("toolssyncprogressbar") as { updateProgress?(percentage: number): void } | undefined;
+    if (totalCount > 0) bar?.updateProgress?.(Math.round((currentStep / totalCount) * 100));
+  }
+
+  close(): void {
+    this.component.destroy();
+  }
+}

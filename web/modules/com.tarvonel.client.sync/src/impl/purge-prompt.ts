@@ -1,0 +1,38 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "../syncutils/translate.ts";
+
+export const PURGE_PROMPT = "purgeReminderWindow";
+
+const REASON =
+  "Tarvonel needs to clean up its database to keep things running at top speed. You will not be able to use the application while this operation is running, but it will only take a minute or two, depending on the speed of your connection and the size of the database. If your connection is slow or intermittent, select Clean Up Later.";
+
+/** Asks whether old data may go now. */
+export async function mayPurgeNow(): Promise<boolean> {
+  const answer = await KLOR.Msg.alert({
+    text: translate("TODO", REASON),
+    itemId: PURGE_PROMPT,
+    buttons: ["Clean Up Later", "Clean Up Now"].map((text) => ({ itemId: text, text: translate("TODO", text) })),
+  });
+  return answer === "Clean Up Now";
+}
+
+export async function tellOfRunningSync(): Promise<void> {
+  await KLOR.Msg.alert({
+    text: translate("TODO", "Failed to Clean up, Data Sync is in progress. Purge will be rescheduled"),
+    itemId: "dataSyncRunningWhilePurge",
+    buttons: [{ itemId: "purgeLater", text: translate("TODO", "OK") }],
+  });
+}
+
+/** A purge goes by the configuration: an old one could take the wrong records away. */
+export async function mayUpdateConfiguration(): Promise<boolean> {
+  const answer = await KLOR.Msg.alert({
+    text: translate("TODO", "Configuration must be updated before you can purge data"),
+    itemId: "configOutOfDateWindow",
+    buttons: [
+      { itemId: "CANCEL", text: translate("IPAD006_TAG140", "Cancel") },
+      { itemId: "Update", text: translate("TODO", "Update") },
+    ],
+  });
+  return answer === "Update";
+}
