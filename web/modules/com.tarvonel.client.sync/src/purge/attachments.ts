@@ -1,0 +1,62 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
+import { deleteFile } from "./files.ts";
+import { fillKeptIds, KEPT_IDS } from "./kept-ids.ts";
+import { isOlderThan } from "./old-records.ts";
+import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
+
+/** Two objects may have key prefixes that differ in letter case only. */
+const PREFIX = "substr(ParentId, 1, 3) COLLATE BINARY";
+
+/** Made on the device: such a file exists nowhere else until it is uploaded. */
+const IS_OWN_FILE = "Id LIKE 'attach\\_local\\_%' ESCAPE '\\'";
+
+/** Deletes attachments that are old, or whose record is gone. Their files go with the files that nobody names. */
+export async function purgeAttachments(step: SyncEvent, days: number): Promise<void> {
+  if (await fillKeptIds(step, "Attachment")) {
+    const objects = await step._initSQLServiceRequest<{ key_prefix: string; object_name: string }>({
+      query: `SELECT key_prefix, object_name FROM SFObjectDescribe
+        WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
+    });
+    for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
+  }
+  await step._initSQLServiceRequest({
+    query: `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
+      AND Id NOT IN (${PENDING_IDS})`,
+  });
+  await purgeUploadedFiles(step);
+  await step._initSQLServiceRequest({
+    query: `DELETE FROM ClientSyncLog WHERE ${IS_OWN_FILE} AND Id NOT IN (SELECT Id FROM SFAttachments)`,
+  });
+}
+
+async function purgeAttachmentsOf(step: SyncEvent, days: number, keyPrefix: string, objectName: string): Promise<void> {
+  const isTemplate = objectName === KLOR.getCustomObjectName("Doc_Template");
+  const parents = sqlName(isTemplate ? "SFDocTemplate" : objectName);
+  const own = `${PREFIX} = ${sqlLiteral(keyPrefix)} AND Id NOT IN (${PENDING_IDS})`;
+  await step._initSQLServiceRequest({
+    query: `DELETE FROM Attachment WHERE ${own} AND ParentId NOT IN (SELECT Id FROM ${parents})`,
+  });
+  if (isTemplate) return;
+  await step._initSQLServiceRequest({
+    query: `DELETE FROM Attachment WHERE ${own} AND ${isOlderThan(days, "CreatedDate")} AND NOT ${IS_LOCAL}
+      AND Id NOT IN (${KEPT_IDS})`,
+  });
+}
+
+/** Files of the device that no longer wait for upload. */
+async function purgeUploadedFiles(step: SyncEvent): Promise<void> {
+  const where = `${IS_OWN_FILE} AND Id NOT IN (${PENDING_IDS})`;
+  const files = await readRows<{ Id: string; file_path: string }>(step, {
+    query: `SELECT Id, file_path FROM SFAttachments WHERE ${where}`,
+  });
+  if (!files || files.length === 0) return;
+  await step._deleteRecord(
+    "SFAttachments",
+    files.map(({ Id }) => Id),
+  );
+  await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));
+}

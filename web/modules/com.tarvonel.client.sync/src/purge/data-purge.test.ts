@@ -1,0 +1,141 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
+import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Org, startOrg } from "#org/org";
+import type { StepParent } from "../api.ts";
+import { SyncDevice } from "../testing/sync-device.ts";
+import { DataPurge } from "./data-purge.ts";
+
+const OLD = "2020-01-01 08:00:00";
+const YOUNG = new Date().toISOString().slice(0, 19).replace("T", " ");
+const account = (name: string) => `001${name}`;
+
+let org: Org;
+let device: SyncDevice;
+let files: Set<string>;
+
+beforeAll(async () => {
+  org = await startOrg();
+});
+afterAll(() => org.stop());
+
+beforeEach(async () => {
+  device = await SyncDevice.start(org);
+  for (const statement of emptyDevice()) device.run(statement);
+  device.run("CREATE TABLE Attachment (Id TEXT, ParentId TEXT, CreatedDate TEXT)");
+  device.run("CREATE TABLE Document (Id TEXT, DeveloperName TEXT, Type TEXT)");
+  device.run(insertInto("MobileDeviceSettings", { setting_id: "PURGE_REC_OLDER_THAN", value: "7.9" }));
+  files = new Set();
+  return () => device.stop();
+});
+
+/** Runs the purge on the device; `kept` are the accounts that the server still lists. */
+function purge(kept: string[] = []): Promise<void> {
+  keepFiles();
+  const state = { DO_NOT_PURGE_IDS: { Account: Object.fromEntries(kept.map((name) => [account(name), true])) } };
+  const getState = (key?: keyof typeof state) => (key ? state[key] : state);
+  return new Promise((onCompleted) => {
+    const step = new DataPurge({ onCompleted: () => onCompleted() }, "DataPurge", { getState } as StepParent);
+    step.trigger();
+    step.complete();
+  });
+}
+
+/** The test device has no files of its own. */
+function keepFiles(): void {
+  const Device = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
+  const client = class extends Device {
+    static override execute(command: Command): void {
+      if (command.type !== "FILE") return void Device.execute(command);
+      const { operation, file } = command.parameters as { operation: string; file: string };
+      if (operation === "DELETE") files.delete(file);
+      const FileList = [...files].filter((path) => path.startsWith(file));
+      const data = operation === "LIST" ? JSON.stringify({ FileList }) : "true";
+      setImmediate(() => command.callback?.handler.call(command.callback.context, { success: true, data } as never));
+    }
+  };
+  KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
+}
+
+function addAccounts(times: Record<string, string>): void {
+  for (const [name, LastModifiedDate] of Object.entries(times)) {
+    device.run(insertInto("Account", { Id: account(name), Name: name, LastModifiedDate }));
+  }
+}
+
+const accounts = () => device.read<{ Name: string }>("SELECT Name FROM Account ORDER BY Name").map(({ Name }) => Name);
+
+describe("what is old and no longer wanted goes", () => {
+  const stays = ["atWork", "conflict", "justSaved", "listed", "parent", "saving", "timeless", "young"];
+
+  beforeEach(() => {
+    addAccounts({ old: OLD, young: YOUNG, timeless: "" });
+    for (const name of stays.slice(0, 6)) addAccounts({ [name]: OLD });
+    const change = { operation: "update", record_type: "master" } as const;
+    device.run(insertInto("ClientSyncLog", { Id: account("atWork"), parent_id: "", ...change }));
+    device.run(insertInto("ClientSuccSyncLog", { Id: account("justSaved"), change_type: "client", ...change }));
+    device.run(insertInto("ClientSuccSyncLog", { Id: "a0L1", parent_id: account("parent"), ...change }));
+    device.run(insertInto("ClientWriteIntent", { Id: account("saving"), object_name: "Account", operation: "update" }));
+    device.run(insertInto("ClientSyncConflict", { Id: account("conflict"), operation: "update" }));
+  });
+
+  it("and everything else stays", async () => {
+    await purge(["listed"]);
+    expect(accounts()).toEqual(stays);
+  });
+
+  it("also when the power fails in between", async () => {
+    for (let requests = 2; requests < 30; requests += 3) {
+      addAccounts({ [`old${requests}`]: OLD });
+      device.requestsLeft = requests;
+      void purge(["listed"]);
+      await new Promise((pass) => setTimeout(pass, 30));
+      device.restart();
+    }
+    await purge(["listed"]);
+    expect(accounts()).toEqual(stays);
+  });
+
+  it.each(["", "0", "-3", "soon"])("but nothing with the setting %j", async (value) => {
+    device.run(`UPDATE MobileDeviceSettings SET value = '${value}'`);
+    await purge();
+    expect(accounts()).toContain("old");
+  });
+});
+
+describe("files", () => {
+  const photo = "{UploadDirectory}/photo.jpg";
+  const lost = "{UploadDirectory}/lost.jpg";
+  const uploaded = "{UploadDirectory}/uploaded.jpg";
+
+  beforeEach(() => {
+    files = new Set([photo, lost, uploaded]);
+    device.run(insertInto("SFAttachments", { Id: "attach_local_1", file_path: photo }));
+    device.run(insertInto("SFAttachments", { Id: "attach_local_2", file_path: uploaded }));
+    const change = { operation: "insert", record_type: "attachment", change_type: "client" } as const;
+    device.run(insertInto("ClientSuccSyncLog", { Id: "attach_local_1", ...change }));
+  });
+
+  it("go when they have been uploaded or nobody names them", async () => {
+    await purge();
+    expect([...files]).toEqual([photo]);
+  });
+
+  it("stay when it cannot be told which of them are needed", async () => {
+    device.run("DROP TABLE QuillsheetSignature");
+    await purge();
+    expect([...files]).toEqual([photo, lost]);
+  });
+});
+
+it("tells the records of attachments by the letter case of their key prefix", async () => {
+  const describe = { object_describe: "{}", label: "" };
+  device.run(insertInto("SFObjectDescribe", { object_name: "Contact2", key_prefix: "a0l", ...describe }));
+  device.run("CREATE TABLE Contact2 (Id TEXT, LastModifiedDate TEXT)");
+  device.run(insertInto("ZAVAZ__Service_Order_Line__c", { Id: "a0L1", LastModifiedDate: YOUNG }));
+  device.run(insertInto("Attachment", { Id: "00P1", ParentId: "a0L1", CreatedDate: YOUNG }));
+  await purge();
+  expect(device.read("SELECT Id FROM Attachment")).toEqual([{ Id: "00P1" }]);
+});

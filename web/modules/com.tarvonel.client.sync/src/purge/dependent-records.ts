@@ -1,0 +1,65 @@
+import { ExtensionRunner } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
+import { PENDING_IDS } from "./pending-work.ts";
+
+const EXTENSIONS = "com.tarvonel.client.offline.sal.model.sync.extensions";
+
+/** Deletes the checklists of records that are gone. */
+export async function purgeChecklists(step: SyncEvent): Promise<void> {
+  if (!step.getSyncManager().isChecklistEnabled()) return;
+  const checklists = sqlName(KLOR.getCustomObjectName("Checklist"));
+  const recordId = sqlName(KLOR.getCustomObjectName("What_Id"));
+  const objects = await step._initSQLServiceRequest<{ object_name: string }>({
+    query: `SELECT object_name FROM SFObjectDescribe
+      WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT substr(${recordId}, 1, 3) FROM ${checklists})`,
+  });
+  if (objects.length === 0) return;
+  const records = objects.map(({ object_name }) => `SELECT Id FROM ${sqlName(object_name)}`).join(" UNION ");
+  const orphans = await readRows<{ Id: string }>(step, {
+    query: `SELECT Id FROM ${checklists} WHERE ${recordId} NOT IN (${records}) AND Id NOT IN (${PENDING_IDS})`,
+  });
+  if (!orphans || orphans.length === 0) return;
+  const Id = orphans.map((row) => row.Id);
+  const tables = ["ClientSyncLog", "ClientSyncConflict", "ClientSuccSyncLog", "ClientDataOnDemand"] as const;
+  await step._initSQLServiceRequest({
+    queryArray: [
+      `DELETE FROM ${checklists} WHERE Id IN (${sqlLiteral(Id)})`,
+      ...tables.map((table) => deleteFrom<string>(table, { Id })),
+    ],
+  });
+}
+
+/** Attributes of products that are gone. Nobody waits for it. */
+export function purgeProductAttributes(step: SyncEvent): void {
+  void run(step, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: step });
+}
+
+/** What was measured and planned on installed products that are gone. */
+export async function purgeInstalledBase(step: SyncEvent): Promise<void> {
+  const tables = ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map(KLOR.getCustomObjectName);
+  const products = sqlName(KLOR.getCustomObjectName("Installed_Product"));
+  const column = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));
+  const ids = new Set<string>();
+  for (const table of tables) {
+    const rows = await step._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT DISTINCT ${column} AS Id FROM ${sqlName(table)} WHERE ${column} NOT IN (SELECT Id FROM ${products})`,
+    });
+    for (const { Id } of rows) ids.add(Id);
+  }
+  if (ids.size > 0) await run(step, "PurgeIBRelatedRecords", { ibRecordIds: [...ids], context: step });
+}
+
+async function run(step: SyncEvent, name: string, parameters: object): Promise<void> {
+  const extensionClassName = `${EXTENSIONS}.${name}`;
+  const work = ExtensionRunner.run(step.getSyncManager(), "com.tarvonel.client.sync.extensions", {
+    ...parameters,
+    extensionClassName,
+  });
+  await withFallback(work, () => undefined);
+  step.__logger.info(`Completed Extension ${extensionClassName}`);
+}

@@ -1,0 +1,51 @@
+import { KLOR } from "#lib/utils";
+import type { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
+
+const FOLDERS = ["{DownloadDirectory}", "{UploadDirectory}"];
+
+/** The paths of all files that the device needs. */
+const NAMED_FILES = [
+  "SELECT file_path AS path FROM SFAttachments",
+  "SELECT '{DownloadDirectory}/' || Id || '_' || DeveloperName || '.' || Type AS path FROM Document",
+  `SELECT '{DownloadDirectory}/' || process_unique_id || '.zip' AS path FROM SFProcess
+   WHERE process_type = 'OUTPUT DOCUMENT'`,
+  "SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetHTML",
+  "SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetSignature",
+];
+
+/** Deletes the files that no row names. Unless all rows can be read, none is deleted. */
+export async function purgeFiles(step: SyncEvent): Promise<void> {
+  // a file is there before its row
+  const found = (await Promise.all(FOLDERS.map((folder) => filesIn(step, folder)))).flat();
+  const named = new Set<string>();
+  for (const query of NAMED_FILES) {
+    const rows = await readRows<{ path: string }>(step, { query });
+    if (!rows) return;
+    for (const { path } of rows) named.add(path);
+  }
+  await Promise.all(found.filter((file) => !named.has(file)).map((file) => deleteFile(step, file)));
+}
+
+/** Deletes downloaded documents of products that the device no longer has. */
+export async function purgeProductDocuments(step: SyncEvent): Promise<void> {
+  const rows = await step._initSQLServiceRequest<{ Id: string; Name: string }>({
+    query: `SELECT Id, Name FROM Product_Troubleshoot_Documents
+      WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)`,
+  });
+  for (const { Id, Name } of rows) void deleteFile(step, `{TroubleshootDocumentDirectory}/${Id}_${Name}`);
+  await step._deleteRecord(
+    "Product_Troubleshoot_Documents",
+    rows.map(({ Id }) => Id),
+  );
+}
+
+export async function deleteFile(step: SyncEvent, file: string): Promise<void> {
+  if (file) await step._initNativeServiceRequest("File", { operation: "DELETE", file });
+}
+
+async function filesIn(step: SyncEvent, folder: string): Promise<string[]> {
+  const answer = await step._initNativeServiceRequest("File", { operation: "LIST", file: folder });
+  const { FileList = [] } = KLOR.toObject<{ FileList?: string[] } | undefined>(answer?.data) ?? {};
+  return FileList;
+}
