@@ -17,7 +17,7 @@ export class KLORNavContainerToolsPanel extends KLORPanel {
       ? [column(first, "tools-panel-left"), column(second, "tools-panel-right")]
       : [column(first, applyClass || "tools-panel-left tools-panel-whole")];
     const row = { xtype: "klor.horizontalpanel", valign: "full", cls: "tools-panel-columns", items: parts };
-    return super.prepare({ width: "100%", cls: "tools-panel", ...others, items: [row] });
+    return super.prepare({ cls: "tools-panel", ...others, items: [row] });
   }
 }
 

@@ -11,6 +11,7 @@ import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { type Button, byId, type CheckField, type Component, define, type Panel } from "#toolkit/toolkit";
+import { lastRunText } from "../api/run-times.ts";
 import { openConflict } from "../conflicts/conflict-list-view.ts";
 import { confirm } from "./confirmation.ts";
 import { ConnectionWatch, isConnected } from "./connection.ts";
@@ -347,8 +348,7 @@ export class HomeView extends View implements ToolActions {
     const { statusTime, statusToUpdate } = await request(this.application, "SYNC.GET_SYNC_STATUS", { syncType });
     if (this.isDestroyed) return;
     const kind = syncType.toLowerCase();
-    const hasRun = statusTime instanceof Date;
-    setText(`${kind}LastSync`, hasRun ? DatetimeUtil.humanizeRelativeDate(statusTime, 1) : "-");
+    setText(`${kind}LastSync`, lastRunText(statusTime));
     const status = String(statusToUpdate ?? "").trim();
     setText(`${kind}SyncStatus`, escapeMarkup(status || "-"));
     if (syncType !== "DATA") return;

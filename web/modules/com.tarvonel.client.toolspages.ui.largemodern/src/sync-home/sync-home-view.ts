@@ -1,5 +1,4 @@
 import type { Event } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
@@ -8,8 +7,9 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { define, type Item } from "#toolkit/toolkit";
+import { lastRunText } from "../api/run-times.ts";
+import type { StatusCardOptions, SyncStatusCard } from "../api/status-card.ts";
 import { displayDate } from "./display-date.ts";
-import type { StatusCardOptions, SyncStatusCard } from "./status-card.ts";
 
 type SyncType = "ONECALLSYNC" | "CONFIG" | "PURGE" | "INITIAL";
 type Text = readonly [tag: string, text: string];
@@ -184,7 +184,7 @@ export class SyncHomeView extends View {
   async #showLastSync({ card, status: syncType }: CardKind, isRunning: boolean): Promise<void> {
     const { statusTime, statusToUpdate } = await request(this.application, "SYNC.GET_SYNC_STATUS", { syncType });
     if (this.isDestroyed) return;
-    this.#card(card).setLastSync(DatetimeUtil.humanizeRelativeDate(statusTime, 1));
+    this.#card(card).setLastSync(lastRunText(statusTime));
     const failure = translate("IPAD006_TAG158", "Failure");
     const texts: Record<string, string> = {
       [translate("IPAD018_TAG060", "Success")]: translate("IPAD006_TAG205", "Success"),

@@ -23,13 +23,20 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
     });
     return super.prepare({
       halign: "full",
-      cls: "tools-panel",
+      cls: "tools-panel tools-status-card",
       ...others,
       items: [
         { xtype: "klor.label", cls: "x-title", text: title },
         line("IPAD006_TAG244", "Last Sync", "lastSync"),
         line("TODO", "Next Sync", "nextSync", hideSchedule),
-        { xtype: "klor.button", itemId: "status", disabled: true, text: "-", handler: onStatusTap },
+        {
+          xtype: "klor.button",
+          itemId: "status",
+          cls: "tools-card-status",
+          disabled: true,
+          text: "-",
+          handler: onStatusTap,
+        },
       ],
     });
   }
