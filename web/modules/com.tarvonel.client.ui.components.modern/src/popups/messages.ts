@@ -43,6 +43,8 @@ export interface MessageOptions {
   multiLine?: boolean;
   /** Hears of a pressed button before the answer comes. */
   handler?: (buttonId: string, text?: string) => void;
+  /** It also hears, with an empty id, of somebody who leaves by the back key. */
+  backAnswers?: boolean;
 }
 
 const button = (itemId: string, text: string): BoxButton => ({ itemId, text, ui: "klor-button-square" });
@@ -101,7 +103,10 @@ const Msg = {
         outcome.resolve(buttonId, value);
       }, 1);
     };
-    const leave = () => close("", defaultValue);
+    const leave = () => {
+      if (options.backAnswers && !isClosed) options.handler?.("");
+      close("", defaultValue);
+    };
 
     viewport().add(box);
     box.enableBubble("transientState");
