@@ -27,7 +27,7 @@ export class Crm {
   object(name: string): CrmObject {
     const object = findObject(name);
     if (!object || !this.rights.knows(object.name)) {
-      throw new Refusal(404, `There is no object ${name}, or you may not see it`);
+      throw new Refusal(404, `There is no object ${name}, or you may not see it`, "NOT_FOUND");
     }
     return object;
   }

@@ -2,8 +2,10 @@ import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import "./api/sync-event-collection.ts";
 import "./commands.ts";
+import "./extensions.ts";
 import "./impl.ts";
 import "./sqlschema.ts";
+import "./steps.ts";
 import "./syncevent.ts";
 import "./syncservice.ts";
 

@@ -22,7 +22,7 @@ export interface TableSchema {
 /** What an object's describe says about its table. */
 export interface ObjectFields {
   name: string;
-  fields: readonly { name: string; type: string }[];
+  fields: readonly { name: string; type?: string | null }[];
 }
 
 const NUMBERS = ["currency", "double", "percent"];
@@ -49,7 +49,8 @@ export function objectSchema({ name: table, fields }: ObjectFields, namespace: s
   const columns: Record<string, ColumnDefinition> = {
     Id: { type: "VARCHAR", not_null: true, primary: true, unique: true },
   };
-  for (const { name, type: sftype } of fields) {
+  for (const { name, type } of fields) {
+    const sftype = type ?? "";
     columns[name] ??= { type: NUMBERS.includes(sftype) ? "DOUBLE" : "VARCHAR", sftype };
   }
   const inNamespace = (name: string) => name.replace(/^ZAVAZ__/, `${namespace}__`);

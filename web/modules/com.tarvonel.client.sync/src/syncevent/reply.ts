@@ -53,7 +53,7 @@ export function judgeFailure(request: ServerRequest, response: ServiceResponse):
 }
 
 export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
-  return "isConnectionError" in verdict;
+  return typeof verdict === "object" && "isConnectionError" in verdict; // the answer of a SOAP service is text
 }
 
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {

@@ -1,36 +1,214 @@
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Cache, MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SQLSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
+import type { SyncRecord } from "./described-records.ts";
+import type { SqlRequest } from "./device-requests.ts";
+import { batchesOf } from "./record-writes.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
-const PENDING = "This layer of the steps is being written";
+/** What the steps of a run share about its tables, by name. */
+const COPIES = "SQL.SCHEMA_TEMP_TABLES";
+const CREATIONS = "TABLE_BUFFER";
+const LIVE_TABLES = "SQL.LIVE_TABLES";
+const KEPT_ROWS = "SQL.KEPT_ROWS";
 
-/** The tables that a step writes: live ones, and the copies that take their places when the run ends. */
+const NEVER_UPGRADED = ["__Tarvonel_Processes__c", "__Tarvonel_Config_Data__c", "__Document"];
+
+/**
+ * The tables that a step writes: live ones, and copies that a run fills while the live ones go on serving the screens. All
+ * copies take their places at once when the run has succeeded; a run that fails leaves the device as it was.
+ */
 export class StepTables extends StepChangeLog {
+  /** Replaces a table of the configuration by these rows and those of further calls, also by none at all. */
+  async _insertMetadata(this: SyncEvent, name: string, rows: SyncRecord[]): Promise<void> {
+    this._countRecordsSynced(rows);
+    const table = await this._ensureTempTableExists(name);
+    if (!table || rows.length === 0) return;
+    const queryArray = batchesOf(rows).map((batch) => {
+      this.__onInfo(`(SQL) Insert ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);
+      return SQLSchema.getInsertReplaceQuery(name, batch, true, table);
+    });
+    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
+  }
+
+  /** Changes the row that holds the given values in the copy of a table, or adds it. */
+  async _insertUpdateMetadata(this: SyncEvent, name: string, row: SyncRecord, where: Values): Promise<void> {
+    const table = await this._ensureTempTableExists(name);
+    if (!table) return;
+    const known = await this._initSQLServiceRequest({ query: SQLSchema.getSelectQuery(name, where, ["1"], table) });
+    const [action, query] =
+      known.length > 0
+        ? ["Update 1 record in", SQLSchema.getUpdateQuery(name, row, where, table)]
+        : ["Insert 1 record in", SQLSchema.getInsertQuery(name, row, false, table)];
+    this.__onInfo(`(SQL) ${action} ${table} (${row["object_name"] ?? ""})`);
+    await this._initSQLServiceRequest({ query, isVital: true });
+  }
+
   _getTempTableName(table: string): string {
     return `TEMP__${table}`;
   }
 
-  /** Whether this run has created the copy of the table. */
-  _tempTableCreated(_table: string): boolean {
-    throw new Error(PENDING);
+  /** Whether this run has created the copy of the table, or all tables that have one. */
+  _tempTableCreated(): Record<string, boolean>;
+  _tempTableCreated(table: string, isCreated?: boolean): boolean;
+  _tempTableCreated(table?: string, isCreated?: boolean): Record<string, boolean> | boolean {
+    const copies = this.#shared<boolean>(COPIES);
+    if (!table) return copies;
+    if (isCreated !== undefined) copies[table] = isCreated;
+    return copies[table] ?? false;
   }
 
-  /** Answers the name of the copy. */
-  _ensureTempTableExists(this: SyncEvent, _table: string): PromiseLike<string> {
-    throw new Error(PENDING);
+  _isTableInDatabase(table: string): boolean {
+    return MetaData.isTableInDatabase(table);
+  }
+
+  _registerTableInDatabase(table: string): void {
+    MetaData.registerNewTableInDatabase(table);
+  }
+
+  /** Makes an empty table, in the place of one that has the name already. Answers whether it is there. */
+  async _createTable(name: string, table = name): Promise<boolean> {
+    this.__onInfo(`(SQL) Create table ${table}`);
+    const query = `DROP TABLE IF EXISTS ${sqlName(table)}; ${SQLSchema.getCreateQuery(name, table)}`;
+    return Boolean(await this.#rowsOf({ query, isVital: true }));
+  }
+
+  async _ensureTableExists(name: string): Promise<void> {
+    if (this._isTableInDatabase(name)) return;
+    // several steps may find at the same time that the table is missing
+    const query = SQLSchema.getCreateQuery(name).replace("CREATE TABLE", "CREATE TABLE IF NOT EXISTS");
+    if (await this.#rowsOf({ query, isVital: true })) this._registerTableInDatabase(name);
+  }
+
+  /** Answers the name of the copy, or nothing when there is no room for it. */
+  _ensureTempTableExists(name: string): Promise<string | undefined> {
+    return this.#createOnce(name, () => this._createTable(name, this._getTempTableName(name)));
   }
 
   /** Answers the name of the object's live table, or nothing when the object cannot be described. */
-  _ensureSObjectTableExists(this: SyncEvent, _objectName: string): PromiseLike<string | undefined> {
-    throw new Error(PENDING);
+  _ensureSObjectTableExists(this: SyncEvent, objectName: string): Promise<string | undefined> {
+    const tables = this.#shared<Promise<string | undefined>>(LIVE_TABLES);
+    tables[objectName] ??= this.#prepareLiveTable(objectName);
+    return tables[objectName];
   }
 
   /** Answers the name of the copy, or nothing when the object cannot be described. */
-  _ensureSObjectTempTableExists(this: SyncEvent, _objectName: string): PromiseLike<string | undefined> {
-    throw new Error(PENDING);
+  _ensureSObjectTempTableExists(this: SyncEvent, objectName: string): Promise<string | undefined> {
+    return this.#createOnce(objectName, async () => {
+      const describe = await this._ensureSObjectDescribeExists(objectName);
+      return Boolean(describe) && this._createTable(objectName, this._getTempTableName(objectName));
+    });
+  }
+
+  /** Calls back with each object that has a describe, or with `isTemp` each that this run has described. */
+  async _forEachSFObjectDescribe(handle: (objectName: string) => PromiseLike<unknown>, isTemp = false): Promise<void> {
+    const table = isTemp ? this._getTempTableName("SFObjectDescribe") : "SFObjectDescribe";
+    const query = `SELECT object_name FROM ${table}`;
+    const rows = await this._initSQLServiceRequest<{ object_name: string }>({ query });
+    await Promise.all(rows.map(({ object_name }) => handle(object_name)));
+  }
+
+  async _getColumns(table: string): Promise<string[] | undefined> {
+    const rows = await this.#rowsOf<{ name: string }>({ query: `SELECT name FROM pragma_table_info('${table}')` });
+    return rows?.map(({ name }) => name);
+  }
+
+  /**
+   * Lets the next swap bring the table into its current form. The rows are copied in the same moment, so that no edit
+   * made until then gets lost.
+   */
+  async _upgradeSchemaTable(name: string): Promise<void> {
+    const copy = this._getTempTableName(name);
+    if (NEVER_UPGRADED.some((ending) => copy.includes(ending))) return;
+    const columns = await this._getColumns(name);
+    if (!columns || !(await this._createTable(name, copy))) return;
+    const { fields } = SQLSchema.getTableSchema(name);
+    const kept = columns.filter((column) => column in fields).map(sqlName);
+    if (kept.length > 0) {
+      const rows = `SELECT ${kept} FROM ${sqlName(name)}`;
+      this.#shared<string>(KEPT_ROWS)[name] = `INSERT OR REPLACE INTO ${sqlName(copy)} (${kept}) ${rows}`;
+    }
+    this._tempTableCreated(name, true);
+  }
+
+  /** Puts all copies of the run in the places of their tables, or none of them. */
+  async _convertTempTables(): Promise<void> {
+    const tables = Object.keys(this._tempTableCreated()).filter((table) => this._tempTableCreated(table));
+    if (tables.length === 0) return;
+    const start = Date.now();
+    const keptRows = this.#shared<string>(KEPT_ROWS);
+    const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
+    const queryArray = [...Object.values(keptRows), ...renames];
+    if (!(await this.#rowsOf({ queryArray, doRollBack: true, isVital: true }))) {
+      throw new Error("The new tables could not take the places of the old ones");
+    }
+    this.__onInfo(`All tables got Renamed in ${(Date.now() - start) / 1000} seconds`);
+    for (const table of tables) this._registerTableInDatabase(table);
+    this._setState(KEPT_ROWS, undefined);
+    Cache.resetAllJSCaches(); // they hold what the old tables said
+  }
+
+  async _createIndexForTable(): Promise<void> {
+    const tables = Object.keys(this._tempTableCreated()).map((table) => SQLSchema.getTableSchema(table));
+    const queryArray = tables.flatMap(({ table, indexes, hasUniqueId }) => [
+      ...(hasUniqueId ? [indexOn(table, "Id", 0, "UNIQUE ")] : []),
+      ...indexes.map((column, place) => indexOn(table, column, place + 1)),
+    ]);
+    if (queryArray.length === 0) return;
+    const start = Date.now();
+    await this._initSQLServiceRequest({ queryArray });
+    this.__onInfo(`All tables got Indexed in ${(Date.now() - start) / 1000} seconds`);
   }
 
   /** The end of the run, on its last step: the copies take their places. */
-  cleanUp(this: SyncEvent): PromiseLike<void> {
-    throw new Error(PENDING);
+  async cleanUp(this: SyncEvent): Promise<void> {
+    await this._flushRecordNames();
+    await this._convertTempTables();
+    await this._createIndexForTable();
+    await this._cacheLastSyncTime();
+    if (!this._hasClientId()) return;
+    const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: this._getClientId(), valueMap: [] };
+    // the device has everything by now: what the server says to this changes nothing
+    await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, canFail: true, lastCall: true });
   }
+
+  /** A copy is made once a run, however many steps ask for it. */
+  #createOnce(name: string, create: () => Promise<boolean>): Promise<string | undefined> {
+    const creations = this.#shared<Promise<string | undefined>>(CREATIONS);
+    creations[name] ??= create().then((isCreated) => {
+      if (!isCreated) return undefined;
+      this._tempTableCreated(name, true);
+      return this._getTempTableName(name);
+    });
+    return creations[name];
+  }
+
+  /** Once a run: a run that has failed may have left the schema of a table that never took its place. */
+  async #prepareLiveTable(this: SyncEvent, objectName: string): Promise<string | undefined> {
+    const describe = await this._describeObjectByName(objectName);
+    if (!describe) return undefined;
+    SQLSchema.addSObjectSchema(describe);
+    await this._ensureTableExists(objectName);
+    return objectName;
+  }
+
+  /** Nothing when the request has failed. */
+  #rowsOf<Row extends object = SqlRow>(request: SqlRequest): Promise<Row[] | undefined> {
+    return new Promise((resolve) => {
+      this._initSQLServiceRequest<Row>(request).done((rows, failure) => resolve(failure ? undefined : rows));
+    });
+  }
+
+  #shared<Value>(key: string): Record<string, Value> {
+    const shared = (this._getState(key) as Record<string, Value> | undefined) ?? {};
+    this._setState(key, shared);
+    return shared;
+  }
+}
+
+function indexOn(table: string, column: string, place: number, kind = ""): string {
+  const name = sqlName(`${table}__${place}`);
+  return `CREATE ${kind}INDEX IF NOT EXISTS ${name} ON ${sqlName(table)} (${sqlName(column)} ASC)`;
 }

@@ -1,0 +1,38 @@
+import { AbstractExtension, type ExtensionParameters } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { refillMetadataCaches } from "./metadata-caches.ts";
+
+/** Where the values of a process go in its record. */
+const COLUMNS = {
+  process_id: "Id",
+  process_unique_id: "ProcessID",
+  process_type: "Record_Type_Name",
+  process_name: "Name",
+  process_description: "Description",
+  page_layout_id: "Page_Layout",
+  doc_template_id: "Doc_Template",
+};
+
+/** Copies the checklist processes from the first table given to the second, that of the org's process records. */
+export class TarvonelProcessForChecklistExtension extends AbstractExtension {
+  override async perform(_caller: unknown, { tables }: ExtensionParameters & { tables?: [string, string] } = {}) {
+    const [processes, records] = tables!;
+    const columns = Object.values(COLUMNS).map((name) =>
+      sqlName(name === "Id" ? name : KLOR.getCustomObjectName(name)),
+    );
+    const query = `INSERT OR REPLACE INTO ${sqlName(records)} (${columns})
+      SELECT ${Object.keys(COLUMNS)} FROM ${sqlName(processes)} WHERE process_type = 'CHECKLIST'`;
+    await withFallback(execQuery({ query }), (reason) =>
+      logger().error(`Failed to insert into Tarvonel_Process Table: ${reason}`),
+    );
+    await refillMetadataCaches(this);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.sync.extensions").Class(
+  "TarvonelProcessForChecklistExtension",
+  TarvonelProcessForChecklistExtension,
+);

@@ -1,0 +1,28 @@
+import { AbstractExtension } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncManager } from "../api.ts";
+
+const OBJECTS = ["Installed_Product", "Site", "Sub_Location"];
+
+/** Writes down which objects make up the installed base. After a first sync no record of it is locked. */
+export class InstallBaseExtension extends AbstractExtension {
+  override perform(manager: unknown): PromiseLike<unknown> | undefined {
+    const type = (manager as SyncManager).getSyncType();
+    if (type === "INCREMENTAL") return undefined;
+    const names = OBJECTS.map((name) => KLOR.getCustomObjectName(name));
+    const statements = [
+      "DELETE FROM InstallBaseObject",
+      ...names.map((Object_Name) => insertInto("InstallBaseObject", { Object_Name })),
+      ...(type === "INITIAL" ? ["DELETE FROM InstallBaseLock"] : []),
+    ];
+    return withFallback(runAsOne(statements), (reason) => logger().error(reason));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.sync.extensions").Class(
+  "InstallBaseExtension",
+  InstallBaseExtension,
+);

@@ -1,0 +1,8 @@
+import { ExtensionRunner } from "#lib/api";
+import type { Outcome } from "#lib/utils";
+import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+
+/** Lets the page learn what the changed tables say. Nobody has to deal with a failure. */
+export function refillMetadataCaches(extension: object): Outcome<unknown> {
+  return withFallback(ExtensionRunner.run(extension, "com.tarvonel.client.onFrameworkLoad"), () => undefined);
+}

@@ -1,0 +1,55 @@
+import { AbstractExtension, type ExtensionParameters } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncManager } from "../api.ts";
+import { fieldRows } from "../steps/object-fields.ts";
+import { refillMetadataCaches } from "./metadata-caches.ts";
+
+/** After a new configuration: the page forgets what it knew of objects and their fields. */
+export class DPXObjectFieldExtension extends AbstractExtension {
+  override perform(manager: unknown): PromiseLike<unknown> | undefined {
+    return bringsConfiguration(manager) ? refillMetadataCaches(this) : undefined;
+  }
+}
+
+/** For steps that need the fields of some objects while the run that has described them still goes on. */
+export class SFObjectFieldPopulateExtension extends AbstractExtension {
+  override async perform(manager: unknown, { tables = [] }: ExtensionParameters & { tables?: string[] } = {}) {
+    if (!bringsConfiguration(manager)) return;
+    try {
+      await this.#rewriteFields(tables);
+    } catch (error) {
+      logger().error(`SERIOUS ERROR IN SFObjectFieldPopulateExtension: ${error}`);
+    }
+    await refillMetadataCaches(this);
+  }
+
+  async #rewriteFields(tables: string[]): Promise<void> {
+    const [highest] = await execQuery<{ number: number | null }>({
+      query: "SELECT MAX(local_id) AS number FROM SFObjectField",
+    });
+    const describes = await execQuery<Row<"SFObjectDescribe">>({
+      query: `SELECT * FROM TEMP__SFObjectDescribe WHERE object_name IN (${sqlLiteral(tables)})`,
+    });
+    let next = (highest?.number ?? 0) + 1;
+    const rows = describes.flatMap(({ object_name, object_describe }) => {
+      const fields = fieldRows(object_name, KLOR.toObject<ObjectDescribe>(object_describe), next);
+      next += fields.length;
+      return fields;
+    });
+    const outdated = deleteFrom("SFObjectField", { object_api_name: tables });
+    await runAsOne([outdated, ...rows.map((row) => insertInto("SFObjectField", row))]);
+  }
+}
+
+function bringsConfiguration(manager: unknown): boolean {
+  return ["INITIAL", "CONFIG"].includes((manager as SyncManager).getSyncType() ?? "");
+}
+
+const extensions = KLOR.Package("com.tarvonel.client.offline.sal.model.sync.extensions");
+extensions.Class("DPXObjectFieldExtension", DPXObjectFieldExtension);
+extensions.Class("SFObjectFieldPopulateExtension", SFObjectFieldPopulateExtension);

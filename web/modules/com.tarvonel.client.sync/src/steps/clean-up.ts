@@ -1,0 +1,48 @@
+import { KLOR } from "#lib/utils";
+import { SQLSchema } from "../sqlschema.ts";
+import { SyncEvent } from "../syncevent.ts";
+
+const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
+const UNWANTED = ["RecentItems", "SFQuestionBank", "SFQBResponseSet"];
+const FAILED_IDS = "LAST_FAILED_REQUEST_IDS";
+
+/** Empties tables that outlive a configuration sync, but not a reset. */
+export class CleanUnwantedTableData extends SyncEvent {
+  protected override readonly __description = DOWNLOADING;
+
+  protected override async perform(): Promise<void> {
+    const deleted = this._initSQLServiceRequest({ queryArray: UNWANTED.map((table) => `DELETE FROM ${table}`) });
+    this.__onInfo(`CleanUnwantedTableData deleted data from  ${UNWANTED.length} tables`);
+    await deleted;
+  }
+}
+
+/** Lets the server forget what it remembers of the run's selections. */
+export class SyncCleanUpSelect extends SyncEvent {
+  protected override readonly __description = DOWNLOADING;
+
+  protected override async perform(): Promise<void> {
+    if (!this._hasClientId()) return;
+    const data = { eventType: "SYNC", eventName: "CLEAN_UP_SELECT", value: this._getClientId(), valueMap: [] };
+    await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, canFail: true });
+  }
+}
+
+/** Takes the ids of failed runs along into the cache that this run fills. */
+export class SyncFailedRequestIds extends SyncEvent {
+  protected override async perform(): Promise<void> {
+    if (!this._tempTableCreated("ClientCache")) return;
+    const query = `SELECT value FROM ClientCache WHERE key = '${FAILED_IDS}'`;
+    const [row] = await this._initSQLServiceRequest<{ value: string }>({ query });
+    if (!row) return;
+    const copy = this._getTempTableName("ClientCache");
+    await this._initSQLServiceRequest({
+      query: SQLSchema.getInsertReplaceQuery("ClientCache", { key: FAILED_IDS, value: row.value }, false, copy),
+    });
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("CleanUnwantedTableData", CleanUnwantedTableData);
+api.Class("SyncCleanUpSelect", SyncCleanUpSelect);
+api.Class("SyncFailedRequestIds", SyncFailedRequestIds);

@@ -1,0 +1,70 @@
+import { KLOR } from "#lib/utils";
+import type { ValueMapEntry } from "../api.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { ServiceData } from "../syncevent/service-data.ts";
+import { SyncEvent } from "../syncevent.ts";
+
+export interface CriteriaQuestion {
+  eventName: string;
+  lastSyncTime?: string;
+  /** Gets the records of each page. */
+  handler(requests: ObjectRequest[]): PromiseLike<unknown>;
+}
+
+/** Downloads the records that the org's criteria choose for the technician. */
+export class SyncGetDownloadCriteria extends SyncEvent {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  /** What earlier pages have named; the server leaves it out of later ones. */
+  __processedIds = new Set<string>();
+
+  protected override async perform(): Promise<void> {
+    await this._syncGetDownloadCriteria({
+      eventName: "DOWNLOAD_CREITERIA_SYNC",
+      handler: (requests) => this._commonSyncObjectRecords(requests, "insert"),
+    });
+  }
+
+  /** Goes through all pages. The first one tells which objects have criteria. */
+  async _syncGetDownloadCriteria({ eventName, lastSyncTime, handler }: CriteriaQuestion): Promise<void> {
+    const downloads: PromiseLike<unknown>[] = [];
+    let objectNames: string[] = [];
+    let place: unknown;
+    for (let isLast = false; !isLast; ) {
+      const valueMap: ValueMapEntry[] = [];
+      if (lastSyncTime) valueMap.push({ key: "LAST_SYNC_TIME", value: lastSyncTime });
+      if (place !== undefined) valueMap.push({ key: "LAST_INDEX", value: place });
+      const values = [...this.__processedIds];
+      const data = { eventType: "SYNC", eventName, value: this._getClientId(), values, valueMap };
+      const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+      const result = this._serviceDataToObject(reply);
+      const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
+      if (named) objectNames = [named].flat();
+      else downloads.push(handler(this._objectsToObjectReqs(result, objectNames)));
+      this.__onInfo(`Download Criteria Objects length :${objectNames.length}`);
+      place = result["LAST_INDEX"];
+      isLast = !hasMore(result) || objectNames.length === 0;
+    }
+    this.__processedIds = new Set();
+    await Promise.all(downloads);
+  }
+
+  /** A name may have further text behind a comma. */
+  _objectsToObjectReqs(result: ServiceData, objectNames: readonly string[] = []): ObjectRequest[] {
+    return objectNames.flatMap((entry) => {
+      const [value = ""] = entry.split(",");
+      const records = KLOR.toObject((result[value] as { Fields?: string } | undefined)?.Fields);
+      if (!Array.isArray(records)) return [];
+      const values = records.map(({ Id }: { Id: string }) => Id);
+      for (const id of values) this.__processedIds.add(id);
+      return [{ value, values }];
+    });
+  }
+}
+
+/** Whether another page follows. */
+export function hasMore(result: ServiceData): boolean {
+  return String(result["CALL_BACK"]).toLowerCase() === "true";
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetDownloadCriteria", SyncGetDownloadCriteria);

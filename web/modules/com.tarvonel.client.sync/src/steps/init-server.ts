@@ -1,0 +1,66 @@
+import { KLOR } from "#lib/utils";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { SyncEvent } from "../syncevent.ts";
+
+/** Opens a run on the server, and finds out who the technician is. */
+export class SyncInitServer extends SyncEvent {
+  protected override readonly __description = ["TODO", "Initializing Sync With Server..."] as const;
+
+  protected override async perform(): Promise<void> {
+    if (!this._isTimeLogged()) {
+      this.__logger.warning("Skipping init server since sync logging is not enabled.");
+      return;
+    }
+    await this.#announceRun();
+    if (this._isConfigSync()) await this.refreshUserInfo();
+    else if (this._isDataSync()) await this.#completeUserInfo();
+  }
+
+  /** Asks the server who the technician is. Times are shown as the device has them. */
+  async refreshUserInfo(): Promise<void> {
+    const data = { eventType: "SFDC", eventName: "UserInfo" };
+    const userInfo = await this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
+    if (!userInfo || !(await this.__getNativeTimeZoneOffset(userInfo))) return;
+    const { id, address } = await this._getUserTrunkInfo();
+    await this.setUserInfo({ ...userInfo, UserTechId: id, ...address }, true);
+  }
+
+  /** Answers false when the device does not tell. */
+  async __getNativeTimeZoneOffset(userInfo: UserInfo): Promise<boolean> {
+    const login = (await this._initNativeServiceRequest("LoginInfo"))?.data as LoginTimes | undefined;
+    if (!login) return false;
+    userInfo["SalesForceTimezoneOffset"] = userInfo["TimezoneOffset"];
+    userInfo["TimezoneOffset"] = login.TimeZoneOffSet;
+    userInfo["Timezone"] = login.TimeZone;
+    return true;
+  }
+
+  async #announceRun(): Promise<void> {
+    const context = { key: "KLOR_LOG_CONTEXT", value: this._getLogContext() };
+    const reply = await this._initHTTPServiceRequest({
+      methodName: "DataSyncRequest",
+      data: {
+        eventType: "SYNC",
+        eventName: "MASTER_SYNC_LOG",
+        value: this._getClientId(),
+        valueMap: [{ key: "KLOR_TIME_LOG", valueMap: [context] }],
+      },
+    });
+    const { USAGE_LOGGING_ENABLED = "never", TOOLS_SERVER_URL } = this._serviceDataToObject(reply);
+    this._setState("USAGE_LOGGING_ENABLED", USAGE_LOGGING_ENABLED);
+    if (TOOLS_SERVER_URL) this._setState("TOOLS_SERVER_URL", String(TOOLS_SERVER_URL));
+  }
+
+  async #completeUserInfo(): Promise<void> {
+    const userInfo = await this.getUserInfo();
+    const { id, address } = await this._getUserTrunkInfo();
+    await this.setUserInfo({ ...userInfo, UserTechId: id, address });
+  }
+}
+
+interface LoginTimes {
+  TimeZone: string;
+  TimeZoneOffSet: string;
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncInitServer", SyncInitServer);

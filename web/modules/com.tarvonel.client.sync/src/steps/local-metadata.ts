@@ -1,0 +1,115 @@
+import { KLOR } from "#lib/utils";
+import type { TableSchema } from "../sqlschema/table-schema.ts";
+import { SQLSchema } from "../sqlschema.ts";
+import { SyncEvent } from "../syncevent.ts";
+
+/** Without one of these the device has never had a complete configuration. */
+const REQUIRED = [
+  "ClientCache",
+  "SFObjectDescribe",
+  "SFAttachments",
+  "MobileDeviceTags",
+  "MobileDeviceSettings",
+  "SFDocTemplate",
+  "SFDocTemplateDetail",
+  "SFSourceUpdate",
+  "QuillsheetHTML",
+  "QuillsheetSignature",
+];
+const FILLED = ["SFObjectDescribe", "SFObjectField"];
+
+/** By table. */
+type Columns = Map<string, Set<string>>;
+
+/** Gives an empty device its tables, and looks after them at each start. */
+export class SyncLocalMetadata extends SyncEvent {
+  protected override readonly __description = ["IPAD012_TAG039", "Downloading Mobile Configuration"] as const;
+
+  protected override async perform(): Promise<void> {
+    if (this.getSyncManager().beforeFirstRunCompleted()) return;
+    await this._createAlwaysPresentMetaTables();
+    await this._cacheUserInfo();
+  }
+
+  /**
+   * Brings the device's tables to their current form, with their rows. Answers whether the configuration is complete; if it
+   * isn't, only a sync can help.
+   */
+  async validateSchema(): Promise<boolean> {
+    const columns = await this.#readColumns();
+    for (const schema of this._getAlwaysPresentMetaTables(columns)) {
+      if (!this._isSchemaValid(schema, columns)) await this._upgradeSchemaTable(schema.table);
+    }
+    try {
+      await this._convertTempTables();
+    } catch (error) {
+      this.__logger.error(error); // the old tables are still there
+    }
+    if (!this._isMetadataValid(await this.#readColumns()) || !(await this._isTableDataValid())) return false;
+    await this._forEachSFObjectDescribe(async (objectName) => {
+      if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
+    });
+    return true;
+  }
+
+  /** Tables that every device has, whatever its org. */
+  _getAlwaysPresentMetaTables(present: Columns): TableSchema[] {
+    return Object.values(SQLSchema.tables).filter(
+      ({ table, createAlways, createIfMissing }) => createAlways || (createIfMissing && !present.has(table)),
+    );
+  }
+
+  async _createAlwaysPresentMetaTables(): Promise<void> {
+    for (const { table } of this._getAlwaysPresentMetaTables(await this.#readColumns())) {
+      await this._ensureTempTableExists(table);
+    }
+  }
+
+  async _cacheUserInfo(): Promise<void> {
+    const userInfo = await this.getUserInfo();
+    if (userInfo.UserId) await this.setUserInfo(userInfo, true);
+    else this.__onInfo(`User Info not set :${JSON.stringify(userInfo)}`);
+  }
+
+  _isSchemaValid({ table, fields }: TableSchema, columns: Columns): boolean {
+    const isValid = Object.keys(fields).every((field) => columns.get(table)?.has(field));
+    if (!isValid) this.__logger.info(`Metadata table requires upgrade: ${table}`);
+    return isValid;
+  }
+
+  _isMetadataValid(present: Columns): boolean {
+    return REQUIRED.every((table) => present.has(table));
+  }
+
+  async _isTableDataValid(): Promise<boolean> {
+    const query = `SELECT ${FILLED.map((table) => `EXISTS (SELECT 1 FROM ${table})`).join(" AND ")} AS isFilled`;
+    const [row] = await this._unSyncronizedSQLServiceRequest<{ isFilled: number }>({ query });
+    return Boolean(row?.isFilled);
+  }
+
+  async #readColumns(): Promise<Columns> {
+    const rows = await this._initSQLServiceRequest<{ table_name: string; column_name: string }>({
+      query: `SELECT tables.name AS table_name, columns.name AS column_name
+        FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
+    });
+    const columns: Columns = new Map();
+    for (const { table_name, column_name } of rows) {
+      const known = columns.get(table_name) ?? new Set();
+      columns.set(table_name, known.add(column_name));
+    }
+    return columns;
+  }
+}
+
+/** Gives every object that the device knows its table. */
+export class SyncLocalDataIncremental extends SyncEvent {
+  protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
+
+  protected override perform(): Promise<void> {
+    return this._forEachSFObjectDescribe((objectName) => this._ensureSObjectTableExists(objectName));
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncLocalMetadata", SyncLocalMetadata);
+api.Class("SyncLocalDataIncremental", SyncLocalDataIncremental);

@@ -1,0 +1,187 @@
+import { KLOR } from "#lib/utils";
+import type { SyncRecord } from "./described-records.ts";
+import { batchesOf } from "./record-writes.ts";
+import { type ServiceData, serviceDataToObject } from "./service-data.ts";
+import type { SyncEvent } from "./sync-event.ts";
+import { StepSyncTimes } from "./sync-times.ts";
+
+/** Records that are to be fetched: the object and their ids. */
+export interface ObjectRequest {
+  value: string;
+  values: string[];
+}
+
+/**
+ * What becomes of the records: "insert" and "update" write into the copy of the object's table, the others into the live
+ * one. Inserts leave out what this run has fetched already, and what the explorer has locked.
+ */
+export type DownloadAction = "insert" | "update" | "insert.incremental" | "update.incremental";
+
+interface Batch {
+  objectName: string;
+  ids: string[];
+}
+
+type Ids = Record<string, true>;
+
+const RECORDS_PER_REQUEST = 150;
+const REQUESTS_AT_ONCE = 3;
+/** Ids that the server neither sends nor calls gone are asked for no more often than this. */
+const PASSES = 3;
+const REPORTED_DUPLICATES = 100;
+
+/** Fetches records by their ids and stores them, batch after batch, so that memory holds a few hundred at a time. */
+export class StepRecordDownloads extends StepSyncTimes {
+  #duplicates = 0;
+
+  readonly _serviceDataToObject = serviceDataToObject;
+
+  /** Answers the ids of the records that were stored. */
+  async _commonSyncObjectRecords(
+    this: SyncEvent,
+    requests: readonly ObjectRequest[],
+    action: DownloadAction,
+  ): Promise<string[]> {
+    const stored: string[] = [];
+    await this.#download(this.#batchesOf(requests, action), async (batch) => {
+      const reply = await this._commonSyncObjectRecordBatch(batch.objectName, batch.ids);
+      stored.push(...(await this._processTXFetchResult(batch.objectName, action, reply)));
+    });
+    return stored;
+  }
+
+  /** Asks again for records that the server has left out without calling them gone. */
+  async _commonSyncObjectRecordsWithInternalBatching(
+    this: SyncEvent,
+    requests: readonly ObjectRequest[],
+    action: DownloadAction,
+  ): Promise<string[]> {
+    const stored: string[] = [];
+    let batches = this.#batchesOf(requests, action);
+    for (let pass = 1; batches.length > 0; pass++) {
+      const missing: Batch[] = [];
+      const before = stored.length;
+      await this.#download(batches, async ({ objectName, ids }) => {
+        const reply = await this._commonSyncObjectRecordBatch(objectName, ids);
+        const gone = (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[objectName] ?? [];
+        const received = await this._processTXFetchResult(objectName, action, reply);
+        stored.push(...received);
+        const settled = new Set([...gone, ...received]);
+        const left = ids.filter((id) => !settled.has(id));
+        if (left.length > 0) missing.push({ objectName, ids: left });
+      });
+      const isHopeless = pass === PASSES || stored.length === before || this._getState("FAILED");
+      if (isHopeless && missing.length > 0) {
+        this.__onError(`Records that the server does not send: ${missing.flatMap(({ ids }) => ids).join(", ")}`);
+        break;
+      }
+      batches = missing;
+    }
+    return stored;
+  }
+
+  /** One request. Answers what the server says. */
+  async _commonSyncObjectRecordBatch(this: SyncEvent, objectName: string, ids: string[]): Promise<ServiceData> {
+    const valueMap = [{ key: "TX_OBJECT", value: objectName, values: ids }];
+    const reply = await this._initHTTPServiceRequest({
+      methodName: "DataSyncRequest",
+      data: { eventType: "SYNC", eventName: "TX_FETCH", valueMap },
+      subDesc: `${objectName} x${ids.length}`,
+    });
+    return serviceDataToObject(reply);
+  }
+
+  /** Stores the records of a reply, and answers their ids. */
+  async _processTXFetchResult(
+    this: SyncEvent,
+    objectName: string,
+    action: DownloadAction,
+    reply: ServiceData,
+  ): Promise<string[]> {
+    const records = recordsIn(reply[0]);
+    if (records.length === 0) return [];
+    const type = (records.at(-1)!["attributes"] as { type?: string } | undefined)?.type ?? objectName;
+    const fetched = this.#idsOfRun("TX_FETCH_RECORD_IDS");
+    const ids = records.map(({ Id }) => String(Id));
+    for (const id of ids) fetched[id] = true;
+    for (const record of records) delete record["attributes"];
+
+    this._bufferRecordNames(records);
+    if (action === "insert.incremental") await this._insertRecordIncremental(type, records);
+    else await this._insertReplaceRecord(type, records, action === "update.incremental");
+    this._countRecordsSynced(records, type);
+    return ids;
+  }
+
+  _countRecordsSynced({ length }: readonly unknown[], objectName?: string): void {
+    if (length === 0) return;
+    const recordCount = (this._getState("RECORD_COUNTS_TOTAL") ?? 0) + length;
+    this._setState("RECORD_COUNTS_TOTAL", recordCount);
+    if (objectName) {
+      const counts = (this._getState("RECORD_COUNTS") as Record<string, number> | undefined) ?? {};
+      this._setState("RECORD_COUNTS", { ...counts, [objectName]: (counts[objectName] ?? 0) + length });
+    }
+    this.__onProgress({ recordCount });
+  }
+
+  /** The purge of this run keeps these records. */
+  _recordNotPurgeIds(objectName: string, ids: readonly string[]): void {
+    const kept = (this._getState("DO_NOT_PURGE_IDS") as Record<string, Ids> | undefined) ?? {};
+    const ofObject = kept[objectName] ?? {};
+    for (const id of ids) ofObject[id] = true;
+    kept[objectName] = ofObject;
+    this._setState("DO_NOT_PURGE_IDS", kept);
+  }
+
+  _commonSaveRecordIds(requests: readonly ObjectRequest[]): void {
+    for (const { value, values } of requests) this._recordNotPurgeIds(value, values);
+  }
+
+  #batchesOf(requests: readonly ObjectRequest[], action: DownloadAction): Batch[] {
+    return requests.flatMap(({ value: objectName, values }) => {
+      this._recordNotPurgeIds(objectName, values);
+      const isInsert = action === "insert" || action === "insert.incremental";
+      const ids = isInsert ? this.#newIdsIn(values) : values;
+      if (isInsert && ids.length > 0) this.__onInfo(`(DC) Download ${ids.length} records of type ${objectName}`);
+      return batchesOf(ids, RECORDS_PER_REQUEST).map((batch) => ({ objectName, ids: batch }));
+    });
+  }
+
+  /** A batch keeps its turn until its records are written, so that downloads never outrun the database. */
+  async #download(batches: Batch[], fetch: (batch: Batch) => Promise<void>): Promise<void> {
+    const waiting = batches.values();
+    const inTurn = async () => {
+      for (const batch of waiting) await fetch(batch);
+    };
+    await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, inTurn));
+  }
+
+  #newIdsIn(ids: readonly string[]): string[] {
+    const locked = (this._getState("IGNORE_OBJECTS") as Ids | undefined) ?? {};
+    const fetched = this.#idsOfRun("TX_FETCH_RECORD_IDS");
+    return ids.filter((id) => {
+      if (!id || locked[id]) return false;
+      if (fetched[id]) this.#reportDuplicate(id);
+      return !fetched[id];
+    });
+  }
+
+  #reportDuplicate(id: string): void {
+    this.#duplicates++;
+    if (this.#duplicates < REPORTED_DUPLICATES) this.__logger.error(`Duplicate record Id sent by server: ${id}`);
+    if (this.#duplicates === REPORTED_DUPLICATES) this.__logger.error("Too many duplicate record Ids to report");
+  }
+
+  #idsOfRun(key: string): Ids {
+    const ids = (this._getState(key) as Ids | undefined) ?? {};
+    this._setState(key, ids);
+    return ids;
+  }
+}
+
+function recordsIn(texts: unknown): SyncRecord[] {
+  return [texts ?? []].flat().flatMap((text) => {
+    const record = KLOR.toObject<SyncRecord>(text);
+    return record && typeof record === "object" ? [record] : [];
+  });
+}

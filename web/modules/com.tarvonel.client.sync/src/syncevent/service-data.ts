@@ -1,0 +1,58 @@
+import { KLOR } from "#lib/utils";
+import type { ServerReply, ValueMapEntry } from "../api.ts";
+
+export type ServiceData = Record<string, unknown>;
+
+/**
+ * What a reply of the sync service says, as an object. An entry without a key stands under its place; one that names an
+ * object and holds entries of its own stands under the name of the object.
+ */
+export function serviceDataToObject(reply: unknown): ServiceData {
+  return ((reply && contentOf(KLOR.toObject(reply))) ?? {}) as ServiceData;
+}
+
+function contentOf(reply: unknown): unknown {
+  if (!reply || typeof reply !== "object") return reply;
+  const { valueMap, value, values, data, pageUI } = reply as ServerReply & { data?: unknown[]; pageUI?: unknown };
+  if (pageUI) return { pageUI };
+  if (Array.isArray(valueMap) && valueMap.length > 0) return objectOf(valueMap);
+  return (Array.isArray(data) && data.length > 0 ? data : value) ?? values ?? null;
+}
+
+function objectOf(entries: ValueMapEntry[]): ServiceData {
+  const result: ServiceData = {};
+  for (const [place, entry] of entries.entries()) {
+    const { key, value } = entry;
+    const content = contentOf(entry);
+    if (!key) result[place] = content;
+    else if (value && content !== value) put(result, String(value), content);
+    else result[key] = isEmpty(result[key]) ? content : collected(result[key], content);
+  }
+  return result;
+}
+
+/** An object may come in several parts. */
+function put(result: ServiceData, name: string, content: unknown): void {
+  const known = result[name];
+  if (!isObject(known) || !isObject(content)) {
+    result[name] = content;
+    return;
+  }
+  for (const [member, value] of Object.entries(content)) {
+    const all = `${member}_`;
+    if (!isEmpty(known[member])) known[all] = collected(known[all] ?? known[member], value);
+    known[member] = value;
+  }
+}
+
+function collected(known: unknown, value: unknown): unknown[] {
+  return Array.isArray(known) ? [...known, value] : [known, value];
+}
+
+function isEmpty(value: unknown): boolean {
+  return value === undefined || value === null || value === "" || (Array.isArray(value) && value.length === 0);
+}
+
+function isObject(value: unknown): value is ServiceData {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

@@ -1,0 +1,53 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { SQLSchema } from "../sqlschema.ts";
+import { storedType } from "../syncservice/sync-types.ts";
+import { StepObjectDescribes } from "./object-describes.ts";
+
+export type ChangeKind = "DELETE" | "INSERT" | "UPDATE";
+
+/**
+ * From when on the server has to tell of changes. Its own time is noted while the run goes on, and becomes the starting
+ * point of the next one when the run has succeeded.
+ */
+export class StepSyncTimes extends StepObjectDescribes {
+  /** The first time that the server names in a run counts, and of each kind of changes the latest. */
+  _setLastSyncTime(time: unknown, kind?: ChangeKind): void {
+    if (!time) return;
+    if (!this._getState("LAST_SYNC_TIME")) this._setState("LAST_SYNC_TIME", String(time));
+    if (kind) this._setState(`LAST_SYNC_TIME_${kind}`, String(time));
+  }
+
+  /** What earlier runs have left. */
+  async _getLastSyncTime(kind?: ChangeKind): Promise<string | undefined> {
+    const time = kind && (await this._getCache(`LAST_SYNC_TIME_${kind}`));
+    return time || (await this._getCache("LAST_SYNC_TIME")) || undefined;
+  }
+
+  /** For the screens that tell when there was a sync. */
+  async _cacheLastSyncTime(): Promise<void> {
+    const type = storedType(this.getSyncType());
+    const now = DatetimeUtil.getCurrentDatetimeGMT(DatetimeUtil.getSaveFormat("datetime"));
+    if (type) await this._setCache(`LAST_SYNC_TIME.${type}`, now);
+  }
+
+  async _getCache(key: string): Promise<string | null> {
+    return Cache.readFromDBCache(key);
+  }
+
+  async _setCache(key: string, value: string): Promise<void> {
+    await Cache.writeToDBCache(key, value);
+  }
+
+  /** Writes a value that shall be there after the run, also when the run replaces the cache. */
+  async _setTempCache(key: string, value: string): Promise<void> {
+    if (!this._tempTableCreated("ClientCache")) return this._setCache(key, value);
+    const query = SQLSchema.getInsertReplaceQuery(
+      "ClientCache",
+      { key, value },
+      false,
+      this._getTempTableName("ClientCache"),
+    );
+    await this._initSQLServiceRequest({ query });
+  }
+}
