@@ -95,4 +95,16 @@ describe("a request to the server", () => {
     await wait(100);
     expect([ended.length, isAnswered]).toEqual([1, false]);
   });
+
+  it("keeps the technician's session out of what it reports", async () => {
+    state.USER_INFO = { UserSessionId: "00D!secret" };
+    await createStep()._initHTTPServiceRequest({
+      protocol: "SOAP",
+      methodName: "describeLayout",
+      soapData: { sObjectType: "Nothing" },
+      canFail: true,
+    });
+    expect(errors.join()).toContain("describeLayout");
+    expect(errors.join()).not.toContain("secret");
+  });
 });

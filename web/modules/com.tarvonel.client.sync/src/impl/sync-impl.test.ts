@@ -1,0 +1,76 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
+
+interface Dialog {
+  syncType?: string;
+  initialConn?: boolean;
+  runningInitial: boolean;
+  errorMessages?: string[];
+  allowRetry?: boolean;
+}
+
+let org: Org;
+let device: SyncDevice;
+
+beforeAll(async () => {
+  org = await startOrg();
+});
+afterAll(() => org.stop());
+
+beforeEach(async () => {
+  device = await SyncDevice.start(org);
+});
+afterEach(() => {
+  org.switches.mishaps = [];
+  device.stop();
+});
+
+/** Starts the application; resolves when the console can open. */
+function open() {
+  const opened = device.hears<{ lastSync: { time?: string; user?: { UserLogin?: string } } }>(
+    "SYNC_FINISHED_INITIALIZING",
+  );
+  device.synchronizer.run();
+  return opened;
+}
+
+describe("an application that starts", () => {
+  it("fills an empty device, and needs no connection from then on", async () => {
+    expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
+    device.restart();
+    device.isConnected = false;
+    expect((await open()).lastSync).toMatchObject({ time: expect.any(String), user: { UserLogin: USERNAME } });
+  });
+
+  it("asks for a connection when there is nothing to work with", async () => {
+    device.isConnected = false;
+    const opened = open();
+    const dialog = await device.hears<Dialog>("SYNC_CONNECTION_ERROR_DIALOG");
+    expect(dialog).toMatchObject({ syncType: "INITIAL", initialConn: true });
+    device.isConnected = true;
+    void device.synchronizer.performPreInitialSync();
+    expect((await opened).lastSync.user).toBeTruthy();
+  });
+
+  it("tries again what the server has refused", async () => {
+    org.switches.mishaps = [{ kind: "forbidden", on: "DPX_METADATA", times: 3 }];
+    const opened = open();
+    const dialog = await device.hears<Dialog>("SYNC_FAILED_DIALOG");
+    expect(dialog).toMatchObject({ syncType: "INITIAL", allowRetry: true });
+    expect(dialog.errorMessages).toContain("You may not see this");
+    device.synchronizer.failedErrorRetry();
+    expect((await opened).lastSync.user).toBeTruthy();
+  });
+
+  it("fills the device anew for another technician", async () => {
+    await open();
+    device.run(
+      `UPDATE ClientCache SET value = replace(value, '${USERNAME}', 'bob@demo.example') WHERE key = 'USER_INFO'`,
+    );
+    device.restart();
+    const opened = open();
+    expect((await device.hears<{ getSyncType(): string }>("SYNC_STARTED")).getSyncType()).toBe("PREINITIAL");
+    expect((await opened).lastSync.user?.UserLogin).toBe(USERNAME);
+  });
+});
