@@ -14,6 +14,7 @@ export interface Entry {
   needs?: string[];
   required?: string[];
   computed?: string[];
+  coming?: string[];
   fields?: Record<string, FieldEntry>;
   recordTypes?: Record<string, { name: string; label?: string } & Record<string, string[]>>;
 }
@@ -67,6 +68,7 @@ export function createObject(name: string, entry: Entry): CrmObject {
     nameField,
     numbered,
     needs: entry.needs ?? [],
+    coming: entry.coming ?? [],
     recordTypes: [...recordTypes, MASTER],
     isInternal: entry.internal ?? false,
   };

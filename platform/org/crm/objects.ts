@@ -38,6 +38,8 @@ export interface CrmObject {
   numbered?: string;
   /** Fields without which the org takes no record. */
   needs: string[];
+  /** Fields that devices get to know when the configuration changes. */
+  coming: string[];
   recordTypes: RecordType[];
   /** Of no use to devices. */
   isInternal: boolean;

@@ -37,7 +37,9 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
   });
 
   server.get<Asked<"object">>(`${API}/sobjects/:object/describe`, (request) =>
-    describe(crmFor(request, state), request.params.object),
+    describe(crmFor(request, state), request.params.object, {
+      isNewer: state.switches.newerConfiguration !== undefined,
+    }),
   );
 
   server.get<Asked<"object" | "id">>(`${API}/sobjects/:object/:id`, (request) => {

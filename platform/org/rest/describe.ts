@@ -1,8 +1,8 @@
 import type { Crm } from "#org/crm/crm";
 
 /** An object as clients learn it: its fields, and what this person may do with it. */
-export function describe(crm: Crm, name: string) {
-  const { name: apiName, keyPrefix, label, labelPlural, fields, recordTypes } = crm.object(name);
+export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
+  const { name: apiName, keyPrefix, label, labelPlural, fields, coming, recordTypes } = crm.object(name);
   const mayChange = crm.rights.mayChange(apiName);
   return {
     name: apiName,
@@ -20,6 +20,6 @@ export function describe(crm: Crm, name: string) {
       available: true,
       defaultRecordTypeMapping: name === "Master",
     })),
-    fields,
+    fields: isNewer ? fields : fields.filter((field) => !coming.includes(field.name)),
   };
 }
