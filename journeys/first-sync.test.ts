@@ -1,12 +1,22 @@
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
-import type { Event } from "#lib/api";
+import type { AbstractApplication, Event } from "#lib/api";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
 /** What a page notes while it runs. */
 declare const noted: { progress: number[]; opened?: number };
+
+/** How scripts of the page find the data layer. */
+declare const com: {
+  tarvonel: {
+    client: {
+      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+    };
+  };
+};
 
 let browser: Browser;
 let org: Org;
@@ -40,7 +50,7 @@ function noteEvents(): Promise<unknown> {
   });
 }
 
-it("fills an empty tablet, and opens at once without a connection from then on", async () => {
+async function fillDevice(): Promise<void> {
   await device.start();
   await device.tapSignIn();
   await device.page.getByLabel("Username").fill("tech@demo.example");
@@ -49,6 +59,24 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   await device.isRunning();
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined);
+}
+
+/** What the device shows of a work order, and what it is configured to call and do. */
+function stateOfDevice(): Promise<Record<string, unknown>> {
+  return device.page.evaluate(async () => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const first = async (query: string) => (await execQuery({ query }))[0];
+    return {
+      order: await first("SELECT * FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'"),
+      logged: await first("SELECT operation, new_values FROM ClientSyncLog"),
+      process: await first("SELECT process_name FROM SFProcess WHERE process_name LIKE 'Change%'"),
+      setting: await first("SELECT value FROM MobileDeviceSettings WHERE setting_id = 'GLOB001_GBL025'"),
+    };
+  });
+}
+
+it("fills an empty tablet, and opens at once without a connection from then on", async () => {
+  await fillDevice();
   const progress = await device.page.evaluate(() => noted.progress);
   expect(progress.length).toBeGreaterThan(5);
   expect(progress).toEqual(progress.toSorted((first, second) => first - second));
@@ -61,4 +89,35 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   await device.isRunning();
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined, undefined, { timeout: 5000 });
+});
+
+it("takes over a new configuration, and keeps what is not sent yet", async () => {
+  await fillDevice();
+  await device.page.evaluate(async () => {
+    const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const [row] = await execQuery({ query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'" });
+    const order = await Data.getRecord({ Id: String(row!["Id"]) });
+    order.setValue("City", "Rome");
+    const { change } = await order.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  });
+  const before = await stateOfDevice();
+  expect(before["logged"]).toMatchObject({ operation: "update" });
+  expect(before["order"]).not.toHaveProperty("ZAVAZ__Gate_Code__c");
+
+  org.happen("the configuration changes");
+  org.switches.secondSettings = true;
+  await device.page.evaluate(async () => {
+    const console = KLOR.getCurrentApplication<AbstractApplication & { getSyncImpl(): SyncImpl }>()!;
+    const completed = new Promise((resolve) => console.bind("SYNC_COMPLETED_IMPL", resolve));
+    void console.getSyncImpl().performSync("CONFIG");
+    await completed;
+  });
+  const after = await stateOfDevice();
+  expect(after).toMatchObject({
+    ...before,
+    process: { process_name: "Change work order" },
+    setting: { value: "Tarvonel Event" },
+  });
+  expect(after["order"]).toHaveProperty("ZAVAZ__Gate_Code__c");
 });
