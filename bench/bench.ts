@@ -2,6 +2,7 @@
 // Words behind "--" choose: `npm run bench -- events`.
 import { measureBridge } from "./bridge.ts";
 import { measureEvents } from "./events.ts";
+import { measureInitialSync } from "./initial-sync.ts";
 import { measureRecords } from "./records.ts";
 import { measureStart } from "./start.ts";
 import { measureWidgets } from "./widgets.ts";
@@ -17,6 +18,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   events: measureEvents,
   bridge: measureBridge,
   records: measureRecords,
+  sync: measureInitialSync,
   widgets: measureWidgets,
 };
 
