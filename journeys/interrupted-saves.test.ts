@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import type { Browser, Page } from "playwright-core";
+import type { Browser, Page, Route } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ScriptedOrg } from "#container/testing/scripted-org";
 import "#lib/framework";
@@ -59,6 +59,16 @@ async function open(page: Page, entrance: string): Promise<void> {
   await isRunning(page);
 }
 
+/** Without the console no sync runs beside the saves. */
+async function leaveOutConsole(route: Route): Promise<void> {
+  const file = await readFile(join(DIST, "web/dpxconsole-offline-config.json"), "utf8");
+  const { modules, ...configuration } = JSON.parse(file);
+  const core = modules.filter(({ id }: { id: string }) => !/console|sync|toolspages|\.ui\./.test(id));
+  configuration["app-config"]["application-id"] = "application";
+  const application = { id: "com.tarvonel.client.app", codebase: "modules", version: "1.0.0" };
+  await route.fulfill({ json: { ...configuration, modules: [...core, application] } });
+}
+
 function isRunning(page: Page): Promise<unknown> {
   return page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
 }
@@ -108,6 +118,7 @@ async function work(): Promise<Set<unknown>> {
   const dataFolder = await mkdtemp(join(tmpdir(), "saves-"));
   const org = await ScriptedOrg.start();
   const page = await browser.newPage();
+  await page.route("**/dpxconsole-offline-config.json", leaveOutConsole);
   const seen = new Set<unknown>();
   for (let kill = 0; kill <= KILLS; kill++) {
     const container = await startContainer(org, dataFolder);
