@@ -88,6 +88,8 @@ function recordOf(number: number): Record<string, string> {
   return { Id: idOf(number), ...Object.fromEntries(fields) };
 }
 
+const RECORD = JSON.stringify({ attributes: { type: OBJECT }, ...recordOf(0), Id: "{Id}" });
+
 function idOf(number: number): string {
   return `a0M${String(number).padStart(12, "0")}EAA`;
 }
@@ -115,11 +117,7 @@ interface Asked {
 }
 
 function entriesFor({ eventName, valueMap }: Asked, records: number): object[] {
-  if (eventName === "TX_FETCH") {
-    const attributes = { type: OBJECT };
-    const textOf = (id: string) => JSON.stringify({ attributes, ...recordOf(Number(id.slice(3, 15))) });
-    return [{ values: valueMap[0]!.values!.map(textOf) }];
-  }
+  if (eventName === "TX_FETCH") return [{ values: valueMap[0]!.values!.map((Id) => RECORD.replace("{Id}", Id)) }];
   if (eventName !== "DOWNLOAD_CREITERIA_SYNC") return [{ key: "LAST_SYNC", value: "2026-01-05 09:00:00" }];
 
   const place = valueMap.find(({ key }) => key === "LAST_INDEX")?.value;

@@ -106,7 +106,7 @@ export class LoggingService extends BaseObject {
   }
 }
 
-/** Writes the messages of one source. */
+/** Writes the messages of one source. One that takes long to make may be a function: it is called if anybody listens. */
 export class Logger extends BaseObject {
   constructor(
     private readonly service: LoggingService,
@@ -154,7 +154,7 @@ export class Logger extends BaseObject {
     const line = { type, source: this.source, timeStamp: this.getTimestamp() };
     for (const target of this.service.getTargets(this.settings)) {
       const rank = RANKS[this.settings[target.targetName] as LogLevel] ?? RANKS.DEBUG;
-      if (rank >= RANKS[type]) target.log(message, line);
+      if (rank >= RANKS[type]) target.log(typeof message === "function" ? message() : message, line);
     }
   }
 }

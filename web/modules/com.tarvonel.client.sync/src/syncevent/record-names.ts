@@ -42,10 +42,13 @@ export class StepRecordNames extends StepRecordWrites {
 
 /** The name stands in the last member of a reference, whatever it is called for that object. */
 function referencesOf(record: SyncRecord): { Id: string; Name: string }[] {
-  return Object.values(record).flatMap((value) => {
-    if (typeof value !== "object" || !value) return [];
+  const references: { Id: string; Name: string }[] = [];
+  for (const field in record) {
+    const value = record[field];
+    if (typeof value !== "object" || !value) continue; // nearly all fields
     const { Id, attributes, ...others } = value as { Id?: string; attributes?: unknown };
     const Name = Object.values(others).at(-1);
-    return Id && typeof Name === "string" && Name ? [{ Id, Name }] : [];
-  });
+    if (Id && typeof Name === "string" && Name) references.push({ Id, Name });
+  }
+  return references;
 }

@@ -39,7 +39,7 @@ export class StepRecordWrites extends StepDescribedRecords {
       const converted = this._convertRecordFieldTypes(objectName, batch);
       return SQLSchema.getInsertReplaceQuery(objectName, converted, true, table);
     });
-    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
+    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true, dbSync: null });
   }
 
   _insertReplaceRecordIncremental(

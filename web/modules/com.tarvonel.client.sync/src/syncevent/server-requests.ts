@@ -121,7 +121,7 @@ export class StepServerRequests extends StepTimeLogs {
     try {
       const response = await Facade.createHTTPRequest().execute({ method, uri, headers, data });
       const timeLog = this.__handleReceivedTimeLogging(response.data);
-      this.__logger.debug(`(HTTP Response) ${info} ${withoutSecrets(JSON.stringify(response.data) ?? "")}`);
+      this.__logger.debug(() => `(HTTP Response) ${info} ${withoutSecrets(JSON.stringify(response.data) ?? "")}`);
       const reply = judgeReply(request, response, this.__name);
       return isFailure(reply) ? this.#refuse(reply) : { reply, timeLog };
     } catch (error) {

@@ -152,8 +152,9 @@ export class StepTables extends StepChangeLog {
 
   async _createIndexForTable(): Promise<void> {
     const tables = Object.keys(this._tempTableCreated()).map((table) => SQLSchema.getTableSchema(table));
-    const queryArray = tables.flatMap(({ table, indexes, hasUniqueId }) => [
-      ...(hasUniqueId ? [indexOn(table, "Id", 0, "UNIQUE ")] : []),
+    const queryArray = tables.flatMap(({ table, fields, indexes, hasUniqueId }) => [
+      // most tables have one by their own definition, and a second would make every later write slower
+      ...(hasUniqueId && !fields["Id"]?.unique ? [indexOn(table, "Id", 0, "UNIQUE ")] : []),
       ...indexes.map((column, place) => indexOn(table, column, place + 1)),
     ]);
     if (queryArray.length === 0) return;
