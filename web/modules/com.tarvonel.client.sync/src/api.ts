@@ -129,6 +129,8 @@ export interface StepProgress {
   currentStep?: number;
   totalCount?: number;
   description?: string;
+  /** The step that has just completed. */
+  eventName?: string;
 }
 
 /** How a step reports. Each is called on the step's runner, with the step as its last argument. */

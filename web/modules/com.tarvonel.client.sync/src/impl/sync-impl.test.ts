@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 
@@ -22,6 +22,7 @@ beforeEach(async () => {
   device = await SyncDevice.start(org);
 });
 afterEach(() => {
+  vi.useRealTimers();
   org.switches.mishaps = [];
   device.stop();
 });
@@ -60,6 +61,17 @@ describe("an application that starts", () => {
     expect(dialog).toMatchObject({ syncType: "INITIAL", allowRetry: true });
     expect(dialog.errorMessages).toContain("You may not see this");
     device.synchronizer.failedErrorRetry();
+    expect((await opened).lastSync.user).toBeTruthy();
+  });
+
+  it("goes on after a gap in the connection", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    const opened = open();
+    await device.hears("SYNC_GROUP_COMPLETED_IMPL"); // of the run that the technician sees
+    device.isConnected = false;
+    await device.hears("SYNC_PAUSED");
+    device.isConnected = true;
+    vi.advanceTimersByTime(5000);
     expect((await opened).lastSync.user).toBeTruthy();
   });
 
