@@ -84,11 +84,10 @@ export class SyncService extends EventDispatcher implements SyncManager {
   stopSync(isConnectionFailure = false): boolean {
     const run = this.#run;
     if (run?.isOver) return true;
-    this.#rememberFailure(isConnectionFailure);
-    this.#run = undefined;
-    run?.runner?.stopAll();
-    preventAutoLock(false, this.logger);
     if (!run) return false;
+    this.#rememberFailure(isConnectionFailure);
+    run.runner?.stopAll();
+    this.#forget(run);
     this.logger.info("Sync stopped");
     this.dispatchEvent("SYNC_STOPPED", this);
     return true;
@@ -135,12 +134,10 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return this.#run === run;
   }
 
-  /** Forgets a run that has ended. */
+  /** Makes way for the next run. */
   release(run: Run): void {
     if (!this.isCurrent(run)) return;
-    if (run.type === "INITIAL") this.#isPrepared = false; // the next one starts from an empty change log as well
-    this.#run = undefined;
-    preventAutoLock(false, this.logger);
+    this.#forget(run);
     if (isDataSync(run.type)) this.#startQueued();
   }
 
@@ -217,12 +214,14 @@ export class SyncService extends EventDispatcher implements SyncManager {
   /** Prepares an empty device. Calls back in any case, so that the first sync can tell what is wrong. */
   beforeFirstRun(callback: () => void): void {
     const preparation = this.startSync({ type: "PREINITIAL" });
-    preparation?.bind("SYNC_STOPPED", () => {
+    const goOn = () => {
+      preparation!.unbind("SYNC_STOPPED", goOn);
       KLOR.doLater(() => {
         this.#isPrepared = true;
         callback();
       });
-    });
+    };
+    preparation?.bind("SYNC_STOPPED", goOn);
   }
 
   beforeFirstRunCompleted(isCompleted?: boolean): boolean {
@@ -354,10 +353,16 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return true;
   }
 
+  #forget({ type }: Run): void {
+    if (type === "INITIAL") this.#isPrepared = false; // the next one starts from an empty change log as well
+    this.#run = undefined;
+    preventAutoLock(false, this.logger);
+  }
+
   /** The records that others have asked for during a data sync, in one run. */
   #startQueued(): void {
-    const ids = this.#queue.splice(0).flatMap(({ state }) => state?.INSERT_RECORD_IDS ?? []);
-    if (ids.length > 0) this.startSync({ type: "INSERT_LOCAL_RECORDS", state: { INSERT_RECORD_IDS: ids } });
+    const recordIds = this.#queue.splice(0).flatMap(({ state }) => state?.INSERT_RECORD_IDS ?? []);
+    if (recordIds.length > 0) this.getSyncImpl()?.processExternalRequest({ recordIds });
   }
 
   async #begin(run: Run, state?: RunState): Promise<void> {
