@@ -5,8 +5,9 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 
 /** Asks the device for a connection. The answer is always a text, "true" or "false", never a failure. */
 export class ConnectionUtil extends BaseObject {
-  static checkConnectivity(): Outcome<string> {
-    const answer = Facade.createConnectivityRequest().execute({});
+  /** The device waits for the delay, 2 seconds where none is given, before it answers. */
+  static checkConnectivity(delay?: number): Outcome<string> {
+    const answer = Facade.createConnectivityRequest().execute(delay ? { delay } : {});
     return Deferred.of(
       answer.then(
         ({ data }) => String(data),

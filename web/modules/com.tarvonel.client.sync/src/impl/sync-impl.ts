@@ -58,7 +58,7 @@ const REPEATED = [
 
 const WITHOUT_CONNECTION: SyncType[] = ["LOCATION", "CONFIG_SYNC_REMINDER"];
 const SCHEDULER_INTERVAL = 60_000;
-/** Waiting makes a check surer, but at the start the technician waits as well. */
+/** Waiting makes a check surer, but somebody has tapped a button or wants to begin. */
 const AT_ONCE = 1;
 
 /**
@@ -93,7 +93,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   /** Decides which sync the device needs before the console can open, if any. */
   async validateSyncState(): Promise<void> {
     this.#logger.info("Verifying current user, please wait...");
-    const isConnected = await this.checkConnectivity(AT_ONCE);
+    const isConnected = await this.checkConnectivity();
     const current = isConnected ? await this.getSyncUserInfo() : undefined;
     if (current && "KlorProfileId" in current && !current["KlorProfileId"]) return this.showProfileError();
 
@@ -216,7 +216,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
     }
   }
 
-  checkConnectivity(delay?: number): Promise<boolean> {
+  checkConnectivity(delay = AT_ONCE): Promise<boolean> {
     return new Promise((answer) => {
       this.getSyncManager()
         .checkConnectivity({ delay })

@@ -2,8 +2,9 @@ import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/util
 
 const INTERVAL = 1000;
 
+/** Answers at once: somebody has tapped a button. */
 export async function isConnected(): Promise<boolean> {
-  return (await ConnectionUtil.checkConnectivity()) === "true";
+  return (await ConnectionUtil.checkConnectivity(1)) === "true";
 }
 
 /** Asks for the connection again and again, as long as somebody wants to know. */

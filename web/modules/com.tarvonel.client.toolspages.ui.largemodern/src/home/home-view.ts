@@ -151,9 +151,9 @@ export class HomeView extends View implements ToolActions {
     return this.#startDataSync(type === "REPORTS");
   }
 
-  #perform(type: string): void {
+  async #perform(type: string): Promise<void> {
     this.#hasSucceeded = false;
-    void this.application.getSyncImpl()?.performSync?.(type);
+    await this.application.getSyncImpl()?.performSync?.(type);
   }
 
   async #startDataSync(isForReports: boolean): Promise<boolean> {
@@ -175,7 +175,7 @@ export class HomeView extends View implements ToolActions {
       byId("syncMenuProgress")?.show();
     }
     byId("dataSyncResolveButton")?.hide();
-    this.#perform("ONECALLSYNC");
+    void this.#perform("ONECALLSYNC");
     return true;
   }
 
@@ -249,7 +249,7 @@ export class HomeView extends View implements ToolActions {
       confirm: { tag: "IPAD006_TAG224", text: "Yes" },
     });
     if (!isConfirmed || !(await this.#waitForConnection())) return false;
-    this.#perform("INITIAL");
+    void this.#perform("INITIAL");
     this.changeView({
       view: "resetapp",
       windowTitle: translate("TODO", "Welcome to Tarvonel Field Service"),
@@ -282,7 +282,12 @@ export class HomeView extends View implements ToolActions {
 
   #openProgress(type: "CONFIG" | "PURGE"): void {
     this.msgbox = SyncBox.open(type, () => this.#cancelSync());
-    this.#perform(type);
+    void this.#perform(type).then(() => {
+      const manager = syncManager();
+      // another sync was faster, and this one was refused
+      if (manager.getIsRunning() && manager.getSyncType() !== type) this.#closeProgress();
+      else SyncBox.allowCancel();
+    });
   }
 
   #closeProgress(): void {
@@ -315,6 +320,7 @@ export class HomeView extends View implements ToolActions {
 
   #onSyncStopped(type?: string): void {
     this.enableButtons();
+    this.#showDataTitle(false);
     this.#closeProgress();
     const hasSucceeded = this.#hasSucceeded;
     this.#hasSucceeded = false;
@@ -481,7 +487,7 @@ function setText(id: string, markup: string): void {
 function statusText(stored: string, conflicts: number): string {
   const offline = translate("TODO", "No Connectivity");
   const known = [translate("IPAD018_TAG060", "Success"), translate("IPAD018_TAG061", "Failed"), offline];
-  const status = known.includes(stored) ? stored : " ";
+  const status = known.includes(stored) ? stored : "-";
   if (conflicts === 0) return status;
   const text = `${status === offline ? "No Connectivity" : "Incomplete"} - {{conflictCount}} Conflict${conflicts > 1 ? "s" : ""}`;
   return KLOR.string.substitute(translate("TODO", text), { conflictCount: conflicts });
