@@ -4,4 +4,4 @@ export const PENDING_IDS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIn
   .join(" UNION ");
 
 /** The record was made on the device. */
-export const IS_LOCAL = "(Id LIKE 'local\\_%' ESCAPE '\\' OR Id LIKE 'attach\\_local\\_%' ESCAPE '\\')";
+export const IS_LOCAL = "(Id LIKE 'local\\_%' ESCAPE '\\' OR Id LIKE '%\\_local\\_%' ESCAPE '\\')";

@@ -1,0 +1,2 @@
+/** The steps that keep the device small. */
+export * from "./purge/data-purge.ts";

@@ -1,0 +1,14 @@
+/** The steps that carry the technician's work to the server, and what they bring back: package "com.tarvonel.client.sync.api". */
+export * from "./upload/one-call-sync.ts";
+export * from "./upload/put-delete.ts";
+export * from "./upload/put-insert.ts";
+export * from "./upload/put-update.ts";
+export * from "./upload/successive-updates.ts";
+export * from "./upload/sync-data-event.ts";
+
+import "./upload/get-delete-download-criteria.ts";
+import "./upload/get-delete-events.ts";
+import "./upload/get-inserts.ts";
+import "./upload/get-update-download-criteria.ts";
+import "./upload/get-update-events.ts";
+import "./upload/web-service-steps.ts";

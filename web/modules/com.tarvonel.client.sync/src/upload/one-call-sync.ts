@@ -1,0 +1,206 @@
+import { KLOR } from "#lib/utils";
+import type { SyncEventCollection } from "../api/sync-event-collection.ts";
+import type { RequestState, StepHandlers, ValueMapEntry } from "../api.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
+import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
+import type { UploadBody, UploadEntry } from "./run-state.ts";
+import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { type ActionKind, callWebServices, hasWebServiceActions } from "./web-service-actions.ts";
+
+interface ReplyEntry extends ValueMapEntry {
+  lstInternal_Response?: ValueMapEntry[];
+}
+
+type Page = Record<string, ValueMapEntry>;
+
+/**
+ * The parts of an answer with the steps that handle them, in the order in which they have to be handled. Those of one line
+ * go side by side. The keys are the server's own, spelling and all.
+ */
+const RESPONDERS: Record<string, string>[] = [
+  { GET_DELETE: "SyncGetDeleteEvents" },
+  { GET_DELETE_DC_OPTIMZED: "SyncGetDeleteDownloadCriteria" },
+  { PUT_DELETE: "SyncPutDelete", PUT_INSERT: "SyncPutInsert" },
+  { PUT_UPDATE: "SyncPutUpdate" },
+  { GET_UPDATE: "SyncGetUpdateEvents", GET_UPDATE_DC_OPTIMZED: "SyncGetUpdateDownloadCriteria" },
+];
+
+/** The server may go on for a while with what a web service has set off. */
+const SERVER_WORK = 2000;
+
+const AROUND_INSERTS: ActionKind[] = ["AfterInsert", "BeforeUpdate"];
+
+/**
+ * Sends what the upload steps have prepared in one request, and hands the answer to the steps that it concerns. The server
+ * also tells what others have changed; a long answer comes in pages.
+ */
+export class OneCallSync extends SyncDataEvent {
+  /** By part: the step that has prepared it. */
+  readonly #preparedBy: Record<string, Responder> = {};
+  readonly #running = new Set<Responder>();
+  #objectNames: string[] = [];
+  #isOver = false;
+
+  protected override async perform(): Promise<void> {
+    try {
+      const knownIds = this.#mappedIds();
+      if (await this.#exchange()) await this.#finish(this.#mappedIds() > knownIds);
+    } finally {
+      this.#isOver = true;
+    }
+  }
+
+  override _complete(): void {
+    super._complete();
+    if (this.#isOver) this.complete();
+  }
+
+  override stop(): void {
+    super.stop();
+    for (const step of this.#running) step.stop();
+  }
+
+  async #finish(hasNewIds: boolean): Promise<void> {
+    for (const name of ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE", "CLIENT_OVERRIDES"] as const) {
+      this._setState(`ONE_CALL_SYNC.${name}`, undefined);
+    }
+    const haveCalled = await callWebServices(this, ["AfterUpdate"]);
+    if (haveCalled) await new Promise((go) => setTimeout(go, SERVER_WORK));
+    // what was held back can only go when another record has got its id
+    if (this._getState("RECURSIVE_DATA_SYNC") && hasNewIds) {
+      await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
+    }
+    this._setState("RECURSIVE_DATA_SYNC", false);
+  }
+
+  /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */
+  async #exchange(): Promise<boolean> {
+    const time = await this._getLastSyncTime("UPDATE");
+    const { request, isBroken } = await this.getRequest(time);
+    let further: ValueMapEntry[] = [{ key: "LAST_INDEX", value: "0" }];
+    for (;;) {
+      if (this._getState("FAILED")) return false; // a web service has refused
+      const reply = await this._initHTTPServiceRequest({
+        methodName: "DataSyncRequest",
+        data: { ...request, valueMap: [...request.valueMap, ...further] },
+      });
+      if (!reply) return false;
+      const entries = (reply.valueMap ?? []) as ReplyEntry[];
+      const page = parseResponse(entries);
+      for (const group of RESPONDERS) await this.#handleGroup(group, page);
+      if (isBroken && page["PUT_INSERT"]) await callWebServices(this, AROUND_INSERTS);
+      this.#updateLastSyncTime(page);
+      const callBack = page["CALL_BACK"];
+      if (!callBack) return !this._getState("FAILED");
+      further = [callBack, { key: "LAST_INDEX", value: nextIndex(callBack, page) }];
+    }
+  }
+
+  /** Asks for a break between inserts and updates when web services have to be called there. */
+  async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
+    const updates = this._getState("ONE_CALL_SYNC.PUT_UPDATE");
+    const overrides = this._getState("ONE_CALL_SYNC.CLIENT_OVERRIDES");
+    const deletes = this._getState("ONE_CALL_SYNC.PUT_DELETE");
+    const inserts = this._getState("ONE_CALL_SYNC.PUT_INSERT");
+    const bodies = {
+      PUT_DELETE: mergeCollection(deletes),
+      PUT_INSERT: mergeCollection(inserts, true),
+      PUT_UPDATE: mergeUpdates(updates?.request, overrides?.request),
+    };
+    const steps = { PUT_DELETE: deletes, PUT_INSERT: inserts, PUT_UPDATE: updates ?? overrides };
+    const isBroken = Boolean(bodies.PUT_INSERT) && (await hasWebServiceActions(this, AROUND_INSERTS));
+    if (isBroken) bodies.PUT_INSERT!.valueMap.push({ key: "After_Insert_Web_Service", value: "true" });
+    else if (!bodies.PUT_INSERT && updates) await callWebServices(this, ["BeforeUpdate"]);
+
+    const clientId = this._getClientId();
+    const parts = Object.entries(bodies).flatMap(([name, body]): UploadEntry[] => {
+      if (!body) return [];
+      this.#preparedBy[name] = steps[name as keyof typeof steps]!.syncEvent;
+      return [partOf(name, body, clientId, time)];
+    });
+    const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, { key: "SYNC_TIME_STAMP", value: time }, ...parts];
+    return {
+      request: { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap },
+      isBroken,
+    };
+  }
+
+  async #handleGroup(group: Record<string, string>, page: Page): Promise<void> {
+    const runner = this.__parent as SyncEventCollection;
+    const handled = Object.entries(group).map(async ([key, name]) => {
+      const content = page[key];
+      if (!content) return;
+      const step = this.#preparedBy[key] ?? this.#createStep(name);
+      runner.__onEventStarted(step);
+      this.#running.add(step);
+      try {
+        await step.responseHandler(this.#contentFor(key, content, step));
+      } finally {
+        this.#running.delete(step);
+        runner.__onEventCompleted(step);
+      }
+    });
+    await Promise.all(handled);
+  }
+
+  #createStep(name: string): Responder {
+    const runner = this.__parent as SyncEventCollection;
+    const handlers: Partial<StepHandlers> = {
+      onRequestCompleted: (request: RequestState) => runner.__onEventRequestCompleted(request),
+      onConnectionWarning: (step) => runner.__onEventConnectionWarning(step),
+      onConnectionLoss: (message: string) => runner.__onConnectionLoss(message),
+    };
+    const parameters = { requestId: this.__requestId, ...handlers };
+    return KLOR.create<Responder>(`com.tarvonel.client.sync.api.${name}`, parameters, name, runner);
+  }
+
+  #contentFor(key: string, content: ValueMapEntry, step: Responder): unknown {
+    if (key === "GET_DELETE_DC_OPTIMZED") return deletedRecords(content);
+    if (key === "GET_DELETE" || key === "GET_UPDATE") return this._serviceDataToObject(content);
+    if (key !== "GET_UPDATE_DC_OPTIMZED") return content;
+    const changes = this._serviceDataToObject(content);
+    const names = changes["DOWNLOAD_CRITERIA_OBJECTS"];
+    if (Array.isArray(names)) this.#objectNames = names;
+    return (step as SyncGetUpdateDownloadCriteria)._objectsToObjectReqs(changes, this.#objectNames);
+  }
+
+  /** A later page without a time leaves that of the earlier one. */
+  #updateLastSyncTime(page: Page): void {
+    const ownTime = page["GET_UPDATE"]?.valueMap?.find(({ key }) => key === "GET_UPDATE_LST")?.value;
+    const time = (ownTime ?? page["LAST_SYNC"]?.value) as string | undefined;
+    if (!time) return;
+    for (const kind of ["", "_UPDATE", "_INSERT", "_DELETE"] as const) this._setState(`LAST_SYNC_TIME${kind}`, time);
+  }
+
+  #mappedIds(): number {
+    return Object.keys(this._getState("MAP_REMOTE_IDS") ?? {}).length;
+  }
+}
+
+/** By key; most entries hold an answer of their own. */
+function parseResponse(entries: ReplyEntry[]): Page {
+  return Object.fromEntries(
+    entries
+      .filter((entry) => entry?.key)
+      .map((entry) => [entry.key, entry.lstInternal_Response?.[0] ?? entry] as [string, ValueMapEntry]),
+  );
+}
+
+/** The next page begins where the first of the parts that go on has stopped. */
+function nextIndex({ valueMap = [] }: ValueMapEntry, page: Page): unknown {
+  const indexes = valueMap.flatMap(({ value }) => page[String(value)]?.valueMap ?? []);
+  return indexes.find(({ key }) => key === "LAST_INDEX")?.value ?? 0;
+}
+
+/** The ids stand by themselves, or are those of whole records. */
+function deletedRecords({ valueMap = [] }: ValueMapEntry): ObjectRequest[] {
+  return valueMap
+    .filter(({ key }) => key === "Object_Name")
+    .map(({ value, values, valueMap: lists = [] }) => {
+      const records = KLOR.toObject<{ Id: string }[]>(String(lists.find(({ key }) => key === "Fields")?.value ?? "[]"));
+      return { value: String(value), values: values ?? records.map(({ Id }) => Id) };
+    });
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("OneCallSync", OneCallSync);

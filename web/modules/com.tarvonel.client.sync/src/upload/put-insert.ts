@@ -1,0 +1,163 @@
+import { KLOR } from "#lib/utils";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { ValueMapEntry } from "../api.ts";
+import type { SyncRecords } from "../syncevent/change-log.ts";
+import type { Tier } from "../syncevent/change-tiers.ts";
+import { batchesOf } from "../syncevent/record-writes.ts";
+import { settle } from "./forget-records.ts";
+import { noteReferences, type ReferenceMap } from "./local-references.ts";
+import { readRows } from "./read-rows.ts";
+import { type InsertedRecord, renamingStatements } from "./remote-ids.ts";
+import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
+
+/** By object: the server's id for each id of the device. */
+type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: string; ERROR?: unknown };
+
+/** Brings new records to the server, and its ids for them to the device. */
+export class SyncPutInsert extends SyncDataEvent implements Responder {
+  readonly #objects = new Set<string>();
+
+  protected override async perform(): Promise<void> {
+    const found = await this._getSyncRecords("insert");
+    await this.#leaveOutDeleted(found);
+    const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
+    if (wanted.length > 0) await this.#keepWanted(found, wanted);
+    else if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
+
+    for (const tier of found.byOrder) {
+      const valueMap = this.#entriesFor(tier, found);
+      if (valueMap.length > 0) {
+        this.setStateForSyncRequest("PUT_INSERT", this._uploadRequest("PUT_INSERT", valueMap), this);
+      }
+    }
+  }
+
+  async responseHandler(content: unknown): Promise<void> {
+    if (this.#objects.size === 0) return;
+    const answer = this._serviceDataToObject(content) as Answer;
+    if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
+    const inserted = [...this.#objects].flatMap((object) =>
+      Object.entries(answer[object] ?? {}).map(([localId, serverId]) => ({ object, localId, serverId })),
+    );
+    if (inserted.length > 0) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
+    await this._handleServerErrors(answer.ERROR, "insert");
+  }
+
+  async __deleteSyncLogRecords(localIds: readonly string[]): Promise<void> {
+    await settle(this, localIds);
+  }
+
+  async #takeOver(inserted: InsertedRecord[]): Promise<void> {
+    const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
+    const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
+    for (const { object, localId, serverId } of inserted) {
+      remoteIds[localId] = serverId;
+      fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), serverId])];
+      SyncData.addOpenRecordRemoteId(localId, serverId);
+    }
+    this._setState("MAP_REMOTE_IDS", remoteIds);
+    // from here on saves use the new ids; those that have begun before shall end first
+    await SyncData.writeSyncRecords({});
+
+    const missing = new Set(await this.#missingAmong(inserted));
+    const records = inserted.map((record) => ({ ...record, isGone: missing.has(record.localId) }));
+    await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
+    await this._updateUnsyncableRecords(remoteIds);
+    const tables = await this._initSQLServiceRequest<{ name: string }>({ query: "SELECT name FROM sqlite_master" });
+    const queryArray = renamingStatements(records, {
+      mentioned: await this.#idsInLogs(),
+      tables: new Set(tables.map(({ name }) => name)),
+    });
+    const isRenamed = await readRows(this, { queryArray, doRollBack: true, isVital: true });
+    if (!isRenamed) return;
+
+    const remaining = records.filter(({ isGone }) => !isGone);
+    const objects = [...new Set(remaining.map(({ object }) => object))];
+    for (const { object, serverId, isGone } of records) {
+      if (isGone) fetchIds[object] = fetchIds[object]!.filter((id) => id !== serverId);
+    }
+    this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
+    await this._refreshRecordsFromServer(
+      objects.map((value) => ({
+        value,
+        values: remaining.filter(({ object }) => object === value).map(({ serverId }) => serverId),
+      })),
+    );
+  }
+
+  /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */
+  async #leaveOutDeleted(found: SyncRecords): Promise<void> {
+    const empty = found.ids.filter((id) => Object.keys(found.records[id] ?? {}).length === 0);
+    const candidates = empty.flatMap((localId) => {
+      const object = found.describe[localId.slice(0, 3)]?.name;
+      return object ? [{ object, localId }] : [];
+    });
+    await settle(this, await this.#missingAmong(candidates));
+    this._filterSyncRecordsById(
+      found,
+      found.ids.filter((id) => !empty.includes(id)),
+    );
+  }
+
+  /** Only what certainly has no row. */
+  async #missingAmong(records: readonly { object: string; localId: string }[]): Promise<string[]> {
+    const missing: string[] = [];
+    for (const object of new Set(records.map((record) => record.object))) {
+      const ids = records.filter((record) => record.object === object).map(({ localId }) => localId);
+      for (const Id of batchesOf(ids, 1000)) {
+        const query = selectFrom<string>(object, { Id }).replace("*", "Id");
+        const rows = await readRows<{ Id: string }>(this, { query });
+        const known = new Set(rows?.map((row) => row.Id));
+        if (rows) missing.push(...Id.filter((id) => !known.has(id)));
+      }
+    }
+    return missing;
+  }
+
+  /** Others have asked for these records; they go with all new records that they refer to. */
+  async #keepWanted(found: SyncRecords, wanted: readonly string[]): Promise<void> {
+    const references: ReferenceMap = {};
+    noteReferences(found, references);
+    const kept = new Set<string>();
+    const keep = (id: string) => {
+      if (kept.has(id) || !found.records[id]) return;
+      kept.add(id);
+      for (const [localId, items] of Object.entries(references)) {
+        if (items.some((item) => "recId" in item && item.recId === id)) keep(localId);
+      }
+    };
+    wanted.forEach(keep);
+    this._filterSyncRecordsById(found, [...kept]);
+  }
+
+  #entriesFor(tier: Tier, { describe }: SyncRecords): ValueMapEntry[] {
+    const details = filled(tier["detail"] ?? {}).filter(([id]) => isLocalId(id));
+    const groups = [
+      ["Parent_Object", filled(tier["master"] ?? {})],
+      ["Child_Object", details],
+    ] as const;
+    return groups.flatMap(([key, records]) => {
+      const fields = new Map<string, ValueMapEntry[]>();
+      for (const [id, record] of records) {
+        const object = describe[id.slice(0, 3)]!.name!;
+        fields.set(object, [...(fields.get(object) ?? []), { key: id, value: JSON.stringify(record) }]);
+      }
+      for (const object of fields.keys()) this.#objects.add(object);
+      return [...fields].map(([value, valueMap]) => ({ key, value, valueMap: [{ key: "Fields", valueMap }] }));
+    });
+  }
+
+  /** The ids of the device that stand among logged values. */
+  async #idsInLogs(): Promise<Set<string>> {
+    const logged = "coalesce(old_values, '') || coalesce(new_values, '')";
+    const values = ["ClientSyncLog", "ClientSuccSyncLog"].map(
+      (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
+    );
+    const rows = await this._initSQLServiceRequest<{ text: string }>({ query: values.join(" UNION ALL ") });
+    return new Set(rows.flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? []));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutInsert", SyncPutInsert);

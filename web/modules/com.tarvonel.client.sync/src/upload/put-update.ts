@@ -1,0 +1,100 @@
+import { KLOR } from "#lib/utils";
+import type { ValueMapEntry } from "../api.ts";
+import type { SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
+import { settle } from "./forget-records.ts";
+import { readRows } from "./read-rows.ts";
+import type { UploadRequest } from "./run-state.ts";
+import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
+
+/** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
+type Answer = Record<string, string | string[]> & { CONFLICT?: Objections; ERROR?: Objections };
+type Objections = Record<string, string | string[]>;
+
+/**
+ * Brings changes of known records to the server. Where both sides have changed a record, or the server has refused a
+ * change, it waits for the technician's decision; this step carries it out.
+ */
+export class SyncPutUpdate extends SyncDataEvent implements Responder {
+  readonly #objects = new Set<string>();
+
+  protected override async perform(): Promise<void> {
+    const time = await this._getLastSyncTime("UPDATE");
+    const isMerging = await this.getIsFieldMergeEnabled();
+    this._setState("IsFieldMergeEnabled", isMerging);
+    this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
+    const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
+    const rows = await readRows<SyncConflict>(this, { query });
+    if (!rows) return; // nobody knows which records are undecided, so none may overwrite the server's
+    const conflicts = new Map(rows.map((row) => [row.Id, row]));
+
+    const found = await this._getSyncRecords("update");
+    const decided = (flag: string) => found.ids.filter((id) => conflicts.get(id)?.override_flag === flag);
+    const [insisted, givenUp] = [decided("CLIENT_OVERRIDE"), decided("SERVER_OVERRIDE")];
+    const undisputed = found.ids.filter((id) => !conflicts.has(id));
+    this._filterSyncRecordsById(found, undisputed);
+    if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
+
+    const stamp = { key: "SYNC_TIME_STAMP", value: time };
+    const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
+    const updates = this.#requestFor(found, "UPDATE", [stamp, insertTime]);
+    const overrides =
+      insisted.length > 0
+        ? this.#requestFor(await this._getSyncRecords("update", insisted), "CLIENT_OVERRIDE", [stamp])
+        : undefined;
+    if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
+    if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
+    await this.#takeServerVersions(givenUp);
+  }
+
+  async responseHandler(content: unknown): Promise<void> {
+    const answer = this._serviceDataToObject(content) as Answer;
+    const disputed = new Set([...idsIn(answer.CONFLICT), ...idsIn(answer.ERROR)]);
+    const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
+    const taken: string[] = [];
+    for (const object of this.#objects) {
+      const ids = [answer[object] ?? []].flat();
+      if (ids.length === 0) continue;
+      taken.push(...ids.filter((id) => !disputed.has(id)));
+      fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), ...ids])];
+    }
+    this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
+    await settle(this, taken);
+    await this._handlePutUpdateErrors(answer);
+  }
+
+  async _handlePutUpdateErrors({ CONFLICT, ERROR }: Answer): Promise<void> {
+    await this._handleServerErrors(CONFLICT, "update", true);
+    await this._handleServerErrors(ERROR, "update");
+  }
+
+  #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {
+    const { byObject, oldRecords, describe } = found;
+    const isMerging = this._getState("IsFieldMergeEnabled");
+    const objects = Object.entries(byObject).flatMap(([keyPrefix, records]): ValueMapEntry[] => {
+      const value = describe[keyPrefix]?.name;
+      const own = filled(records);
+      if (!value || own.length === 0) return [];
+      this.#objects.add(value);
+      const valueMap: ValueMapEntry[] = own.map(([, record]) => ({ key, value: JSON.stringify(record) }));
+      const before = own.map(([id]) => JSON.stringify(oldRecords[id] ?? {}));
+      if (isMerging) valueMap.push({ key: "BEFORE_SAVE", values: before });
+      return [{ key: "object_name", value, valueMap: [{ key: "Fields", valueMap }] }];
+    });
+    return objects.length > 0 ? this._uploadRequest("PUT_UPDATE", [...head, ...objects]) : undefined;
+  }
+
+  /** The technician gives up these changes. A record that the server doesn't return keeps them. */
+  async #takeServerVersions(ids: string[]): Promise<void> {
+    if (ids.length === 0) return;
+    const requests = await this._objectRequestsFor(ids);
+    const returned = await this._commonSyncObjectRecords(requests, "update.incremental");
+    await settle(this, returned);
+    await this._deleteWebserviceActionsLog(returned);
+  }
+}
+
+function idsIn(objections: Objections | undefined): string[] {
+  return Object.values(objections ?? {}).flat();
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutUpdate", SyncPutUpdate);

@@ -1,0 +1,44 @@
+import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
+import type { ReferenceMap } from "./local-references.ts";
+import type { Responder } from "./sync-data-event.ts";
+
+export interface UploadBody extends ServerRequestBody {
+  valueMap: UploadEntry[];
+}
+
+export interface UploadEntry extends ValueMapEntry {
+  lstInternal_Request?: UploadBody[];
+}
+
+/** What an upload step would send by itself. */
+export interface UploadRequest {
+  methodName: "DataSyncRequest";
+  data: UploadBody;
+}
+
+/** Requests that wait to be sent as one, and the step that handles the answer. */
+export interface UploadCollection {
+  requestCollection: UploadRequest[];
+  syncEvent: Responder;
+}
+
+export interface SingleUpload {
+  request: UploadRequest;
+  syncEvent: Responder;
+}
+
+declare module "../api.ts" {
+  interface RunState {
+    "ONE_CALL_SYNC.PUT_DELETE"?: UploadCollection;
+    "ONE_CALL_SYNC.PUT_INSERT"?: UploadCollection;
+    "ONE_CALL_SYNC.PUT_UPDATE"?: SingleUpload;
+    "ONE_CALL_SYNC.CLIENT_OVERRIDES"?: SingleUpload;
+    /** What waits for records that are still to be inserted. */
+    UNSYNCABLE_RECORDS?: ReferenceMap;
+    /** Something was held back: the upload runs once more. */
+    RECURSIVE_DATA_SYNC?: boolean;
+    PUT_INSERT_TIME?: string;
+    /** By object: what the server has taken, to be downloaded again. */
+    "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
+  }
+}

@@ -1,0 +1,120 @@
+import { KLOR } from "#lib/utils";
+import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ValueMapEntry } from "../api.ts";
+import type { SyncRecords } from "../syncevent/change-log.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { SyncEvent } from "../syncevent.ts";
+import { noteReferences, type ReferenceMap, readyRecords, referenceFields } from "./local-references.ts";
+import type { UploadBody, UploadRequest } from "./run-state.ts";
+
+/** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
+export interface Responder extends SyncEvent {
+  responseHandler(content: unknown): PromiseLike<void>;
+}
+
+/** The base of the steps that carry the technician's work to the server. */
+export class SyncDataEvent extends SyncEvent {
+  /** Stores what the step would send. All steps together send one request. */
+  setStateForSyncRequest(name: "PUT_DELETE" | "PUT_INSERT", request: UploadRequest, syncEvent: Responder): void {
+    const stored = this._getState(`ONE_CALL_SYNC.${name}`) ?? { requestCollection: [], syncEvent };
+    stored.requestCollection.push(request);
+    this._setState(`ONE_CALL_SYNC.${name}`, stored);
+  }
+
+  _uploadRequest(eventName: string, valueMap: ValueMapEntry[]): UploadRequest {
+    const data: UploadBody = { eventType: "SYNC", eventName, value: this._getClientId(), valueMap };
+    return { methodName: "DataSyncRequest", data };
+  }
+
+  /** Takes out the records that refer to one which the server will only know after this pass. Answers whether there were any. */
+  _filterUnsyncableRecords(found: SyncRecords): boolean {
+    const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
+    noteReferences(found, references);
+    this._setState("UNSYNCABLE_RECORDS", references);
+    const ready = readyRecords(found, references);
+    const areHeldBack = ready.length < Object.keys(found.records).length;
+    if (areHeldBack) this._filterSyncRecordsById(found, ready);
+    return areHeldBack;
+  }
+
+  _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {
+    if (!found || !idsToKeep) return;
+    const kept = new Set(idsToKeep);
+    const { records, oldRecords, parents, syncLogRecords, byObject, byType, byOrder } = found;
+    const groups = [...Object.values(byObject), ...Object.values(byType), ...byOrder.flatMap(Object.values)];
+    for (const group of [records, oldRecords, parents, syncLogRecords, ...groups] as Record<string, unknown>[]) {
+      for (const id of Object.keys(group)) if (!kept.has(id)) delete group[id];
+    }
+  }
+
+  /** Lets records refer to others by the ids that the server has given those. */
+  async _updateUnsyncableRecords(
+    remoteIds: Record<string, string>,
+    references: ReferenceMap = this._getState("UNSYNCABLE_RECORDS") ?? {},
+  ): Promise<void> {
+    const queryArray = Object.keys(references)
+      .filter((localId) => Object.hasOwn(remoteIds, localId))
+      .flatMap((localId) => {
+        const statements = referenceUpdates(references[localId]!, remoteIds[localId]!);
+        delete references[localId];
+        return statements;
+      });
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+  }
+
+  /** Fields of records that wait for upload, or have been saved since it began, and that name a record of the device. */
+  async _referencesInRecords(): Promise<ReferenceMap> {
+    const references: ReferenceMap = {};
+    const logs = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog";
+    const prefixes = await this._initSQLServiceRequest<{ prefix: string }>({
+      query: `SELECT DISTINCT substr(Id, 1, 3) COLLATE BINARY AS prefix FROM (${logs})`,
+    });
+    for (const { prefix } of prefixes) {
+      const object = await this._describeObjectByKeyPrefix(prefix);
+      const fields = object ? referenceFields(object) : [];
+      if (!object || fields.length === 0) continue;
+      const isLocal = fields.map((field) => `${sqlName(field)} LIKE '%local_%'`).join(" OR ");
+      const columns = ["Id", ...fields].map(sqlName).join(", ");
+      const records = await this._initSQLServiceRequest<SyncRecord>({
+        query: `SELECT ${columns} FROM ${sqlName(object.name)} WHERE Id IN (${logs}) AND (${isLocal})`,
+      });
+      const byId = Object.fromEntries(records.map((record) => [String(record["Id"]), record]));
+      noteReferences({ records: byId, describe: { [prefix]: object } }, references);
+    }
+    return references;
+  }
+
+  async _objectRequestsFor(ids: readonly string[]): Promise<ObjectRequest[]> {
+    const requests = new Map<string, ObjectRequest>();
+    for (const id of ids) {
+      const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
+      if (!object) continue;
+      const request = requests.get(object.name) ?? { value: object.name, values: [] };
+      request.values.push(id);
+      requests.set(object.name, request);
+    }
+    return [...requests.values()];
+  }
+}
+
+/** One statement for each field. */
+function referenceUpdates(items: ReferenceMap[string], serverId: string): string[] {
+  const ids = new Map<string, { object: string; field: string; Id: string[] }>();
+  for (const item of items) {
+    if ("isInsert" in item) continue;
+    const { object, field, recId } = item;
+    const key = `${object}.${field}`;
+    const group = ids.get(key) ?? { object, field, Id: [] };
+    group.Id.push(recId);
+    ids.set(key, group);
+  }
+  return [...ids.values()].map(({ object, field, Id }) => update<string>(object, { [field]: serverId }, { Id }));
+}
+
+/** Those that have values to send. */
+export function filled(records: Record<string, SyncRecord>): [id: string, record: SyncRecord][] {
+  return Object.entries(records).filter(([, record]) => Object.keys(record).length > 0);
+}
+
+KLOR.Package("com.tarvonel.client.sync.syncdataapi").Class("SyncDataEvent", SyncDataEvent);

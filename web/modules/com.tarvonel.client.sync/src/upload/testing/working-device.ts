@@ -1,0 +1,122 @@
+import { KLOR } from "#lib/utils";
+import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { Data, type ObjectDescribe, type RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import {
+  SetupTableIdPrefixExtension,
+  SetupTableInDBExtension,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { Org } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import type { StepGroup } from "../../api.ts";
+import { SQLSchema } from "../../sqlschema.ts";
+import { UPLOAD as REPEATED } from "../../syncservice/runs.ts";
+import { SyncDevice, USERNAME } from "../../testing/sync-device.ts";
+
+export const ORDER = "ZAVAZ__Service_Order__c";
+export const LINE = "ZAVAZ__Service_Order_Line__c";
+/** Every order needs one. */
+export const CUSTOMER = "001000000000001AAA";
+const OBJECTS = ["Account", "Contact", ORDER, LINE, "Event"];
+
+export const UPLOAD: StepGroup[] = [
+  ["SuccessiveUpdates"],
+  ["SyncPutDelete"],
+  ["SyncPutInsert"],
+  ["SyncPutUpdate"],
+  ["OneCallSync"],
+];
+
+Object.assign(REPEATED, UPLOAD);
+
+/** A device in the middle of a technician's day: it knows its objects, and holds what the org wants it to hold. */
+export class WorkingDevice {
+  private constructor(
+    readonly device: SyncDevice,
+    readonly name: string,
+  ) {}
+
+  static async start(org: Org, name = "device-1"): Promise<WorkingDevice> {
+    const device = await SyncDevice.start(org);
+    for (const statement of emptyDevice()) device.run(statement);
+    const technician = await signIn(org, USERNAME);
+    for (const object of OBJECTS) {
+      const { body } = await technician.get<ObjectDescribe>(`/services/data/v24.0/sobjects/${object}/describe`);
+      SQLSchema.addSObjectSchema(body as never);
+      device.run(`DROP TABLE IF EXISTS ${object}`);
+      device.run(SQLSchema.getCreateQuery(object));
+      device.run(`CREATE UNIQUE INDEX ${object}__0 ON ${object} (Id)`);
+      device.run(`DELETE FROM SFObjectDescribe WHERE object_name = '${object}'`);
+      const [object_describe, key_prefix] = [JSON.stringify(body), body["keyPrefix"] as string];
+      device.run(insertInto("SFObjectDescribe", { object_name: object, object_describe, key_prefix, label: object }));
+    }
+    const working = new WorkingDevice(device, name);
+    await working.takeUp();
+    await working.sync();
+    return working;
+  }
+
+  /** From now on the application runs on this device. */
+  async takeUp(): Promise<void> {
+    this.device.openPage();
+    KLOR.getClient().addApplicationParameter("client-uuid", this.name);
+    this.#answerAlsoWithoutPower();
+    await new SetupTableInDBExtension().perform();
+    await new SetupTableIdPrefixExtension().perform();
+  }
+
+  /**
+   * A real page is gone with the power. Here all devices share one, where the next write would wait for good for one that
+   * has got no answer.
+   */
+  #answerAlsoWithoutPower(): void {
+    const { device } = this;
+    const Client = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
+    const client = class extends Client {
+      static override execute(command: Command): void {
+        const { type, parameters = {}, callback } = command;
+        if (type !== "SQL" || device.requestsLeft > 1) return void Client.execute(command);
+        device.requestsLeft = 0;
+        const response = { success: false, data: "The power is gone", headers: {}, parameters };
+        setImmediate(() => callback?.handler.call(callback.context, response as never));
+      }
+    };
+    KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
+  }
+
+  /** Answers whether the run has succeeded. */
+  async sync(eventConfig = structuredClone(UPLOAD)): Promise<boolean> {
+    const outcome = new Promise<boolean>((resolve) => {
+      this.device.application.bind("SYNC_COMPLETED", () => resolve(true));
+      this.device.application.bind("SYNC_FAILED", () => resolve(false));
+    });
+    const end = this.device.hears("SYNC_STOPPED");
+    this.device.manager.startSync({ type: "ONECALLSYNC", eventConfig });
+    await end;
+    await new Promise((pass) => setTimeout(pass, 5));
+    return outcome;
+  }
+
+  /** Saves as screens do. Answers the record's id. */
+  async save(type: string, values: RecordData, parentId?: string): Promise<string> {
+    const known = values.Id ? this.device.read(`SELECT * FROM ${type} WHERE Id = '${values.Id}'`)[0] : {};
+    const data = { ...known, ...values } as RecordData;
+    const { isInsert, change } = await Data.writeRecord({ data, type, parentId });
+    if (change) await Data.writeSyncRecords(isInsert ? [change] : [], isInsert ? [] : [change]);
+    return data.Id!;
+  }
+
+  async delete(Id: string): Promise<void> {
+    const change = await Data.deleteRecord({ Id });
+    await Data.writeSyncRecords([], [], [change]);
+  }
+
+  read<Row = Record<string, unknown>>(select: string): Row[] {
+    return this.device.read<Row>(select);
+  }
+
+  stop(): void {
+    this.device.stop();
+  }
+}

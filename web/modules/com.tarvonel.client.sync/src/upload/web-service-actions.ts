@@ -1,0 +1,71 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncDataEvent } from "./sync-data-event.ts";
+
+type Action = Row<"DpxWebServiceActionsLog">;
+export type ActionKind = "BeforeUpdate" | "AfterUpdate" | "AfterInsert";
+
+const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
+  BeforeUpdate: "Before Save/Update",
+  AfterUpdate: "After Save/Update",
+  AfterInsert: "After Save/Insert",
+};
+
+export async function hasWebServiceActions(step: SyncDataEvent, kinds: ActionKind[]): Promise<boolean> {
+  return (await readActions(step, kinds)).length > 0;
+}
+
+/**
+ * Calls the web services that saves have asked for. A record that the server doesn't have as it is on the device keeps its
+ * calls for a later sync, and so does every call that fails; a refusal of the service ends the run as failed. Answers
+ * whether there was anything to call.
+ */
+export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<boolean> {
+  const actions = await readActions(step, kinds);
+  if (actions.length === 0) return false;
+  const excludeIds = await unsentRecords(step, kinds);
+  await Promise.all(
+    actions.map((action) =>
+      callWebService(step, action, excludeIds).catch((error: unknown) =>
+        step.__logger.error(`Error in executing webservice actions. ${error}`),
+      ),
+    ),
+  );
+  step.__logger.info("Finished executing webservice actions.");
+  return true;
+}
+
+function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Action[]> {
+  const types = sqlLiteral(kinds.map((kind) => EVENT_TYPES[kind]));
+  // what was saved during this sync belongs to the next one
+  const query = `SELECT * FROM DpxWebServiceActionsLog WHERE coalesce(sync_type, '') <> 'successive' AND event_type IN (${types})`;
+  return step._initSQLServiceRequest<Action>({ query });
+}
+
+async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
+  const unsent = kinds.includes("BeforeUpdate") ? "WHERE operation <> 'update'" : "";
+  const query = `SELECT Id FROM ClientSyncLog ${unsent} UNION SELECT Id FROM ClientSyncConflict`;
+  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+}
+
+async function callWebService(step: SyncDataEvent, action: Action, excludeIds: string[]): Promise<void> {
+  const { Id, dpx_process_id, event_type, method_name } = action;
+  const request = { recordId: Id, processId: dpx_process_id, eventType: event_type, requesterId: "SYNC", excludeIds };
+  const { triggerable, targetRecord } = await SyncData.getSyncWebServiceData(request);
+  if (!triggerable) return;
+  const soapData = KLOR.toXML(targetRecord);
+  const [endPoint = "", methodName = ""] = method_name.split(".");
+  const reply = await step._initHTTPServiceRequest({
+    protocol: "WSSOAP",
+    method: "POST",
+    endPoint,
+    methodName,
+    soapData,
+  });
+  if (!reply) return;
+  const query = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type });
+  await step._initSQLServiceRequest({ query });
+}
