@@ -43,7 +43,7 @@ export class SyncDevice {
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
   #database = this.#openDatabase();
 
-  private constructor(private readonly technician: Visitor) {}
+  private constructor(readonly technician: Visitor) {}
 
   static async start(org: Org): Promise<SyncDevice> {
     KLOR.getLoggingService().setTargetSettings({});
@@ -101,6 +101,7 @@ export class SyncDevice {
   /** The page and what it held in memory are gone; the database holds what had reached the disk. */
   restart(): void {
     this.requestsLeft = 0;
+    this.manager.startSync = () => undefined; // a page that is gone starts nothing any more
     this.manager.stopSync();
     this.synchronizer.stopConnectivityMonitor();
     this.#database.close();
