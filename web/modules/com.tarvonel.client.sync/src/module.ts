@@ -6,8 +6,10 @@ import "./extensions.ts";
 import "./impl.ts";
 import "./sqlschema.ts";
 import "./steps.ts";
+import "./purge.ts";
 import "./syncevent.ts";
 import "./syncservice.ts";
+import "./upload.ts";
 
 class Module extends ModuleActivator {}
 

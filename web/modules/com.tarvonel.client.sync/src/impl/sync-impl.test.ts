@@ -1,4 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 
@@ -85,4 +87,23 @@ describe("an application that starts", () => {
     expect((await device.hears<{ getSyncType(): string }>("SYNC_STARTED")).getSyncType()).toBe("PREINITIAL");
     expect((await opened).lastSync.user?.UserLogin).toBe(USERNAME);
   });
+});
+
+it("sends what the technician has changed, and brings what others have", async () => {
+  await open();
+  await new SetupTableIdPrefixExtension().perform();
+  const [order] = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00004'");
+  const record = await Data.getRecord({ Id: order!.Id });
+  record.setValue("City", "Rome");
+  const { change } = await record.writeRecord();
+  await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  org.happen("a customer gets a new name");
+
+  const stopped = device.hears("SYNC_STOPPED");
+  void device.synchronizer.performSync("ONECALLSYNC");
+  await stopped;
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+  expect(device.read("SELECT Name FROM Account WHERE Name LIKE '%North'")).toHaveLength(1);
+  const { body } = await device.technician.get(`/services/data/v24.0/sobjects/ZAVAZ__Service_Order__c/${order!.Id}`);
+  expect(body["ZAVAZ__City__c"]).toBe("Rome");
 });

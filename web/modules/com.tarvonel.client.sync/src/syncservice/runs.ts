@@ -1,7 +1,13 @@
 import type { StepGroup, SyncType } from "../api.ts";
 
 /** What a data sync sends, and then asks. A second pass repeats just these. */
-export const UPLOAD: readonly StepGroup[] = [];
+export const UPLOAD: readonly StepGroup[] = [
+  ["SuccessiveUpdates"],
+  ["SyncPutDelete"],
+  ["SyncPutInsert"],
+  ["SyncPutUpdate"],
+  ["OneCallSync"],
+];
 
 const DATA: readonly StepGroup[] = [["SyncInitServer", "PopulateIgnoreList"], ...UPLOAD, ["SyncFetchUpdatedRecords"]];
 
@@ -30,4 +36,5 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
   INCREMENTAL: DATA,
   AGGRESSIVE: DATA,
   INCREMENTAL_AGGRESSIVE: DATA,
+  INSERT_LOCAL_RECORDS: [["SyncPutInsert"], ["OneCallSync"]],
 };
