@@ -6,6 +6,7 @@ export * from "./upload/put-update.ts";
 export * from "./upload/successive-updates.ts";
 export * from "./upload/sync-data-event.ts";
 
+import "./upload/get-advanced-criteria-incremental.ts";
 import "./upload/get-delete-download-criteria.ts";
 import "./upload/get-delete-events.ts";
 import "./upload/get-inserts.ts";

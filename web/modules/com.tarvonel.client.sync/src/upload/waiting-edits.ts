@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
 interface WaitingChange {
@@ -17,16 +17,17 @@ interface WaitingChange {
  */
 export async function downloadAroundEdits(
   step: SyncEvent,
-  changed: ObjectRequest[],
-  action: DownloadAction = "update.incremental",
+  changed: readonly ObjectRequest[],
+  download: (wanted: ObjectRequest[]) => PromiseLike<unknown> = (wanted) =>
+    step._commonSyncObjectRecords(wanted, "update.incremental"),
 ): Promise<void> {
-  const requests = await step._filterGetUpdateObjectReqs(changed);
+  const requests = await step._filterGetUpdateObjectReqs([...changed]);
   const before = await waitingChanges(step, requests);
   const isExcluded = ({ operation, new_values }: WaitingChange) =>
     operation === "delete" || (operation === "update" && !new_values);
   const excluded = new Set(before.filter(isExcluded).map(({ Id }) => Id));
   const wanted = requests.map(({ value, values }) => ({ value, values: values.filter((id) => !excluded.has(id)) }));
-  await step._commonSyncObjectRecords(wanted, action);
+  await download(wanted);
   // read once more: the technician may have gone on working
   for (const { Id, operation, new_values } of await waitingChanges(step, wanted)) {
     const values = new_values ? KLOR.toObject<SyncRecord>(new_values) : undefined;

@@ -9,7 +9,7 @@ import {
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import type { StepGroup } from "../../api.ts";
+import type { StepGroup, SyncType } from "../../api.ts";
 import { SQLSchema } from "../../sqlschema.ts";
 import { UPLOAD as REPEATED } from "../../syncservice/runs.ts";
 import { SyncDevice, USERNAME } from "../../testing/sync-device.ts";
@@ -86,13 +86,13 @@ export class WorkingDevice {
   }
 
   /** Answers whether the run has succeeded. */
-  async sync(eventConfig = structuredClone(UPLOAD)): Promise<boolean> {
+  async sync(eventConfig = structuredClone(UPLOAD), type: SyncType = "ONECALLSYNC"): Promise<boolean> {
     const outcome = new Promise<boolean>((resolve) => {
       this.device.application.bind("SYNC_COMPLETED", () => resolve(true));
       this.device.application.bind("SYNC_FAILED", () => resolve(false));
     });
     const end = this.device.hears("SYNC_STOPPED");
-    this.device.manager.startSync({ type: "ONECALLSYNC", eventConfig });
+    this.device.manager.startSync({ type, eventConfig });
     await end;
     await new Promise((pass) => setTimeout(pass, 5));
     return outcome;

@@ -1,0 +1,47 @@
+import { KLOR } from "#lib/utils";
+import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
+import { downloadAroundEdits } from "../upload/waiting-edits.ts";
+import { SyncGetPriceData } from "./get-price-data.ts";
+
+/** Brings up to date what prices are worked out from. */
+export class SyncGetPriceDataIncremental extends SyncGetPriceData {
+  override readonly _objectDescribeTable = "SFObjectDescribe";
+
+  protected override async perform(): Promise<void> {
+    if (!this.getSyncManager().isGetPriceEnabled()) return;
+    const lastSyncTime = await this._getLastSyncTime("DELETE");
+    const priceLists = async () => {
+      const activityTypes = await this._getWorkDetailActivityTypeValues();
+      const pricebooks = await this._getPricebooksWithCurrencyCodes();
+      await this._syncGetPriceCalcData({ lastIndex: 2, lastSyncTime, activityTypes, pricebooks });
+    };
+    await Promise.all([
+      this._syncGetPriceCalcData({ lastIndex: 0, lastSyncTime }),
+      this._syncGetPriceCalcData({ lastIndex: 1, lastSyncTime }),
+      priceLists(),
+    ]);
+  }
+
+  /** Work orders are among the records, and the technician may be changing them. */
+  override async _commonSyncObjectRecords(
+    requests: readonly ObjectRequest[],
+    action: DownloadAction,
+  ): Promise<string[]> {
+    let stored: string[] = [];
+    await downloadAroundEdits(this, requests, async (wanted) => {
+      stored = await super._commonSyncObjectRecords(wanted, action);
+    });
+    return stored;
+  }
+}
+
+/** The same in the short syncs between, where an org may do without. */
+export class SyncGetPriceDataIncrementalAggressive extends SyncGetPriceDataIncremental {
+  protected override async perform(): Promise<void> {
+    if (this.getSyncManager().isGetPriceEnabledDuringAggressiveSync()) await super.perform();
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetPriceDataIncremental", SyncGetPriceDataIncremental);
+api.Class("SyncGetPriceDataIncrementalAggressive", SyncGetPriceDataIncrementalAggressive);

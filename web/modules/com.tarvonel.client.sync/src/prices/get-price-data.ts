@@ -1,0 +1,144 @@
+import { KLOR } from "#lib/utils";
+import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { ValueMapEntry } from "../api.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import type { ServiceData } from "../syncevent/service-data.ts";
+import { SyncEvent } from "../syncevent.ts";
+
+/** The server selects in three passes: what covers the work orders, what contracts say, and price lists. */
+export interface PriceQuestion {
+  lastIndex: 0 | 1 | 2;
+  lastSyncTime?: string;
+  activityTypes?: string[];
+  pricebooks?: Pricebook[];
+}
+
+export interface Pricebook {
+  Id: string;
+  CurrencyIsoCode?: string;
+}
+
+/** What a long answer wants to hear before it goes on. */
+interface FollowUp {
+  values: string[];
+  partial?: ValueMapEntry;
+}
+
+/** Members of an answer that are no objects. */
+const OTHERS = ["CALL_BACK", "LAST_INDEX", "PARTIAL_EXECUTED_OBJECT"];
+
+/** Downloads what prices are worked out from without a connection. */
+export class SyncGetPriceData extends SyncEvent {
+  protected override readonly __description: readonly [string, string] = ["IPAD012_TAG046", "Downloading records"];
+
+  /** The first sync has its describes in the copy of the table. */
+  _objectDescribeTable?: string;
+
+  protected override async perform(): Promise<void> {
+    await Promise.all([
+      this._syncGetPriceCalcData({ lastIndex: 0 }),
+      this._syncGetPriceCalcData({ lastIndex: 1 }),
+      this._getWorkDetailActivityTypeValues().then((activityTypes) =>
+        this._syncGetPriceCalcData({ lastIndex: 2, activityTypes }),
+      ),
+    ]);
+  }
+
+  async _syncGetPriceCalcData(question: PriceQuestion): Promise<void> {
+    const action = question.lastSyncTime ? "update.incremental" : "insert";
+    const ask = async (asked: PriceQuestion, followUp?: FollowUp): Promise<void> => {
+      const reply = await this._initHTTPServiceRequest({
+        methodName: "DataSyncRequest",
+        data: {
+          eventType: "SYNC",
+          eventName: "PRICE_CALC_DATA",
+          valueMap: entriesFor(asked, followUp),
+          ...(followUp ? { values: followUp.values } : {}),
+        },
+      });
+      const parts = Object.values(this._serviceDataToObject(reply)).filter(isObject);
+      const callBackValues = reply?.valueMap?.[0]?.values ?? [];
+      await Promise.all([
+        this._commonSyncObjectRecords(parts.flatMap(listedRecords), action),
+        ...followUpsOf(parts, callBackValues).map((next) => ask({ lastIndex: question.lastIndex }, next)),
+      ]);
+    };
+    await ask(question);
+  }
+
+  /** The kinds of work that have a price. */
+  async _getWorkDetailActivityTypeValues(): Promise<string[]> {
+    const table = this._objectDescribeTable ?? this._getTempTableName("SFObjectDescribe");
+    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
+      query: `SELECT object_describe FROM ${table} WHERE object_name = {{name}}`,
+      binds: { name: KLOR.getCustomObjectName("Service_Order_Line") },
+    });
+    const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
+    const field = describe?.fields?.find(({ name }) => name === KLOR.getCustomFieldName("Activity_Type"));
+    const entries = (field as { picklistValues?: { value: string }[] } | undefined)?.picklistValues ?? [];
+    return entries.map(({ value }) => value);
+  }
+
+  async _getPricebooksWithCurrencyCodes(): Promise<Pricebook[]> {
+    return this._getRecords<Pricebook>("Pricebook2");
+  }
+}
+
+function entriesFor(question: PriceQuestion, followUp?: FollowUp): ValueMapEntry[] {
+  const { lastIndex, lastSyncTime, activityTypes, pricebooks } = question;
+  const entries: ValueMapEntry[] = [
+    { key: "KLOR_TIME_LOG", valueMap: [{ key: "KLOR_LOG_CONTEXT", value: "GET_PRICE" }] },
+  ];
+  if (lastSyncTime) entries.push({ key: "LAST_SYNC_TIME", value: lastSyncTime });
+  entries.push({ key: "LAST_INDEX", value: lastIndex });
+  if (lastIndex === 2 && activityTypes) entries.push({ key: "LABOR", values: activityTypes });
+  if (lastIndex === 2 && pricebooks) {
+    const valueMap = pricebooks.map(({ Id, CurrencyIsoCode }) => ({
+      key: "PRICEBOOK_ID",
+      value: Id,
+      values: [CurrencyIsoCode ?? null] as string[],
+    }));
+    entries.push({ key: "CurrencyISO", valueMap });
+  }
+  return followUp?.partial ? [...entries, followUp.partial] : entries;
+}
+
+/** Ids come as one text, or as the texts of records; these in several lists when the object comes more than once. */
+function listedRecords(part: ServiceData): ObjectRequest[] {
+  return Object.entries(part)
+    .filter(([name]) => !OTHERS.includes(name))
+    .map(([value, listed]) => {
+      const ids = typeof listed === "string" ? KLOR.toObject<string[]>(listed) : [listed ?? []].flat(2).map(idOf);
+      return { value, values: Array.isArray(ids) ? ids.filter(Boolean) : [] };
+    })
+    .filter(({ values }) => values.length > 0);
+}
+
+function followUpsOf(parts: ServiceData[], callBackValues: string[]): FollowUp[] {
+  return parts
+    .filter((part) => part["CALL_BACK"] === "true")
+    .flatMap((part) => {
+      const requests = listedRecords(part);
+      const idsIn = (list: ObjectRequest[]) => [...new Set(list.flatMap(({ values }) => values))];
+      const orders = requests.filter(({ value }) => value.includes("__Service_Order__c"));
+      const value = part["PARTIAL_EXECUTED_OBJECT"];
+      const latest = idsIn(requests).sort().slice(-1);
+      return [
+        ...(part["LAST_INDEX"] === "0" ? [{ values: idsIn(value ? requests : orders) }] : []),
+        ...(value
+          ? [{ values: callBackValues, partial: { key: "PARTIAL_EXECUTED_OBJECT", value, values: latest } }]
+          : []),
+      ];
+    });
+}
+
+function idOf(record: unknown): string {
+  return KLOR.toObject<{ Id?: string } | undefined>(record)?.Id ?? "";
+}
+
+function isObject(value: unknown): value is ServiceData {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetPriceData", SyncGetPriceData);

@@ -1,0 +1,65 @@
+/**
+ * Steps that ask the server which records the technician shall still have. They ask as the first sync does, but download
+ * nothing: the purge keeps what is named.
+ */
+import { KLOR } from "#lib/utils";
+import { SyncGetPriceData } from "../prices/get-price-data.ts";
+import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
+import { SyncGetDownloadCriteria } from "../steps/get-download-criteria.ts";
+import { SyncGetEvents } from "../steps/get-events.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+
+const DESCRIPTION = "Determining Purge Records";
+
+export class SyncGetEventsPurge extends SyncGetEvents {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    this._commonSaveRecordIds(this._resultToObjectReqs(await this._syncGetEvents({ eventName: "EVENT_SYNC" })));
+  }
+}
+
+export class SyncGetDownloadCriteriaPurge extends SyncGetDownloadCriteria {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    await this._syncGetDownloadCriteria({
+      eventName: "DOWNLOAD_CREITERIA_SYNC",
+      handler: async (requests) => this._commonSaveRecordIds(requests),
+    });
+  }
+}
+
+export class SyncGetAdvDownloadCriteriaPurge extends SyncGetAdvDownloadCriteria {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    const keep = async (requests: ObjectRequest[]) => this._commonSaveRecordIds(requests);
+    await this._syncGetAdvDownloadCriteria({ insertHandler: keep, updateHandler: keep, deleteHandler: async () => {} });
+  }
+}
+
+export class SyncGetPriceDataPurge extends SyncGetPriceData {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  override readonly _objectDescribeTable = "SFObjectDescribe";
+
+  override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
+    this._commonSaveRecordIds(requests);
+    return [];
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetEventsPurge", SyncGetEventsPurge);
+api.Class("SyncGetDownloadCriteriaPurge", SyncGetDownloadCriteriaPurge);
+api.Class("SyncGetAdvDownloadCriteriaPurge", SyncGetAdvDownloadCriteriaPurge);
+api.Class("SyncGetPriceDataPurge", SyncGetPriceDataPurge);

@@ -1,0 +1,71 @@
+import { KLOR } from "#lib/utils";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFile } from "../purge/files.ts";
+import { PENDING_IDS } from "../purge/pending-work.ts";
+import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { forgetRecords } from "./forget-records.ts";
+import { readRows } from "./read-rows.ts";
+import { downloadAroundEdits } from "./waiting-edits.ts";
+
+/** Brings up to date what the org's advanced criteria choose, and the files that belong to it. */
+export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
+  protected override async perform(): Promise<void> {
+    await this._syncGetAdvDownloadCriteria({
+      lastSyncTime: await this._getLastSyncTime("UPDATE"),
+      insertHandler: (requests) => this._commonSyncObjectRecords(requests, "insert.incremental"),
+      updateHandler: (requests) => this.#update(requests),
+      deleteHandler: (ids) => this.#delete(ids),
+    });
+  }
+
+  /** The file keeps its name; screens show the new one. */
+  async _updateLocalAttachments(ids: string[]): Promise<void> {
+    for (const { Id, Name, Description, LastModifiedDate } of await this._getRecordsByIds<Attachment>(
+      "Attachment",
+      ids,
+    )) {
+      const values = { name: Name, description: Description, last_modified_date: LastModifiedDate };
+      await this._initSQLServiceRequest({ query: update<string>("SFAttachments", values, { Id }) });
+    }
+  }
+
+  async _removeLocalAttachments(ids: string[]): Promise<void> {
+    const files = await this._getRecordsByIds<Row<"SFAttachments">>("SFAttachments", ids);
+    await Promise.all(files.map(({ file_path }) => deleteFile(this, file_path)));
+    await this._deleteRecord(
+      "SFAttachments",
+      files.map(({ Id }) => Id),
+    );
+  }
+
+  async #update(requests: ObjectRequest[]): Promise<void> {
+    const attachments = requests.filter(({ value }) => value === "Attachment").flatMap(({ values }) => values);
+    await downloadAroundEdits(this, requests);
+    await this._updateLocalAttachments(attachments);
+  }
+
+  /** Records that the technician is working on stay. */
+  async #delete(ids: string[]): Promise<void> {
+    const object = await this._describeObjectByKeyPrefix(ids[0]!.slice(0, 3));
+    const pending = await readRows<{ Id: string }>(this, { query: PENDING_IDS });
+    if (!object || !pending) return this.__logger.debug(`Unable to describe Object by key: ${ids[0]!.slice(0, 3)}`);
+    const busy = new Set(pending.map(({ Id }) => Id));
+    const unwanted = ids.filter((id) => !busy.has(id));
+    if (object.name === "Attachment") await this._removeLocalAttachments(unwanted);
+    await forgetRecords(this, object.name, unwanted);
+  }
+}
+
+interface Attachment {
+  Id: string;
+  Name: string;
+  Description: string;
+  LastModifiedDate: string;
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class(
+  "SyncGetAdvDownloadCriteriaIncremental",
+  SyncGetAdvDownloadCriteriaIncremental,
+);
