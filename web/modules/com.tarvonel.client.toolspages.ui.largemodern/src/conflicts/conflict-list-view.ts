@@ -26,7 +26,8 @@ export class SyncConflictView extends View {
       ariaLabel: translate("IPAD006_TAG209", "Sync Conflicts"),
       flex: 1,
       itemHeight: null,
-      itemTpl: '<b>{label}</b><br>{displayValue}<br><span class="tools-conflict-state">{status_label}</span>',
+      itemTpl:
+        '<span class="tools-conflict-row"><b>{label}</b><br>{displayValue}<br><span class="tools-conflict-state">{status_label}</span></span>',
       emptyText: translate("IPAD006_TAG168", "No results found"),
     });
     this.#list.on("itemtap", (_list, _index, _row, record: Model) => this.#open(record));
