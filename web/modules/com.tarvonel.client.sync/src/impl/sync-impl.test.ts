@@ -38,9 +38,17 @@ function open() {
   return opened;
 }
 
+/** The server keeps a log of its answers; devices add when they have processed them. */
+async function answersWithoutTimes(): Promise<unknown> {
+  const missing = "ZAVAZ__Client_Response_Processing_Timestamp__c = null";
+  const query = encodeURIComponent(`SELECT Id FROM ZAVAZ__KLOR_Job_Logs__c WHERE ${missing}`);
+  return (await device.technician.get(`/services/data/v24.0/query?q=${query}`)).body["totalSize"];
+}
+
 describe("an application that starts", () => {
   it("fills an empty device, and needs no connection from then on", async () => {
     expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
+    await vi.waitFor(async () => expect(await answersWithoutTimes()).toBe(0));
     device.restart();
     device.isConnected = false;
     expect((await open()).lastSync).toMatchObject({ time: expect.any(String), user: { UserLogin: USERNAME } });
