@@ -52,11 +52,7 @@ function noteEvents(): Promise<unknown> {
 
 async function fillDevice(): Promise<void> {
   await device.start();
-  await device.tapSignIn();
-  await device.page.getByLabel("Username").fill("tech@demo.example");
-  await device.page.getByLabel("Password").fill("demo");
-  await device.tapSignIn();
-  await device.isRunning();
+  await device.signIn();
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined);
 }
@@ -120,4 +116,24 @@ it("takes over a new configuration, and keeps what is not sent yet", async () =>
     setting: { value: "Tarvonel Event" },
   });
   expect(after["order"]).toHaveProperty("ZAVAZ__Gate_Code__c");
+});
+
+it("shows the technician what the server has refused", async () => {
+  await fillDevice();
+  await device.page.evaluate(async () => {
+    const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const [row] = await execQuery({ query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'" });
+    const order = await Data.getRecord({ Id: String(row!["Id"]) });
+    order.setValue("Priority", "Critical");
+    const { change } = await order.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  });
+  org.happen("somebody else changes WO-00003");
+  await device.page.evaluate(() => {
+    void KLOR.getCurrentApplication<AbstractApplication & { getSyncImpl(): SyncImpl }>()!
+      .getSyncImpl()
+      .performSync("ONECALLSYNC");
+  });
+  await device.page.getByText("Sync Conflicts").first().waitFor();
+  await device.page.getByText("WO-00003").first().waitFor();
 });

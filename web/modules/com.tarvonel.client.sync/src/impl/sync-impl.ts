@@ -77,7 +77,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #box?: ProgressBox;
   #nextPass?: ReturnType<typeof setTimeout>;
   /** False while the technician edits a record. */
-  #allowsPopUps = true;
+  allowsPopUps = true;
 
   constructor(private readonly console: Console) {
     super();
@@ -411,10 +411,10 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   bindPopUpEvents(): void {
     this.bind("EDITMODE_IN", () => {
-      this.#allowsPopUps = false;
+      this.allowsPopUps = false;
     });
     this.bind("EDITMODE_OUT", () => {
-      this.#allowsPopUps = true;
+      this.allowsPopUps = true;
     });
   }
 
@@ -503,7 +503,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #remindOfConfigSync(): void {
     this.#remember("IS_CONFIG_SYNC_DUE");
     const itemId = "configReminderWindow";
-    if (!this.#allowsPopUps || this.isPopUpDisplayed(itemId)) return;
+    if (!this.allowsPopUps || this.isPopUpDisplayed(itemId)) return;
     this.console.showMessage?.({
       type: "INFO",
       title: translate("IPAD018_TAG032", "Configuration sync is due"),
@@ -518,7 +518,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   /** Takes old data away, if the technician has a minute and the configuration says rightly what is old. */
   async #offerPurge(scheduleInfo: ScheduleInfo): Promise<void> {
-    if (!this.#allowsPopUps) return this.#remember("IS_DATA_PURGE_DUE");
+    if (!this.allowsPopUps) return this.#remember("IS_DATA_PURGE_DUE");
     if (this.isDataPurgeRunning() || this.isPopUpDisplayed(PURGE_PROMPT)) return;
     const isOld = await this.#isConfigurationOld();
     if (isOld === undefined) return; // asked again when it is due next
