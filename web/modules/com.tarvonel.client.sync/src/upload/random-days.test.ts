@@ -26,47 +26,49 @@ afterAll(async () => {
 it(`leaves org and devices in agreement after ${STEPS} random steps`, { timeout: 60_000 + STEPS * 2_000 }, async () => {
   const random = randomNumbers(SEED);
   const one = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
+  const ordersOn = (device: WorkingDevice, where = "1 = 1") =>
+    device.read<Order>(`SELECT Id, ZAVAZ__Street__c AS street FROM ${ORDER} WHERE ${where} ORDER BY Id`);
   let count = 0;
-  /** The streets of new orders tell them apart; some are deleted again, or given up. */
-  const made = new Set<string>();
-  const unwanted = new Set<string>();
-  const noteUnwanted = (device: WorkingDevice, where: string) => {
-    for (const { street } of device.read<{ street: string }>(
-      `SELECT ZAVAZ__Street__c AS street FROM ${ORDER} WHERE ${where}`,
-    )) {
-      unwanted.add(street);
-    }
-  };
 
-  /** Something that a technician does. */
+  /** The streets of new orders, by which they can be told apart whatever their ids are. */
+  const made = new Set<string>();
+  const nameOf = ({ Id, street }: Order) => (made.has(street) ? street : Id);
+  /** By order: who has written a city into it, and which one in the end. */
+  const cities = new Map<string, Map<WorkingDevice, string>>();
+  /** Orders that somebody has deleted, or of which somebody has given up a change. */
+  const givenUp = new Set<string>();
+
+  /** Something that a technician does, most likely with what is new. */
   const work = async (device: WorkingDevice) => {
-    const orders = device.read<{ Id: string }>(`SELECT Id FROM ${ORDER} ORDER BY Id`);
-    const lines = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} ORDER BY Id`);
+    const orders = ordersOn(device);
+    const fresh = orders.filter(({ Id }) => Id.includes("_local_"));
+    const order = one(fresh.length > 0 && random() < 0.6 ? fresh : orders);
+    const lines = device.read<Order>(`SELECT Id FROM ${LINE} ORDER BY Id`);
     const text = `${device.name} ${++count}`;
     const choice = random();
-    if (choice < 0.4 && orders.length > 0) await device.save(ORDER, { Id: one(orders).Id, ZAVAZ__City__c: text });
-    else if (choice < 0.5 && lines.length > 0) await device.delete(one(lines).Id);
-    else if (choice < 0.55 && orders.length > 0) {
-      const { Id } = one(orders);
-      noteUnwanted(device, `Id = '${Id}'`);
-      await device.delete(Id);
-    } else if (choice < 0.75 || orders.length === 0) {
+    if (choice < 0.45) {
+      cities.set(nameOf(order), new Map(cities.get(nameOf(order))).set(device, text));
+      await device.save(ORDER, { Id: order.Id, ZAVAZ__City__c: text });
+    } else if (choice < 0.5) {
+      givenUp.add(nameOf(order));
+      await device.delete(order.Id);
+    } else if (choice < 0.6 && lines.length > 0) {
+      await device.delete(one(lines).Id);
+    } else if (choice < 0.8) {
       made.add(text);
       await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: text });
     } else {
-      const order = one(orders).Id;
-      await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
+      await device.save(LINE, { ZAVAZ__Service_Order__c: order.Id, ZAVAZ__Line_Type__c: "Parts" }, order.Id);
     }
   };
 
   /** The technician says what shall become of refused changes. */
   const decide = (device: WorkingDevice, isLast = false) => {
-    const isGivenUp = isLast || random() < 0.5;
-    if (isGivenUp) noteUnwanted(device, "Id IN (SELECT Id FROM ClientSyncConflict WHERE operation = 'insert')");
-    const flag = isGivenUp
-      ? "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END"
-      : "'CLIENT_OVERRIDE'";
-    device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${flag}`);
+    const isGivingUp = isLast || random() < 0.5;
+    const refused = ordersOn(device, "Id IN (SELECT Id FROM ClientSyncConflict)");
+    if (isGivingUp) for (const order of refused) givenUp.add(nameOf(order));
+    const flag = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
+    device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${isGivingUp ? flag : "'CLIENT_OVERRIDE'"}`);
   };
 
   for (let step = 0; step < STEPS; step++) {
@@ -105,15 +107,25 @@ it(`leaves org and devices in agreement after ${STEPS} random steps`, { timeout:
 
   const fields = "Id, ZAVAZ__City__c, ZAVAZ__Street__c";
   const wanted = await recordsAtOrg(`SELECT ${fields} FROM ${ORDER} WHERE OwnerId = '005000000000001AAA'`);
-  const streets = wanted.map((record) => record["ZAVAZ__Street__c"]).filter((street) => made.has(String(street)));
-  expect(streets).toEqual([...new Set(streets)]);
-  expect([...made].filter((street) => !unwanted.has(street) && !streets.includes(street))).toEqual([]);
+  const names = wanted.map(({ Id, ZAVAZ__Street__c }) => nameOf({ Id, street: ZAVAZ__Street__c } as Order));
+  expect(names).toEqual([...new Set(names)]);
+  expect([...made].filter((name) => !givenUp.has(name) && !names.includes(name))).toEqual([]);
+  for (const [place, name] of names.entries()) {
+    const typed = [...(cities.get(name)?.values() ?? [])];
+    const isUndisputed = typed.length === 1 && !givenUp.has(name);
+    if (isUndisputed) expect([name, wanted[place]!["ZAVAZ__City__c"]]).toEqual([name, typed[0]]);
+  }
   for (const device of devices) {
     expect(device.read(`SELECT ${fields} FROM ${ORDER} ORDER BY Id`)).toEqual(wanted);
     expect(device.read("SELECT Id, operation FROM ClientSyncLog")).toEqual([]);
     expect(localIdsOn(device)).toEqual([]);
   }
 });
+
+interface Order {
+  Id: string;
+  street: string;
+}
 
 async function recordsAtOrg(query: string): Promise<Record<string, unknown>[]> {
   const path = `/services/data/v24.0/query?${new URLSearchParams({ q: `${query} ORDER BY Id` })}`;

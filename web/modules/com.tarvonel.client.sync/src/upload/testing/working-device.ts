@@ -7,11 +7,12 @@ import {
   SetupTableInDBExtension,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import type { StepGroup, SyncType } from "../../api.ts";
+import type { SyncType } from "../../api.ts";
 import { SQLSchema } from "../../sqlschema.ts";
-import { UPLOAD as REPEATED } from "../../syncservice/runs.ts";
+import { UPLOAD } from "../../syncservice/runs.ts";
 import { SyncDevice, USERNAME } from "../../testing/sync-device.ts";
 
 export const ORDER = "ZAVAZ__Service_Order__c";
@@ -19,16 +20,6 @@ export const LINE = "ZAVAZ__Service_Order_Line__c";
 /** Every order needs one. */
 export const CUSTOMER = "001000000000001AAA";
 const OBJECTS = ["Account", "Contact", ORDER, LINE, "Event"];
-
-export const UPLOAD: StepGroup[] = [
-  ["SuccessiveUpdates"],
-  ["SyncPutDelete"],
-  ["SyncPutInsert"],
-  ["SyncPutUpdate"],
-  ["OneCallSync"],
-];
-
-Object.assign(REPEATED, UPLOAD);
 
 /** A device in the middle of a technician's day: it knows its objects, and holds what the org wants it to hold. */
 export class WorkingDevice {
@@ -60,6 +51,8 @@ export class WorkingDevice {
   /** From now on the application runs on this device. */
   async takeUp(): Promise<void> {
     this.device.openPage();
+    const remembered = getOpenRecordRemoteIds() as Record<string, string>;
+    for (const id of Object.keys(remembered)) delete remembered[id]; // a page that was opened anew knows nothing
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);
     this.#answerAlsoWithoutPower();
     await new SetupTableInDBExtension().perform();
@@ -86,7 +79,7 @@ export class WorkingDevice {
   }
 
   /** Answers whether the run has succeeded. */
-  async sync(eventConfig = structuredClone(UPLOAD), type: SyncType = "ONECALLSYNC"): Promise<boolean> {
+  async sync(eventConfig = structuredClone([...UPLOAD]), type: SyncType = "ONECALLSYNC"): Promise<boolean> {
     const outcome = new Promise<boolean>((resolve) => {
       this.device.application.bind("SYNC_COMPLETED", () => resolve(true));
       this.device.application.bind("SYNC_FAILED", () => resolve(false));
