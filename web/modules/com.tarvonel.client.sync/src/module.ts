@@ -6,6 +6,7 @@ import "./extensions.ts";
 import "./impl.ts";
 import "./sqlschema.ts";
 import "./steps.ts";
+import "./prices.ts";
 import "./purge.ts";
 import "./syncevent.ts";
 import "./syncservice.ts";

@@ -115,3 +115,15 @@ it("sends what the technician has changed, and brings what others have", async (
   const { body } = await device.technician.get(`/services/data/v24.0/sobjects/ZAVAZ__Service_Order__c/${order!.Id}`);
   expect(body["ZAVAZ__City__c"]).toBe("Rome");
 });
+
+it("purges what the server no longer lists", async () => {
+  await open();
+  const orders = device.read("SELECT Id FROM ZAVAZ__Service_Order__c").length;
+  device.run(
+    "INSERT INTO ZAVAZ__Service_Order__c (Id, Name, LastModifiedDate) VALUES ('a0W000000000999AAA', 'Old', '2001-01-01')",
+  );
+  const completed = device.hears<{ syncType: string }>("SYNC_COMPLETED");
+  void device.synchronizer.performSync("PURGE");
+  expect((await completed).syncType).toBe("PURGE");
+  expect(device.read("SELECT Id FROM ZAVAZ__Service_Order__c")).toHaveLength(orders);
+});

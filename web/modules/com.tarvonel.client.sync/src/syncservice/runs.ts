@@ -9,7 +9,14 @@ export const UPLOAD: readonly StepGroup[] = [
   ["OneCallSync"],
 ];
 
-const DATA: readonly StepGroup[] = [["SyncInitServer", "PopulateIgnoreList"], ...UPLOAD, ["SyncFetchUpdatedRecords"]];
+/** What is uploaded comes back with what the server has computed; then come the changes of others. */
+const dataSync = (prices: string): StepGroup[] => [
+  ["SyncInitServer", "PopulateIgnoreList"],
+  ...UPLOAD,
+  ["SyncFetchUpdatedRecords"],
+  ["SyncGetAdvDownloadCriteriaIncremental"],
+  [prices],
+];
 
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */
 export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
@@ -23,6 +30,7 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
     ["SyncGetEvents"],
     ["SyncGetDownloadCriteria"],
     ["SyncGetAdvDownloadCriteria"],
+    ["SyncGetPriceData"],
     ["SyncLocalData"],
     ["SyncCleanUpSelect"],
   ],
@@ -32,9 +40,18 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
     ["SyncSettings", "SyncGetPriceMetadata", "SyncRecordTypes"],
     ["SyncLocalData"],
   ],
-  ONECALLSYNC: DATA,
-  INCREMENTAL: DATA,
-  AGGRESSIVE: DATA,
-  INCREMENTAL_AGGRESSIVE: DATA,
-  INSERT_LOCAL_RECORDS: [["SyncPutInsert"], ["OneCallSync"]],
+  ONECALLSYNC: dataSync("SyncGetPriceDataIncremental"),
+  INCREMENTAL: dataSync("SyncGetPriceDataIncremental"),
+  AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
+  INCREMENTAL_AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
+  INSERT_LOCAL_RECORDS: [["SyncPutInsert"], ["OneCallSync"], ["InsertExternalLocalRecords"]],
+  PURGE: [
+    ["SyncInitServer"],
+    ["SyncGetEventsPurge"],
+    ["SyncGetDownloadCriteriaPurge"],
+    ["SyncGetAdvDownloadCriteriaPurge"],
+    ["SyncGetPriceDataPurge"],
+    ["SyncCleanUpSelect"],
+    ["DataPurge"],
+  ],
 };
