@@ -67,24 +67,33 @@ const syncs = {
   },
 };
 
+/** Each answers whether the application has opened again. */
 const mishaps = {
-  /** The container is killed; the technician starts it again. */
   "the power goes": async () => {
     device.restart();
     await open();
+    return true;
   },
-  /** The technician gives up after a while. */
-  "the connection is cut": async () => {
+  "the disk is full": async (sync: Promise<unknown>) => {
+    device.run("PRAGMA max_page_count = 1"); // until the next start
+    await Promise.race([sync, device.hears("SYNC_FAILED")]);
+    device.restart();
+    await open();
+    return true;
+  },
+  "the connection is cut, and the technician gives up": async () => {
     device.isConnected = false;
     await moment();
     device.manager.stopSync(true);
     device.isConnected = true;
+    return false;
   },
   "the server fails": async (sync: Promise<unknown>) => {
     org.switches.mishaps = [{ kind: "broken" }];
     await Promise.race([sync, device.hears("SYNC_FAILED")]);
     org.switches.mishaps = [];
     device.manager.stopSync();
+    return false;
   },
 };
 
@@ -113,9 +122,9 @@ it.each(cases)("leaves nothing half done when during %s %s", async (type, mishap
     device.requestsLeft = isPower ? before : ALL;
     const running = sync();
     while (device.requestsLeft > (isPower ? 0 : ALL - before)) await moment();
-    await mishaps[mishap](running);
+    const isOpen = await mishaps[mishap](running);
     if (type === "CONFIG") expect([old, expected]).toContainEqual(contents());
-    else if (isPower) expect(contents()).toEqual(expected);
+    else if (isOpen) expect(contents()).toEqual(expected);
 
     await sync();
     expect(contents()).toEqual(expected);

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { SyncEvent } from "../syncevent.ts";
+import { downloadAroundEdits } from "../upload/waiting-edits.ts";
 
 /** Downloads what the server has made of the records that this run has uploaded. */
 export class SyncFetchUpdatedRecords extends SyncEvent {
@@ -10,7 +11,7 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
       value,
       values: ids.filter((id) => !fetched[id]),
     }));
-    await this._commonSyncObjectRecords(requests, "update.incremental");
+    await downloadAroundEdits(this, requests, (wanted) => this._commonSyncObjectRecords(wanted, "update.incremental"));
   }
 }
 

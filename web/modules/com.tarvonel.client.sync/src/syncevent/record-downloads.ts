@@ -36,7 +36,7 @@ export class StepRecordDownloads extends StepSyncTimes {
 
   readonly _serviceDataToObject = serviceDataToObject;
 
-  /** Answers the ids of the records that were stored. */
+  /** Answers the ids of the records that the server has sent. */
   async _commonSyncObjectRecords(
     this: SyncEvent,
     requests: readonly ObjectRequest[],
@@ -91,7 +91,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     return serviceDataToObject(reply);
   }
 
-  /** Stores the records of a reply, and answers their ids. */
+  /** Stores the records of a reply. Answers their ids. */
   async _processTXFetchResult(
     this: SyncEvent,
     objectName: string,

@@ -2,11 +2,12 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { Change } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { SQLSchema } from "../sqlschema.ts";
 import type { Operation } from "./change-log.ts";
 import { type DownloadAction, type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
-type FieldValues = Record<string, unknown>;
+type Updated = Parameters<Parameters<typeof Data.getUpdatedValues>[2]>[0];
 
 /** What the server has made of the technician's changes. */
 export class StepServerChanges extends StepRecordDownloads {
@@ -22,28 +23,14 @@ export class StepServerChanges extends StepRecordDownloads {
     const objectNames = new Map(requests.flatMap(({ value, values }) => values.map((id) => [id, value] as const)));
     const ids = [...objectNames.keys()];
     if (ids.length === 0) return;
-    await this._track(
-      (async () => {
-        const download = (done: (ids: string[]) => void) =>
-          void this._commonSyncObjectRecords(requests, action).then(done, () => done([]));
-        const updated = await new Promise<Record<string, { oldValues?: FieldValues; newValues?: FieldValues }>>(
-          (resolve) => void Data.getUpdatedValues(ids, download, resolve),
-        );
-        const edits = await this.#editsDuringSync(Object.keys(updated));
-        const serverChanges: Change[] = [];
-        const clientChanges: Change[] = [];
-        for (const [Id, { oldValues, newValues }] of Object.entries(updated)) {
-          const change = { Id, objectName: objectNames.get(Id), oldValues, newValues };
-          serverChanges.push(change);
-          const edit = edits.get(Id);
-          if (edit) clientChanges.push({ ...edit, objectName: change.objectName, ...mergedValues(edit, change) });
-        }
-        await Promise.all([
-          SyncData.writeSyncRecords({ updateRecords: clientChanges, isSuccessive: true, isReplay: true }),
-          SyncData.writeSyncRecords({ updateRecords: serverChanges, isSuccessive: true, isServerUpdates: true }),
-        ]);
-      })(),
-    );
+    const download = (done: (ids: string[]) => void) =>
+      void this._commonSyncObjectRecords(requests, action).then(done, () => done([]));
+    const updated = await new Promise<Updated>((resolve) => void Data.getUpdatedValues(ids, download, resolve));
+    const changes: Change[] = Object.entries(updated)
+      .filter(([, { isUpdated }]) => isUpdated)
+      .map(([Id, { oldValues, newValues }]) => ({ Id, objectName: objectNames.get(Id), oldValues, newValues }));
+    await this.#rebaseEdits(changes);
+    await SyncData.writeSyncRecords({ updateRecords: changes, isSuccessive: true, isServerUpdates: true });
   }
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
@@ -57,11 +44,22 @@ export class StepServerChanges extends StepRecordDownloads {
     return reasons.length > 0;
   }
 
-  /** The technician's own, by record. */
-  async #editsDuringSync(ids: string[]): Promise<Map<string, Change>> {
-    const query = `SELECT * FROM ClientSuccSyncLog WHERE change_type = 'client' AND Id IN (${sqlLiteral(ids)})`;
-    const rows = ids.length > 0 ? await this._initSQLServiceRequest<Row<"ClientSuccSyncLog">>({ query }) : [];
-    return new Map(rows.reverse().map((row) => [row.Id, SyncData.parseSyncRecord(row)]));
+  /** Lets the edits that the technician has made during the sync begin at what the server has now. */
+  async #rebaseEdits(changes: Change[]): Promise<void> {
+    const table = "ClientSuccSyncLog";
+    const brought = new Map(changes.map((change) => [change.Id, change]));
+    const rows = await this._initSQLServiceRequest<Row<typeof table>>({
+      query: `SELECT * FROM ${table} WHERE change_type = 'client' AND operation = 'update' AND new_values <> ''
+        AND Id IN (${sqlLiteral([...brought.keys()])})`,
+    });
+    const queryArray = rows.map((row) => {
+      const { Id, change_type, new_values } = row;
+      const merged = mergedValues(SyncData.parseSyncRecord(row), brought.get(Id)!);
+      const values = { old_values: JSON.stringify(merged.oldValues), new_values: JSON.stringify(merged.newValues) };
+      // not when the technician has gone on meanwhile
+      return SQLSchema.getUpdateQuery(table, values, { Id, change_type, new_values });
+    });
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
   }
 }
 

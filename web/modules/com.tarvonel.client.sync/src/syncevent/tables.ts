@@ -126,9 +126,12 @@ export class StepTables extends StepChangeLog {
     if (!columns || !(await this._createTable(name, copy))) return;
     const { fields } = SQLSchema.getTableSchema(name);
     const kept = columns.filter((column) => column in fields).map(sqlName);
+    // queries look for the empty text where a record has no value
+    const added = Object.keys(fields).filter((column) => fields[column]!.sftype && !columns.includes(column));
     if (kept.length > 0) {
-      const rows = `SELECT ${kept} FROM ${sqlName(name)}`;
-      this.#shared<string>(KEPT_ROWS)[name] = `INSERT OR REPLACE INTO ${sqlName(copy)} (${kept}) ${rows}`;
+      const rows = `SELECT ${[...kept, ...added.map(() => "''")]} FROM ${sqlName(name)}`;
+      const target = `${sqlName(copy)} (${[...kept, ...added.map(sqlName)]})`;
+      this.#shared<string>(KEPT_ROWS)[name] = `INSERT OR REPLACE INTO ${target} ${rows}`;
     }
     this._tempTableCreated(name, true);
   }

@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Org, startOrg } from "#org/org";
+import { SyncDevice } from "../testing/sync-device.ts";
+
+let org: Org;
+let device: SyncDevice;
+
+beforeEach(async () => {
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+  for (const statement of emptyDevice()) device.run(statement);
+  device.run(insertInto("SFObjectField", { local_id: 1, api_name: "Name" }));
+});
+afterEach(async () => {
+  device.stop();
+  await org.stop();
+});
+
+const columnsOf = (table: string) =>
+  device.read<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`).map(({ name }) => name);
+
+/** As an earlier version of the application has left it. */
+function makeOld(): void {
+  device.run("DROP TABLE ClientSyncLog");
+  device.run("CREATE TABLE ClientSyncLog (Id VARCHAR, operation VARCHAR, old_column VARCHAR)");
+  device.run("INSERT INTO ClientSyncLog VALUES ('a0W1', 'update', '')");
+}
+
+it.each<[string, string | undefined, boolean]>([
+  ["a complete device", undefined, true],
+  ["a device without a table that it needs", "DROP TABLE QuillsheetSignature", true],
+  ["a device that knows no object", "DELETE FROM SFObjectDescribe", false],
+  ["a device whose fields are missing", "DELETE FROM SFObjectField", false],
+])("judges %s", async (_, damage, isValid) => {
+  if (damage) device.run(damage);
+  expect(await device.manager.validateLocalMetadata()).toBe(isValid);
+  expect(columnsOf("QuillsheetSignature")).toContain("Id");
+});
+
+it("gives tables their new columns, and keeps what they hold", async () => {
+  makeOld();
+  expect(await device.manager.validateLocalMetadata()).toBe(true);
+  expect(device.read("SELECT Id, operation, new_values FROM ClientSyncLog")).toEqual([
+    { Id: "a0W1", operation: "update", new_values: null },
+  ]);
+  expect(columnsOf("ClientSyncLog")).not.toContain("old_column");
+});
+
+it("loses nothing when the disk is full", async () => {
+  makeOld();
+  device.run("PRAGMA max_page_count = 1"); // it cannot grow any more
+  expect(await device.manager.validateLocalMetadata()).toBe(true);
+  expect(columnsOf("ClientSyncLog")).toContain("old_column");
+  expect(device.read("SELECT Id, operation FROM ClientSyncLog")).toEqual([{ Id: "a0W1", operation: "update" }]);
+});

@@ -1,0 +1,127 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Org, startOrg } from "#org/org";
+import type { RequestState, RunState, StepParent } from "../api.ts";
+import { SyncDevice } from "../testing/sync-device.ts";
+import { SyncEvent } from "./sync-event.ts";
+
+const PRODUCT = "Product2";
+const CLINIC = "001000000000002AAA";
+
+let org: Org;
+let device: SyncDevice;
+let state: RunState;
+let requests: string[];
+
+beforeAll(async () => {
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+});
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+beforeEach(() => {
+  org.switches.mishaps = [];
+  for (const { name } of device.read(
+    "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite%'",
+  )) {
+    device.run(`DROP TABLE \`${name}\``);
+  }
+  for (const statement of emptyDevice()) device.run(statement);
+  [state, requests] = [{}, []];
+});
+
+/** A step of a run of its own. */
+function createStep(): SyncEvent {
+  const runner = {
+    getState: (key?: string) => (key ? state[key] : state),
+    setState: (key: string, value: unknown) => void Object.assign(state, { [key]: value }),
+  } as StepParent;
+  const onRequestStarted = ({ requestEventName }: RequestState) => void requests.push(requestEventName);
+  return new SyncEvent({ requestId: "Sync_1_1", onRequestStarted }, "Downloads", runner);
+}
+
+async function productIds(): Promise<string[]> {
+  const step = createStep();
+  const data = {
+    eventType: "SYNC",
+    eventName: "DOWNLOAD_CREITERIA_SYNC",
+    valueMap: [{ key: "LAST_INDEX", value: "0" }],
+  };
+  const reply = await step._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+  const { Fields } = step._serviceDataToObject(reply)[PRODUCT] as { Fields: string };
+  requests = [];
+  return JSON.parse(Fields).map(({ Id }: { Id: string }) => Id);
+}
+
+const stored = (table: string) =>
+  device.read<{ Id: string }>(`SELECT Id FROM ${table} ORDER BY Id`).map(({ Id }) => Id);
+
+it("fetches each record once, in batches, and leaves out what the technician has locked", async () => {
+  const [locked, ...ids] = await productIds();
+  state["IGNORE_OBJECTS"] = { [locked!]: true };
+  const step = createStep();
+  const wanted = [{ value: PRODUCT, values: [locked!, ...ids] }];
+  expect(await step._commonSyncObjectRecords(wanted, "insert")).toHaveLength(ids.length);
+  expect(await step._commonSyncObjectRecords(wanted, "insert")).toEqual([]);
+  expect(stored("TEMP__Product2")).toEqual(ids.toSorted());
+  const batches = requests.filter((name) => name.startsWith("TX_FETCH"));
+  expect(batches).toEqual([150, 150, ids.length - 300].map((count) => `TX_FETCH (${PRODUCT} x${count})`));
+  expect(state.RECORD_COUNTS_TOTAL).toBe(ids.length);
+});
+
+it("asks for no record for ever that the server does not have", async () => {
+  const [known] = await productIds();
+  const values = [known!, "01t000000009999EAA"];
+  const received = await createStep()._commonSyncObjectRecordsWithInternalBatching(
+    [{ value: PRODUCT, values }],
+    "update.incremental",
+  );
+  expect([received, stored(PRODUCT)]).toEqual([[known], [known]]);
+  expect(requests.filter((name) => name.startsWith("TX_FETCH"))).toHaveLength(1);
+});
+
+it("goes on without an object that the technician may not see", async () => {
+  org.switches.mishaps = [{ kind: "forbidden", on: "/sobjects/Account/describe" }];
+  const wanted = [
+    { value: "Account", values: [CLINIC] },
+    { value: PRODUCT, values: (await productIds()).slice(0, 1) },
+  ];
+  await createStep()._commonSyncObjectRecords(wanted, "insert");
+  expect([stored("TEMP__Product2").length, state.FAILED]).toEqual([1, undefined]);
+  expect(device.read("SELECT name FROM sqlite_master WHERE name = 'TEMP__Account'")).toEqual([]);
+});
+
+it("puts what the technician has changed meanwhile on top of what the server has now", async () => {
+  await new SetupTableIdPrefixExtension().perform();
+  const step = createStep();
+  const wanted = [{ value: "Account", values: [CLINIC] }];
+  await step._commonSyncObjectRecords(wanted, "update.incremental");
+  device.run(
+    insertInto("ClientSuccSyncLog", {
+      Id: CLINIC,
+      operation: "update",
+      change_type: "client",
+      old_values: JSON.stringify({ Id: CLINIC, Name: "Harbour Clinic", Phone: "1" }),
+      new_values: JSON.stringify({ Id: CLINIC, Name: "Clinic", Phone: "2" }),
+    }),
+  );
+  org.happen("a customer gets a new name");
+  await step._refreshRecordsFromServer(wanted);
+
+  const rows = device.read<Row<"ClientSuccSyncLog">>("SELECT * FROM ClientSuccSyncLog ORDER BY change_type");
+  expect(
+    rows.map(({ change_type, old_values, new_values }) => [change_type, old_values, new_values].map(valuesIn)),
+  ).toMatchObject([
+    ["client", { Name: "Harbour Clinic North", Phone: "1" }, { Name: "Clinic", Phone: "2" }],
+    ["server", { Name: "Harbour Clinic" }, { Name: "Harbour Clinic North" }],
+  ]);
+});
+
+const valuesIn = (text: string) => KLOR.toObject(text);
