@@ -288,7 +288,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
       this.startConnectivityMonitor(Boolean(scheduleInfo));
       const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
       if (run) this.#listenTo(run);
-      else this.#closeBox();
+      else this.#forgetRefused();
     } else if (scheduleInfo) {
       this.#logger.info("Scheduled Sync: No connectivity");
       this.#syncType = undefined;
@@ -432,6 +432,13 @@ export class SyncImpl extends AbstractSync<SyncService> {
     void this.refreshSyncSettingValues()
       .then(() => this.#schedule.load())
       .then(() => this.scheduleBackgroundSync());
+  }
+
+  /** The manager lets no run start now; another one may be going on. */
+  #forgetRefused(): void {
+    this.#syncType = this.getSyncType();
+    this.#closeBox();
+    if (!this.#syncType) this.stopConnectivityMonitor();
   }
 
   #listenTo(run: EventDispatcher): void {

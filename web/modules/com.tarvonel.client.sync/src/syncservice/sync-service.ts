@@ -16,6 +16,7 @@ import type {
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncSetting } from "../impl/sync-settings.ts";
+import { SyncLocalMetadata } from "../steps/local-metadata.ts";
 import { SyncEvent as Step } from "../syncevent.ts";
 import * as conflicts from "../syncutils/conflicts.ts";
 import { preventAutoLock } from "./auto-lock.ts";
@@ -230,15 +231,13 @@ export class SyncService extends EventDispatcher implements SyncManager {
   }
 
   /** Brings the device's own tables to their current form. Answers whether the configuration is complete. */
-  validateLocalMetadata(): PromiseLike<boolean> {
-    const runner = new SyncEventCollection(this);
-    const step = KLOR.create<MetadataStep>(
-      "com.tarvonel.client.sync.api.SyncLocalMetadata",
-      {},
-      "SyncLocalMetadata",
-      runner,
-    );
-    return step.validateSchema();
+  async validateLocalMetadata(): Promise<boolean> {
+    try {
+      return await new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
+    } catch (error) {
+      this.logger.error(error);
+      return false; // a new configuration may mend it, and the technician is waiting
+    }
   }
 
   /** Sends once more what was held back, unless there are conflicts that only the technician can resolve. */
@@ -413,10 +412,6 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.setLastFailedSyncType(isConnectionFailure);
     this.setLastFailedRequestId(isConnectionFailure);
   }
-}
-
-interface MetadataStep {
-  validateSchema(): PromiseLike<boolean>;
 }
 
 interface Application extends AbstractApplication {
