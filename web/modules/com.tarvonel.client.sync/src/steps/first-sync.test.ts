@@ -1,0 +1,77 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { type Org, startOrg } from "#org/org";
+import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
+import { SyncEvent } from "../syncevent.ts";
+import { SyncDevice } from "../testing/sync-device.ts";
+
+const ATTRIBUTES = "ZAVAZ__SM_Product_Attributes__c";
+const TEMPLATES = "ZAVAZ__SM_Attributes_Template__c";
+
+let org: Org;
+let device: SyncDevice;
+
+beforeAll(async () => {
+  org = await startOrg();
+  org.switches.pageSize = 100; // so that everything comes in several pages
+  device = await SyncDevice.start(org);
+  const opened = device.hears("SYNC_FINISHED_INITIALIZING");
+  device.synchronizer.run();
+  await opened;
+});
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+const column = (select: string) => device.read(select).map((row) => Object.values(row)[0]);
+
+it.each([
+  ["appointments, without those that were withdrawn", "SELECT Id FROM Event WHERE Id = '00U000000000010EAA'", 0],
+  ["the records that appointments are about", "SELECT Name FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00001'", 1],
+  ["records by criteria", "SELECT Id FROM Product2", 412],
+  ["settings", "SELECT setting_id FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'", 1],
+  [
+    "the fields of objects",
+    "SELECT label FROM SFObjectField WHERE object_api_name = 'Account' AND api_name = 'Name'",
+    1,
+  ],
+  ["quick ways to often asked rows", "SELECT name FROM sqlite_master WHERE name = 'SFObjectField__1'", 1],
+  ["nothing that was only for the sync", "SELECT name FROM sqlite_master WHERE name LIKE 'TEMP%'", 0],
+])("brings %s", (_, select, expected) => expect(column(select)).toHaveLength(expected));
+
+it("has noted from when on it must ask for changes", async () => {
+  expect(await Cache.readFromDBCache("LAST_SYNC_TIME_UPDATE")).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/);
+});
+
+it("unlocks the installed base after a first sync, and after no other", async () => {
+  device.run("INSERT INTO InstallBaseLock (Id) VALUES ('a0I1')");
+  for (const [type, locks] of [
+    ["CONFIG", 1],
+    ["INITIAL", 0],
+  ] as const) {
+    await new InstallBaseExtension().perform({ getSyncType: () => type });
+    expect([column("SELECT * FROM InstallBaseObject").length, column("SELECT Id FROM InstallBaseLock").length]).toEqual(
+      [3, locks],
+    );
+  }
+});
+
+it("forgets attributes of products that are gone, and templates that nobody else uses", async () => {
+  const product = column("SELECT Id FROM Product2 LIMIT 1")[0];
+  const attributes = [
+    // id, product, template, product line
+    ["gone, template shared", "01t1", "T", ""],
+    ["kept", product, "T", ""],
+    ["gone, template its own", "01t1", "U", ""],
+    ["gone, template of a line", "01t1", "V", "Pumps"],
+  ];
+  for (const [Id, of, template, line] of attributes) {
+    device.run(`INSERT INTO ${ATTRIBUTES} (Id, ZAVAZ__SM_Product__c, ZAVAZ__SM_Attribute_Template_Id__c,
+      ZAVAZ__SM_Product_Line__c, ZAVAZ__SM_Product_Family__c) VALUES ('${Id}', '${of}', '${template}', '${line}', '')`);
+  }
+  for (const id of ["T", "U", "V"]) device.run(`INSERT INTO ${TEMPLATES} (Id) VALUES ('${id}')`);
+  await new PurgeGrvTechnicalAttributeRelatedRecords().perform(undefined, { syncEvent: new SyncEvent() });
+  expect(column(`SELECT Id FROM ${ATTRIBUTES}`)).toEqual(["kept"]);
+  expect(column(`SELECT Id FROM ${TEMPLATES} ORDER BY Id`)).toEqual(["T", "V"]);
+});
