@@ -25,6 +25,7 @@ interface Batch {
 type Ids = Record<string, true>;
 
 const RECORDS_PER_REQUEST = 150;
+/** Of each step. */
 const REQUESTS_AT_ONCE = 3;
 /** Ids that the server neither sends nor calls gone are asked for no more often than this. */
 const PASSES = 3;
@@ -33,6 +34,9 @@ const REPORTED_DUPLICATES = 100;
 /** Fetches records by their ids and stores them, batch after batch, so that memory holds a few hundred at a time. */
 export class StepRecordDownloads extends StepSyncTimes {
   #duplicates = 0;
+  /** Batches that wait for their turn. */
+  readonly #waiting: (() => Promise<void>)[] = [];
+  #running = 0;
 
   readonly _serviceDataToObject = serviceDataToObject;
 
@@ -147,13 +151,25 @@ export class StepRecordDownloads extends StepSyncTimes {
     });
   }
 
-  /** A batch keeps its turn until its records are written, so that downloads never outrun the database. */
   async #download(batches: Batch[], fetch: (batch: Batch) => Promise<void>): Promise<void> {
-    const waiting = batches.values();
-    const inTurn = async () => {
-      for (const batch of waiting) await fetch(batch);
-    };
-    await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, inTurn));
+    const inTurn = (batch: Batch) =>
+      new Promise<void>((resolve, reject) => {
+        this.#waiting.push(() => fetch(batch).then(resolve, reject));
+      });
+    const work = Promise.all(batches.map(inTurn));
+    this.#startBatches();
+    await work;
+  }
+
+  /** A batch keeps its turn until its records are written, so that downloads never outrun the database. */
+  #startBatches(): void {
+    while (this.#running < REQUESTS_AT_ONCE && this.#waiting.length > 0) {
+      this.#running++;
+      void this.#waiting.shift()!().finally(() => {
+        this.#running--;
+        this.#startBatches();
+      });
+    }
   }
 
   #newIdsIn(ids: readonly string[]): string[] {
