@@ -1,5 +1,4 @@
 import { KLOR } from "#lib/utils";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -44,7 +43,7 @@ abstract class ConfigurationDownload extends SyncEvent {
     const { TABLES, RECORDS, OBJECTS } = page as { TABLES?: Texts; RECORDS?: Texts; OBJECTS?: string[] };
     await Promise.all((OBJECTS ?? []).map((name) => this.#describe(name)));
     for (const [table, texts] of Object.entries(TABLES ?? {})) {
-      if (isFirst) await this.#forgetEarlierAttempt(table);
+      if (isFirst) await this._ensureTempTableIsEmpty(table);
       await this._insertMetadata(table, texts.map(rowOf));
     }
     for (const [objectName, texts] of Object.entries(RECORDS ?? {})) {
@@ -59,15 +58,6 @@ abstract class ConfigurationDownload extends SyncEvent {
   async #describe(objectName: string): Promise<void> {
     if (this._isInitialSync()) await this._ensureSObjectTempTableExists(objectName);
     else await this._ensureSObjectDescribeExists(objectName);
-  }
-
-  /** The step runs again when the connection was lost on the way. */
-  async #forgetEarlierAttempt(table: string): Promise<void> {
-    if (!this._tempTableCreated(table)) return;
-    await this._initSQLServiceRequest({
-      query: `DELETE FROM ${sqlName(this._getTempTableName(table))}`,
-      isVital: true,
-    });
   }
 }
 

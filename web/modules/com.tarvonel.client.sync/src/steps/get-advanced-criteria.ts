@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
-import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
@@ -73,7 +74,8 @@ export class SyncGetAdvDownloadCriteria extends SyncEvent {
     const inserts: ObjectRequest[] = [];
     const updates: ObjectRequest[] = [];
     for (const { value, values } of requests) {
-      const known = new Set((await this._getRecordsByIds<SqlRow>(value, values)).map(({ Id }) => Id));
+      const query = `SELECT Id FROM ${sqlName(value)} WHERE Id IN (${sqlLiteral(values)})`;
+      const known = new Set((await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id));
       const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
       if (old.length > 0) updates.push({ value, values: old });
       if (fresh.length > 0) inserts.push({ value, values: fresh });

@@ -10,9 +10,11 @@ export class SyncLocalData extends SyncEvent {
   protected override async perform(): Promise<void> {
     if (!this._tempTableCreated("SFObjectDescribe")) return; // the run has described nothing
     const objectNames: string[] = [];
-    await this._forEachSFObjectDescribe(async (objectName) => void objectNames.push(objectName), true);
-    // also where no object has layouts or fields any more
-    await Promise.all(["SFObjectLayoutDescribe", "SFObjectField"].map((table) => this._insertMetadata(table, [])));
+    await this._forEachSFObjectDescribe(async (name) => {
+      objectNames.push(name);
+    }, true);
+    await this._ensureTempTableExists("SFObjectLayoutDescribe"); // also where no object has layouts any more
+    await this._ensureTempTableIsEmpty("SFObjectField");
     let count = 0;
     for (const objectName of objectNames) {
       await this.#prepareTable(objectName);

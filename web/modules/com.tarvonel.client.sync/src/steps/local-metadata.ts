@@ -36,16 +36,15 @@ export class SyncLocalMetadata extends SyncEvent {
    * isn't, only a sync can help.
    */
   async validateSchema(): Promise<boolean> {
-    const columns = await this.#readColumns();
-    for (const schema of this._getAlwaysPresentMetaTables(columns)) {
-      if (!this._isSchemaValid(schema, columns)) await this._upgradeSchemaTable(schema.table);
+    let columns = await this.#readColumns();
+    const outdated = this._getAlwaysPresentMetaTables(columns).filter(
+      (schema) => !this._isSchemaValid(schema, columns),
+    );
+    if (outdated.length > 0) {
+      await this.#upgrade(outdated);
+      columns = await this.#readColumns();
     }
-    try {
-      await this._convertTempTables();
-    } catch (error) {
-      this.__logger.error(error); // the old tables are still there
-    }
-    if (!this._isMetadataValid(await this.#readColumns()) || !(await this._isTableDataValid())) return false;
+    if (!this._isMetadataValid(columns) || !(await this._isTableDataValid())) return false;
     await this._forEachSFObjectDescribe(async (objectName) => {
       if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
     });
@@ -85,6 +84,16 @@ export class SyncLocalMetadata extends SyncEvent {
     const query = `SELECT ${FILLED.map((table) => `EXISTS (SELECT 1 FROM ${table})`).join(" AND ")} AS isFilled`;
     const [row] = await this._unSyncronizedSQLServiceRequest<{ isFilled: number }>({ query });
     return Boolean(row?.isFilled);
+  }
+
+  async #upgrade(schemas: TableSchema[]): Promise<void> {
+    try {
+      for (const { table } of schemas) await this._upgradeSchemaTable(table);
+      await this._convertTempTables();
+      await this._createIndexForTable();
+    } catch (error) {
+      this.__logger.error(error); // the old tables are still there
+    }
   }
 
   async #readColumns(): Promise<Columns> {

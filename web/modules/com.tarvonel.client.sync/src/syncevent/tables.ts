@@ -87,6 +87,13 @@ export class StepTables extends StepChangeLog {
     return this.#createOnce(name, () => this._createTable(name, this._getTempTableName(name)));
   }
 
+  /** For steps that may run again after they have lost the connection on the way. */
+  async _ensureTempTableIsEmpty(name: string): Promise<void> {
+    const isFilled = this._tempTableCreated(name);
+    const copy = await this._ensureTempTableExists(name);
+    if (isFilled && copy) await this._initSQLServiceRequest({ query: `DELETE FROM ${sqlName(copy)}`, isVital: true });
+  }
+
   /** Answers the name of the object's live table, or nothing when the object cannot be described. */
   _ensureSObjectTableExists(this: SyncEvent, objectName: string): Promise<string | undefined> {
     const tables = this.#shared<Promise<string | undefined>>(LIVE_TABLES);
@@ -111,7 +118,8 @@ export class StepTables extends StepChangeLog {
   }
 
   async _getColumns(table: string): Promise<string[] | undefined> {
-    const rows = await this.#rowsOf<{ name: string }>({ query: `SELECT name FROM pragma_table_info('${table}')` });
+    const query = `SELECT name FROM pragma_table_info('${table}')`;
+    const rows = await this.#rowsOf<{ name: string }>({ query, isVital: true });
     return rows?.map(({ name }) => name);
   }
 
