@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { SQLSchema } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -43,8 +44,9 @@ abstract class ConfigurationDownload extends SyncEvent {
     const { TABLES, RECORDS, OBJECTS } = page as { TABLES?: Texts; RECORDS?: Texts; OBJECTS?: string[] };
     await Promise.all((OBJECTS ?? []).map((name) => this.#describe(name)));
     for (const [table, texts] of Object.entries(TABLES ?? {})) {
+      if (!SQLSchema.tables[table]) continue; // a newer org has more to tell than this application understands
       if (isFirst) await this._ensureTempTableIsEmpty(table);
-      await this._insertMetadata(table, texts.map(rowOf));
+      await this._insertMetadata(table, (texts ?? []).map(rowOf));
     }
     for (const [objectName, texts] of Object.entries(RECORDS ?? {})) {
       // the table of files holds those of the technician's records as well
