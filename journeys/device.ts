@@ -9,7 +9,9 @@ import { json, ScriptedOrg } from "#container/testing/scripted-org";
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
 export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
-/** A phone or tablet as the technician holds it. What it has stored stays while it is off. */
+const SCREENS = { phone: [390, 844], tablet: [1180, 820], laptop: [1280, 720] } as const;
+
+/** A phone, tablet or laptop as the technician holds it. What it has stored stays while it is off. */
 export class Device {
   page!: Page;
   container!: Container;
@@ -18,7 +20,7 @@ export class Device {
 
   constructor(
     private readonly browser: Browser,
-    private readonly form: "phone" | "tablet",
+    private readonly form: "phone" | "tablet" | "laptop",
     private readonly org: string,
   ) {}
 
@@ -31,7 +33,8 @@ export class Device {
       webFolder: WEB,
       open: async () => {},
     });
-    this.#context = await this.browser.newContext();
+    const [width, height] = SCREENS[this.form];
+    this.#context = await this.browser.newContext({ hasTouch: true, viewport: { width, height } });
     this.page = await this.#context.newPage();
     await prepare?.(this.page);
     await this.page.goto(this.container.entrance);
@@ -49,6 +52,15 @@ export class Device {
 
   tapSignIn(): Promise<void> {
     return this.page.getByRole("button", { name: "Sign in" }).click();
+  }
+
+  /** Signs in on the login page of the demonstration org. */
+  async signIn(): Promise<void> {
+    if (this.form !== "laptop") await this.tapSignIn();
+    await this.page.getByLabel("Username").fill("tech@demo.example");
+    await this.page.getByLabel("Password").fill("demo");
+    await this.tapSignIn();
+    await this.isRunning();
   }
 
   async isRunning(): Promise<void> {

@@ -72,11 +72,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     const realOrg = await startOrg();
     device = new Device(browser, form, realOrg.address);
     await device.start();
-    await device.tapSignIn();
-    await device.page.getByLabel("Username").fill("tech@demo.example");
-    await device.page.getByLabel("Password").fill("demo");
-    await device.tapSignIn();
-    await device.isRunning();
+    await device.signIn();
     expect(await askOrg()).toBe(200);
 
     await signOut();

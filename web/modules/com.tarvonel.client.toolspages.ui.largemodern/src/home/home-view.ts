@@ -369,7 +369,7 @@ export class HomeView extends View implements ToolActions {
       const { count } = found;
       this.#conflicts = count;
       label.toggleCls("tools-sync-status-conflicts", count > 0);
-      label.toggleCls("tools-sync-status-success", count === 0);
+      label.toggleCls("tools-sync-status-success", count === 0 && stored === translate("IPAD018_TAG060", "Success"));
       byId("dataSyncResolveButton")?.setHidden(count === 0);
       label.setHtml(escapeMarkup(statusText(stored, count)));
       void this.#showBadges(count);
