@@ -6,6 +6,7 @@ import { SQLSchema } from "../sqlschema.ts";
 import { inTiers, type Tier } from "./change-tiers.ts";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 import { StepRecordNames } from "./record-names.ts";
+import { batchesOf } from "./record-writes.ts";
 import { valuesForServer } from "./server-values.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
@@ -30,6 +31,9 @@ export interface SyncRecords {
   syncLogRecords: Record<string, LogRow>;
 }
 
+/** So many rows are read by one statement. */
+const AT_ONCE = 500;
+
 /** The technician's changes in the form and order in which the server takes them, and its refusals. */
 export class StepChangeLog extends StepRecordNames {
   async _getSyncRecords(this: SyncEvent, operation: Operation, ids?: string[]): Promise<SyncRecords> {
@@ -53,14 +57,14 @@ export class StepChangeLog extends StepRecordNames {
       byOrder: [],
       syncLogRecords: {},
     };
+    const stored = await this.#readRecords(found);
     const types: Record<string, string> = {};
     for (const row of rows) {
       const { Id, parent_id } = row;
       const keyPrefix = Id.slice(0, 3);
       types[Id] = row.record_type || "master";
-      found.describe[keyPrefix] ??= (await this._describeObjectByKeyPrefix(keyPrefix)) ?? {};
-      const describe = found.describe[keyPrefix];
-      const record = isDescribed(describe) ? await this.#currentValues(row, describe, operation) : {};
+      const describe = found.describe[keyPrefix]!;
+      const record = isDescribed(describe) ? this.#currentValues(row, stored.get(Id), describe, operation) : {};
       found.records[Id] = record;
       found.oldRecords[Id] = isDescribed(describe) ? this.#oldValues(row, describe) : {};
       found.parents[Id] = parent_id ?? undefined;
@@ -139,8 +143,27 @@ export class StepChangeLog extends StepRecordNames {
     await this._initSQLServiceRequest({ query });
   }
 
-  async #currentValues(logged: LogRow, describe: ReducedDescribe, operation: Operation): Promise<SyncRecord> {
-    const row = await this._getRecord<SyncRecord>(describe.name, logged.Id);
+  /** The local rows by id. Notes the describe of each object. */
+  async #readRecords({ ids, describe }: SyncRecords): Promise<Map<string, SyncRecord>> {
+    const rows: SyncRecord[] = [];
+    for (const keyPrefix of new Set(ids.map((id) => id.slice(0, 3)))) {
+      const object = (await this._describeObjectByKeyPrefix(keyPrefix)) ?? {};
+      describe[keyPrefix] = object;
+      if (!isDescribed(object)) continue;
+      const own = ids.filter((id) => id.startsWith(keyPrefix));
+      for (const batch of batchesOf(own, AT_ONCE)) {
+        rows.push(...(await this._getRecordsByIds<SyncRecord>(object.name, batch)));
+      }
+    }
+    return new Map(rows.map((row) => [String(row["Id"]), row]));
+  }
+
+  #currentValues(
+    logged: LogRow,
+    row: SyncRecord | undefined,
+    describe: ReducedDescribe,
+    operation: Operation,
+  ): SyncRecord {
     if (!row) return {};
     const isInsert = operation === "insert";
     const changed = isInsert ? undefined : valuesIn(logged.new_values);
