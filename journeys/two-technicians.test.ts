@@ -1,0 +1,138 @@
+import type { Browser } from "playwright-core";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { AbstractApplication } from "#lib/api";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+/** How scripts of the page find the data layer. */
+declare const com: {
+  tarvonel: {
+    client: {
+      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+    };
+  };
+};
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const LINE = "ZAVAZ__Service_Order_Line__c";
+const SHARED = "a0W000000000003EAA";
+const CUSTOMER = "001000000000001AAA";
+
+let browser: Browser;
+let org: Org;
+let erik: Device;
+let jonas: Device;
+
+beforeEach(async () => {
+  [browser, org] = await Promise.all([openBrowser(), startOrg()]);
+  org.happen("an appointment goes to a colleague"); // from now on both know its work order
+  erik = new Device(browser, "tablet", org.address);
+  jonas = new Device(browser, "tablet", org.address);
+  await Promise.all([open(erik, "tech@demo.example"), open(jonas, "de@demo.example")]);
+});
+afterEach(async () => {
+  await Promise.all([erik.throwAway(), jonas.throwAway()]);
+  await browser.close();
+  await org.stop();
+});
+
+async function open(device: Device, username: string): Promise<void> {
+  await device.start();
+  await device.tapSignIn();
+  await device.page.getByLabel("Username").fill(username);
+  await device.page.getByLabel("Password").fill("demo");
+  await device.tapSignIn();
+  await device.isRunning();
+  await device.page.waitForFunction(() => {
+    const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
+    return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
+  });
+}
+
+/** Changes a record or makes a new one, as screens do. Answers its id. */
+function save(device: Device, type: string, values: Record<string, string>): Promise<string> {
+  return device.page.evaluate(
+    async ([type, values]) => {
+      const { Data, execQuery } = com.tarvonel.client.offline.sal.model.utils;
+      const [known] = await execQuery({
+        query: `SELECT * FROM ${type} WHERE Id = ?`,
+        queryBinds: [values["Id"] ?? ""],
+      });
+      const data: Record<string, string | number | null> & { Id?: string } = { ...known, ...values };
+      const { isInsert, change } = await Data.writeRecord({ data, type });
+      if (change) await Data.writeSyncRecords(isInsert ? [change] : [], isInsert ? [] : [change]);
+      return data.Id!;
+    },
+    [type, values] as const,
+  );
+}
+
+function sync(device: Device): Promise<void> {
+  return device.page.evaluate(async () => {
+    const console = KLOR.getCurrentApplication<AbstractApplication & { getSyncImpl(): SyncImpl }>()!;
+    const completed = new Promise((resolve) => console.bind("SYNC_STOPPED", resolve));
+    void console.getSyncImpl().performSync("ONECALLSYNC");
+    await completed;
+  });
+}
+
+function read(device: Device, query: string): Promise<Record<string, string>[]> {
+  return device.page.evaluate(
+    async (query) => com.tarvonel.client.offline.sal.model.utils.execQuery<Record<string, string>>({ query }),
+    query,
+  );
+}
+
+it("brings the work of two technicians together, also after a day without a connection", {
+  timeout: 60_000,
+}, async () => {
+  jonas.container.switches.noNetwork = true;
+  await jonas.page.waitForFunction(() => nativeBridge.connection === "none");
+  await save(jonas, ORDER, { Id: SHARED, ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Belt is worn" });
+  const order = await save(jonas, ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Voss" });
+  for (const type of ["Parts", "Travel"]) {
+    await save(jonas, LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: type });
+  }
+
+  await save(erik, ORDER, { Id: SHARED, ZAVAZ__City__c: "Oslo" });
+  org.switches.delay = 100;
+  const sent = sync(erik);
+  await new Promise((pass) => setTimeout(pass, 400));
+  await save(erik, ORDER, { Id: SHARED, ZAVAZ__Street__c: "Karl Johans gate 1" });
+  await sent;
+  org.switches.delay = 0;
+  await sync(erik);
+
+  jonas.container.switches.noNetwork = false;
+  await jonas.page.waitForFunction(() => nativeBridge.connection !== "none");
+  await sync(jonas);
+  expect(await read(jonas, "SELECT Id, error_type FROM ClientSyncConflict")).toEqual([
+    { Id: SHARED, error_type: "conflict" },
+  ]);
+  await read(jonas, "UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  await sync(jonas);
+  await sync(erik);
+
+  const shared = `SELECT * FROM ${ORDER} WHERE Id = '${SHARED}'`;
+  const [atErik, atJonas] = [await read(erik, shared), await read(jonas, shared)];
+  expect(atErik).toEqual(atJonas);
+  expect(atErik).toMatchObject([{ ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Belt is worn" }]);
+
+  const lines = await read(
+    jonas,
+    `SELECT line.Id, line.ZAVAZ__Line_Type__c AS type FROM ${LINE} AS line
+     JOIN ${ORDER} AS work ON work.Id = ZAVAZ__Service_Order__c WHERE work.ZAVAZ__City__c = 'Voss' ORDER BY type`,
+  );
+  const Id = expect.stringMatching(/^a0L0/);
+  expect(lines).toEqual([
+    { Id, type: "Parts" },
+    { Id, type: "Travel" },
+  ]);
+  for (const device of [erik, jonas]) {
+    const left = "SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict";
+    expect(await read(device, left)).toEqual([]);
+  }
+});
