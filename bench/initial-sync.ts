@@ -24,6 +24,8 @@ export async function measureInitialSync(): Promise<Measurement[]> {
   const device = new Device(browser, "tablet", org.address);
   try {
     const download = async (records: number) => {
+      answerWith(org, 0);
+      await device.page.evaluate(sync); // a device is empty before its first sync
       answerWith(org, records);
       return device.page.evaluate(sync);
     };

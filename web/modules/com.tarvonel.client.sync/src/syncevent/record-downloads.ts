@@ -22,6 +22,11 @@ interface Batch {
   ids: string[];
 }
 
+interface Job {
+  batch: Batch;
+  store(reply: ServiceData): Promise<void>;
+}
+
 type Ids = Record<string, true>;
 
 const RECORDS_PER_REQUEST = 150;
@@ -35,8 +40,8 @@ const REPORTED_DUPLICATES = 100;
 export class StepRecordDownloads extends StepSyncTimes {
   #duplicates = 0;
   /** Batches that wait for their turn. */
-  readonly #waiting: (() => Promise<void>)[] = [];
-  #running = 0;
+  readonly #waiting: Job[] = [];
+  #workers = 0;
 
   readonly _serviceDataToObject = serviceDataToObject;
 
@@ -47,9 +52,8 @@ export class StepRecordDownloads extends StepSyncTimes {
     action: DownloadAction,
   ): Promise<string[]> {
     const stored: string[] = [];
-    await this.#download(this.#batchesOf(requests, action), async (batch) => {
-      const reply = await this._commonSyncObjectRecordBatch(batch.objectName, batch.ids);
-      stored.push(...(await this._processTXFetchResult(batch.objectName, action, reply)));
+    await this.#download(this.#batchesOf(requests, action), async (reply, { objectName }) => {
+      stored.push(...(await this._processTXFetchResult(objectName, action, reply)));
     });
     return stored;
   }
@@ -65,8 +69,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     for (let pass = 1; batches.length > 0; pass++) {
       const missing: Batch[] = [];
       const before = stored.length;
-      await this.#download(batches, async ({ objectName, ids }) => {
-        const reply = await this._commonSyncObjectRecordBatch(objectName, ids);
+      await this.#download(batches, async (reply, { objectName, ids }) => {
         const gone = (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[objectName] ?? [];
         const received = await this._processTXFetchResult(objectName, action, reply);
         stored.push(...received);
@@ -151,25 +154,31 @@ export class StepRecordDownloads extends StepSyncTimes {
     });
   }
 
-  async #download(batches: Batch[], fetch: (batch: Batch) => Promise<void>): Promise<void> {
-    const inTurn = (batch: Batch) =>
-      new Promise<void>((resolve, reject) => {
-        this.#waiting.push(() => fetch(batch).then(resolve, reject));
-      });
-    const work = Promise.all(batches.map(inTurn));
-    this.#startBatches();
-    await work;
+  async #download(
+    this: SyncEvent,
+    batches: Batch[],
+    store: (reply: ServiceData, batch: Batch) => Promise<void>,
+  ): Promise<void> {
+    const work = batches.map(
+      (batch) =>
+        new Promise<void>((resolve, reject) => {
+          this.#waiting.push({ batch, store: (reply) => store(reply, batch).then(resolve, reject) });
+        }),
+    );
+    while (this.#workers < REQUESTS_AT_ONCE && this.#waiting.length > 0) void this.#workOff();
+    await Promise.all(work);
   }
 
-  /** A batch keeps its turn until its records are written, so that downloads never outrun the database. */
-  #startBatches(): void {
-    while (this.#running < REQUESTS_AT_ONCE && this.#waiting.length > 0) {
-      this.#running++;
-      void this.#waiting.shift()!().finally(() => {
-        this.#running--;
-        this.#startBatches();
-      });
+  /** Asks for the next batch while the last one is being written, but no further: downloads never outrun the database. */
+  async #workOff(this: SyncEvent): Promise<void> {
+    this.#workers++;
+    let writing: Promise<void> | undefined;
+    for (let job = this.#waiting.shift(); job; job = this.#waiting.shift()) {
+      const reply = await this._commonSyncObjectRecordBatch(job.batch.objectName, job.batch.ids);
+      await writing;
+      writing = job.store(reply);
     }
+    this.#workers--;
   }
 
   #newIdsIn(ids: readonly string[]): string[] {
