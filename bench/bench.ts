@@ -5,6 +5,7 @@ import { measureEvents } from "./events.ts";
 import { measureInitialSync } from "./initial-sync.ts";
 import { measureRecords } from "./records.ts";
 import { measureStart } from "./start.ts";
+import { measureUpload } from "./upload.ts";
 import { measureWidgets } from "./widgets.ts";
 
 export interface Measurement {
@@ -19,6 +20,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   bridge: measureBridge,
   records: measureRecords,
   sync: measureInitialSync,
+  upload: measureUpload,
   widgets: measureWidgets,
 };
 

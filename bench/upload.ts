@@ -1,0 +1,92 @@
+import type { Page, Request } from "playwright-core";
+import type { Event } from "#lib/api";
+import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
+import type { SyncEvent } from "#modules/com.tarvonel.client.sync/src/syncevent";
+import { startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { Device } from "../journeys/device.ts";
+import { openBrowser } from "../journeys/stage.ts";
+import type { Measurement } from "./bench.ts";
+import { median } from "./median.ts";
+
+const RECORDS = 5000;
+/** How large the org has to be for a technician to have so many work orders. */
+const SCALE = 250;
+
+/** How scripts of the page reach the database. */
+declare const com: {
+  tarvonel: {
+    client: {
+      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+    };
+  };
+};
+
+/** Changed work orders from the tablet to the org, until it has confirmed them, against the same bytes posted plainly. */
+export async function measureUpload(): Promise<Measurement[]> {
+  const org = await startOrg({ scale: SCALE });
+  const browser = await openBrowser();
+  const device = new Device(browser, "tablet", org.address);
+  try {
+    await device.start();
+    await device.tapSignIn();
+    await device.page.getByLabel("Username").fill("tech@demo.example");
+    await device.page.getByLabel("Password").fill("demo");
+    await device.tapSignIn();
+    await device.isRunning();
+    await device.page.waitForFunction(hasOpened, undefined, { timeout: 120_000 });
+
+    let sent: Request | undefined;
+    device.page.on("request", (request) => {
+      if (!sent && request.postData()?.includes('"PUT_UPDATE"')) sent = request;
+    });
+    const upload = await median(3, () => uploadFrom(device.page));
+    const technician = await signIn(org);
+    const plain = await median(3, async () => {
+      const start = performance.now();
+      await technician.post(new URL(sent!.url()).pathname, sent!.postData()!);
+      return performance.now() - start;
+    });
+    return [{ name: `${RECORDS.toLocaleString("en")} changed records uploaded`, ratio: upload / plain, goal: 3 }];
+  } finally {
+    await device.throwAway();
+    await browser.close();
+    await org.stop();
+  }
+}
+
+function hasOpened(): boolean {
+  const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
+  const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
+  return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
+}
+
+/** Answers how long it took until the change log was empty again. */
+function uploadFrom(page: Page): Promise<number> {
+  return page.evaluate(async (records) => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const city = `City of ${Date.now()}`;
+    const orders = "ZAVAZ__Service_Order__c";
+    const json = (value: string) => `'{"Id":"' || Id || '","ZAVAZ__City__c":"' || ${value} || '"}'`;
+    await execQuery({
+      queryArray: [
+        `INSERT INTO ClientSyncLog (Id, parent_id, record_type, operation, old_values, new_values)
+         SELECT Id, '', 'master', 'update', ${json("ZAVAZ__City__c")}, ${json(`'${city}'`)} FROM ${orders} LIMIT ${records}`,
+        `UPDATE ${orders} SET ZAVAZ__City__c = '${city}' WHERE Id IN (SELECT Id FROM ClientSyncLog)`,
+      ],
+    });
+
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
+    const start = performance.now();
+    const run = manager.startSync({ type: "ONECALLSYNC" })!;
+    const ended = new Promise((resolve) => run.bind("SYNC_STOPPED", resolve));
+    let confirmed = 0;
+    run.bind("SYNC_EVENT_COMPLETED", ({ data }: Event<SyncEvent>) => {
+      if (data?.getName() === "SyncPutUpdate") confirmed = performance.now(); // first when it has asked, then when it was answered
+    });
+    await ended;
+    const [left] = await execQuery({ query: "SELECT COUNT(*) AS count FROM ClientSyncLog" });
+    if (Number(left!["count"]) > 0) throw new Error(`${left!["count"]} changes were not taken`);
+    return confirmed - start;
+  }, RECORDS);
+}
