@@ -57,10 +57,10 @@ export function readyRecords(found: SyncRecords, references: ReferenceMap): stri
 }
 
 function localReferencesOf(record: SyncRecord, object: ReducedDescribe): [localId: string, field: string][] {
-  return referenceFields(object).flatMap((field) => {
-    const value = record[field];
-    return typeof value === "string" && isLocalId(value) ? [[value, field] as [string, string]] : [];
-  });
+  const locals = Object.entries(record).filter(([, value]) => typeof value === "string" && isLocalId(value));
+  if (locals.length === 0) return [];
+  const references = referenceFields(object);
+  return locals.filter(([field]) => references.includes(field)).map(([field, value]) => [value as string, field]);
 }
 
 function note(references: ReferenceMap, localId: string, item: ReferenceMap[string][number]): void {
