@@ -41,7 +41,10 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const inserted = [...this.#objects].flatMap((object) =>
       Object.entries(answer[object] ?? {}).map(([localId, serverId]) => ({ object, localId, serverId })),
     );
-    if (inserted.length > 0) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
+    const renamed = inserted.filter(({ localId }) => isLocalId(localId));
+    const known = inserted.filter((record) => !renamed.includes(record)).map(({ serverId }) => serverId);
+    await settle(this, known);
+    if (renamed.length > 0) await this.#takeOver(renamed);
     await this._handleServerErrors(answer.ERROR, "insert");
   }
 

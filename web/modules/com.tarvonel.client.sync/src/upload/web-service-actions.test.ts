@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
+import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/delivery-data";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Org, startOrg } from "#org/org";
+import { CUSTOMER, ORDER, WorkingDevice } from "./testing/working-device.ts";
+import "../upload.ts";
+
+const KNOWN = "a0W000000000001EAA";
+
+let org: Org;
+let device: WorkingDevice;
+
+beforeEach(async () => {
+  org = await startOrg();
+  device = await WorkingDevice.start(org);
+  letTransactionsBeRead();
+});
+afterEach(async () => {
+  device.stop();
+  await org.stop();
+});
+
+/** Transactions are read by a module that stands above this one. */
+function letTransactionsBeRead(): void {
+  const layout = {
+    page: { header: { hdrLayoutId: "H", headerLayout: {} }, details: [] },
+    response: { dpxProcessType: "VIEW RECORD", stringMap: [] },
+  };
+  const answers = {
+    GetPageLayout: () => layout,
+    GetPageData: (Id: string) => new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id } } }),
+  };
+  const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations");
+  for (const [name, answer] of Object.entries(answers)) {
+    const operation = class {
+      performAsync({ recordId }: { recordId: string }, responder: { result(data: unknown): void }): void {
+        responder.result(answer(recordId));
+      }
+    };
+    operations.Class(name, operation);
+  }
+}
+
+function logAction(Id: string, event_type: Row<"DpxWebServiceActionsLog">["event_type"], method_name: string): void {
+  const action = { Id, event_type, method_name, dpx_process_id: "P1", sync_type: "" } as const;
+  device.device.run(insertInto("DpxWebServiceActionsLog", action));
+}
+
+const waiting = () => device.read("SELECT Id FROM DpxWebServiceActionsLog");
+
+it("are called for a new record when it has its id, and before the updates leave", async () => {
+  const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hammerfest" });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(order, "After Save/Insert", "Register.order");
+  logAction(KNOWN, "Before Save/Update", "Prepare.order");
+  logAction(KNOWN, "After Save/Update", "Bill.order");
+  expect(await device.sync()).toBe(true);
+  const classes = org.webServiceCalls.map(({ service }) => service.split(".")[0]);
+  expect([...classes.slice(0, 2).sort(), ...classes.slice(2)]).toEqual(["Prepare", "Register", "Bill"]);
+  expect([...waiting(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([]);
+});
+
+it("hold the updates back for as long as they refuse", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(KNOWN, "Before Save/Update", "Prepare.order");
+  org.switches.mishaps.push({ kind: "broken", on: "/Soap/class/" });
+  expect(await device.sync()).toBe(false);
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: KNOWN }]);
+  org.switches.mishaps.length = 0;
+  expect(await device.sync()).toBe(true);
+  expect([...waiting(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([]);
+});
