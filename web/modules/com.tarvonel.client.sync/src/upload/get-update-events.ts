@@ -30,7 +30,7 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
     for (const objectName of ["Event", KLOR.getCustomObjectName("KLOR_Event")]) {
       const { REC_IDS } = (changes[objectName] ?? {}) as { REC_IDS?: string };
       const listed = KLOR.toObject<{ Id: string }[]>(REC_IDS);
-      if (!Array.isArray(listed)) continue;
+      if (!Array.isArray(listed) || !this._isTableInDatabase(objectName)) continue;
       const query = `DELETE FROM ${sqlName(objectName)}
         WHERE Id NOT IN (${sqlLiteral(listed.map(({ Id }) => Id))}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
       await this._initSQLServiceRequest({ query });

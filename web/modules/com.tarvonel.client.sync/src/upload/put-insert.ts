@@ -48,10 +48,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await this._handleServerErrors(answer.ERROR, "insert");
   }
 
-  async __deleteSyncLogRecords(localIds: readonly string[]): Promise<void> {
-    await settle(this, localIds);
-  }
-
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
     const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };

@@ -81,6 +81,21 @@ describe("a new record", () => {
     expect(device.read("SELECT parent_id FROM SFAttachments")).toEqual([{ parent_id: Id }]);
   });
 
+  it("that another application wants to have on the server goes with those that it refers to", async () => {
+    const [order, other] = await Promise.all(
+      ["Hamar", "Moss"].map((city) => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: city })),
+    );
+    const newLine = () => device.save(LINE, { ZAVAZ__Service_Order__c: order!, ZAVAZ__Line_Type__c: "Parts" }, order);
+    const [wanted, later] = [await newLine(), await newLine()];
+    const groups = [["SyncPutInsert"], ["OneCallSync"]];
+    await device.sync(groups, "INSERT_LOCAL_RECORDS", { INSERT_RECORD_IDS: [wanted] });
+    expect(device.read("SELECT Id FROM ClientSyncLog ORDER BY Id")).toEqual([{ Id: later }, { Id: other }]);
+    const [{ Id }] = ordersHere("ZAVAZ__City__c = 'Hamar'") as [{ Id: string; city: string }];
+    expect(await ordersAtOrg("ZAVAZ__City__c = 'Hamar'")).toMatchObject([{ Id }]);
+    const references = device.read(`SELECT ZAVAZ__Service_Order__c AS work FROM ${LINE} WHERE Id = '${later}'`);
+    expect(references).toEqual([{ work: Id }]);
+  });
+
   it("that the server refuses waits for the technician, who may give it up", async () => {
     const Id = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });
     await device.sync();

@@ -10,7 +10,7 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import type { SyncType } from "../../api.ts";
+import type { RunState, SyncType } from "../../api.ts";
 import { SQLSchema } from "../../sqlschema.ts";
 import { UPLOAD } from "../../syncservice/runs.ts";
 import { SyncDevice, USERNAME } from "../../testing/sync-device.ts";
@@ -79,13 +79,17 @@ export class WorkingDevice {
   }
 
   /** Answers whether the run has succeeded. */
-  async sync(eventConfig = structuredClone([...UPLOAD]), type: SyncType = "ONECALLSYNC"): Promise<boolean> {
+  async sync(
+    eventConfig = structuredClone([...UPLOAD]),
+    type: SyncType = "ONECALLSYNC",
+    state?: RunState,
+  ): Promise<boolean> {
     const outcome = new Promise<boolean>((resolve) => {
       this.device.application.bind("SYNC_COMPLETED", () => resolve(true));
       this.device.application.bind("SYNC_FAILED", () => resolve(false));
     });
     const end = this.device.hears("SYNC_STOPPED");
-    this.device.manager.startSync({ type, eventConfig });
+    this.device.manager.startSync({ type, eventConfig, state });
     await end;
     await new Promise((pass) => setTimeout(pass, 5));
     return outcome;
