@@ -5,6 +5,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { batchesOf } from "../syncevent/record-writes.ts";
 import { settle } from "./forget-records.ts";
 import { noteReferences, type ReferenceMap } from "./local-references.ts";
@@ -41,19 +42,19 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const inserted = [...this.#objects].flatMap((object) =>
       Object.entries(answer[object] ?? {}).map(([localId, serverId]) => ({ object, localId, serverId })),
     );
-    const renamed = inserted.filter(({ localId }) => isLocalId(localId));
-    const known = inserted.filter((record) => !renamed.includes(record)).map(({ serverId }) => serverId);
-    await settle(this, known);
-    if (renamed.length > 0) await this.#takeOver(renamed);
+    const known = inserted.filter(({ localId }) => !isLocalId(localId));
+    await settle(
+      this,
+      known.map(({ serverId }) => serverId),
+    );
+    if (known.length < inserted.length) await this.#takeOver(inserted.filter(({ localId }) => isLocalId(localId)));
     await this._handleServerErrors(answer.ERROR, "insert");
   }
 
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
     const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
-    const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
-    for (const { object, localId, serverId } of inserted) {
+    for (const { localId, serverId } of inserted) {
       remoteIds[localId] = serverId;
-      fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), serverId])];
       SyncData.addOpenRecordRemoteId(localId, serverId);
     }
     this._setState("MAP_REMOTE_IDS", remoteIds);
@@ -72,31 +73,24 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const isRenamed = await readRows(this, { queryArray, doRollBack: true, isVital: true });
     if (!isRenamed) return;
 
-    const remaining = records.filter(({ isGone }) => !isGone);
-    const objects = [...new Set(remaining.map(({ object }) => object))];
-    for (const { object, serverId, isGone } of records) {
-      if (isGone) fetchIds[object] = fetchIds[object]!.filter((id) => id !== serverId);
-    }
+    const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
+    const requests = requestsFor(records.filter(({ isGone }) => !isGone));
+    for (const { value, values } of requests) fetchIds[value] = [...(fetchIds[value] ?? []), ...values];
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
-    await this._refreshRecordsFromServer(
-      objects.map((value) => ({
-        value,
-        values: remaining.filter(({ object }) => object === value).map(({ serverId }) => serverId),
-      })),
-    );
+    await this._refreshRecordsFromServer(requests);
   }
 
   /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */
   async #leaveOutDeleted(found: SyncRecords): Promise<void> {
-    const empty = found.ids.filter((id) => Object.keys(found.records[id] ?? {}).length === 0);
-    const candidates = empty.flatMap((localId) => {
+    const empty = new Set(found.ids.filter((id) => Object.keys(found.records[id] ?? {}).length === 0));
+    const candidates = [...empty].flatMap((localId) => {
       const object = found.describe[localId.slice(0, 3)]?.name;
       return object ? [{ object, localId }] : [];
     });
     await settle(this, await this.#missingAmong(candidates));
     this._filterSyncRecordsById(
       found,
-      found.ids.filter((id) => !empty.includes(id)),
+      found.ids.filter((id) => !empty.has(id)),
     );
   }
 
@@ -141,7 +135,9 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       const fields = new Map<string, ValueMapEntry[]>();
       for (const [id, record] of records) {
         const object = describe[id.slice(0, 3)]!.name!;
-        fields.set(object, [...(fields.get(object) ?? []), { key: id, value: JSON.stringify(record) }]);
+        const own = fields.get(object) ?? [];
+        own.push({ key: id, value: JSON.stringify(record) });
+        fields.set(object, own);
       }
       for (const object of fields.keys()) this.#objects.add(object);
       return [...fields].map(([value, valueMap]) => ({ key, value, valueMap: [{ key: "Fields", valueMap }] }));
@@ -157,6 +153,13 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const rows = await this._initSQLServiceRequest<{ text: string }>({ query: values.join(" UNION ALL ") });
     return new Set(rows.flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? []));
   }
+}
+
+function requestsFor(inserted: readonly InsertedRecord[]): ObjectRequest[] {
+  return [...new Set(inserted.map(({ object }) => object))].map((value) => ({
+    value,
+    values: inserted.filter(({ object }) => object === value).map(({ serverId }) => serverId),
+  }));
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutInsert", SyncPutInsert);

@@ -4,6 +4,7 @@ import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFrom, insertInto, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { batchesOf } from "../syncevent/record-writes.ts";
 
 export interface InsertedRecord {
   object: string;
@@ -30,7 +31,7 @@ export function renamingStatements(inserted: readonly InsertedRecord[], { mentio
   const places = placesOfIds().filter(([table]) => tables.has(table));
   const remains = inserted.filter(({ isGone }) => !isGone);
   return [
-    ...inBatches(inserted).flatMap((batch) => {
+    ...batchesOf(inserted, BATCH).flatMap((batch) => {
       const Id = batch.map(({ localId }) => localId);
       return [
         deleteFrom("ClientSyncLog", { Id, operation: "insert" }),
@@ -40,7 +41,7 @@ export function renamingStatements(inserted: readonly InsertedRecord[], { mentio
     }),
     ...[...new Set(remains.map(({ object }) => object))].flatMap((object) => {
       const own = remains.filter((record) => record.object === object);
-      return inBatches(own).map((batch) => renaming(object, "Id", batch));
+      return batchesOf(own, BATCH).map((batch) => renaming(object, "Id", batch));
     }),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
     ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => deletionOf(serverId)),
@@ -84,10 +85,4 @@ function renamingInValues({ localId, serverId }: InsertedRecord): string[] {
 function deletionOf(Id: string): string {
   const modified_at = DatetimeUtil.getCurrentDatetimeGMT();
   return insertInto("ClientSyncLog", { Id, operation: "delete", record_type: "master", parent_id: "", modified_at });
-}
-
-function inBatches<Item>(items: readonly Item[]): Item[][] {
-  return Array.from({ length: Math.ceil(items.length / BATCH) }, (_, index) =>
-    items.slice(index * BATCH, (index + 1) * BATCH),
-  );
 }
