@@ -1,10 +1,15 @@
 import { setImmediate as moment } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncType } from "#modules/com.tarvonel.client.sync/src/api";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
 
 /** Spread evenly over the requests of a sync, to the container as well as to the server. */
 const PLACES = 7;
+
+const ORDER = "a0W000000000001EAA";
 
 /** What belongs to the device alone, and what a run only builds. */
 const OWN = /^(sqlite_|TEMP__|Client|SynchronousCache|SFRecordName)/;
@@ -13,24 +18,37 @@ type Contents = Record<string, string[]>;
 
 let org: Org;
 let device: SyncDevice;
-/** What undisturbed syncs bring, by the settings of the org. */
-const complete = new Map<boolean, Contents>();
+/** What the device holds before the configuration changes, and after an undisturbed sync of each kind. */
+let old: Contents;
+const complete: Partial<Record<SyncType, Contents>> = {};
 
 beforeAll(async () => {
   org = await startOrg();
   device = await SyncDevice.start(org);
-  org.happen("the configuration changes");
   await open();
-  for (const secondSettings of [false, true]) {
-    org.switches.secondSettings = secondSettings;
-    await syncs.INITIAL();
-    complete.set(secondSettings, contents());
+  old = contents();
+  for (const type of ["CONFIG", "INITIAL"] as const) {
+    changeConfiguration();
+    await syncs[type]();
+    complete[type] = contents();
   }
 });
 afterAll(async () => {
   device.stop();
   await org.stop();
 });
+
+/** New settings, a renamed process and a new field. */
+function changeConfiguration(): void {
+  org.switches.secondSettings = true;
+  org.happen("the configuration changes");
+}
+
+async function returnToOldConfiguration(): Promise<void> {
+  org.switches.secondSettings = false;
+  delete org.switches.newerConfiguration;
+  await syncs.INITIAL();
+}
 
 /** Starts the application, which does whatever the device needs before it opens. */
 async function open(): Promise<void> {
@@ -55,16 +73,25 @@ function contents(): Contents {
   );
 }
 
+/** The tables that are not the same. */
+function differing(found: Contents, expected: Contents = {}): string[] {
+  const tables = Object.keys({ ...found, ...expected });
+  return tables.filter((table) => JSON.stringify(found[table]) !== JSON.stringify(expected[table]));
+}
+
+function run(type: SyncType): Promise<unknown> {
+  const ended = device.hears("SYNC_STOPPED");
+  device.manager.startSync({ type });
+  return ended;
+}
+
 const syncs = {
   INITIAL: () => {
     device.run("DELETE FROM ClientCache");
     return open();
   },
-  CONFIG: () => {
-    const ended = device.hears("SYNC_STOPPED");
-    device.manager.startSync({ type: "CONFIG" });
-    return ended;
-  },
+  CONFIG: () => run("CONFIG"),
+  ONECALLSYNC: () => run("ONECALLSYNC"),
 };
 
 /** Each answers whether the application has opened again. */
@@ -99,34 +126,64 @@ const mishaps = {
 
 const ALL = 1e9;
 
-async function countRequests(sync: () => Promise<unknown>): Promise<number> {
+/** Runs the sync again and again, each time a little further before the mishap. Tells `after` whether the application is open. */
+async function interrupt(
+  sync: () => Promise<unknown>,
+  mishap: keyof typeof mishaps,
+  { before, after }: { before(place: number): PromiseLike<void> | void; after(isOpen: boolean): Promise<void> },
+): Promise<void> {
   device.requestsLeft = ALL;
   await sync();
-  return ALL - device.requestsLeft;
-}
-
-const cases = (["INITIAL", "CONFIG"] as const).flatMap((type) =>
-  (Object.keys(mishaps) as (keyof typeof mishaps)[]).map((mishap) => [type, mishap] as const),
-);
-
-it.each(cases)("leaves nothing half done when during %s %s", async (type, mishap) => {
-  const sync = syncs[type];
-  const requests = await countRequests(sync);
+  const requests = ALL - device.requestsLeft;
   const isPower = mishap === "the power goes";
   for (let place = 1; place <= PLACES; place++) {
-    const old = contents();
-    org.switches.secondSettings = !org.switches.secondSettings;
-    const expected = complete.get(org.switches.secondSettings)!;
-
-    const before = Math.floor((requests * place) / (PLACES + 1));
-    device.requestsLeft = isPower ? before : ALL;
+    await before(place);
+    const last = Math.floor((requests * place) / (PLACES + 1));
+    device.requestsLeft = isPower ? last : ALL;
     const running = sync();
-    while (device.requestsLeft > (isPower ? 0 : ALL - before)) await moment();
-    const isOpen = await mishaps[mishap](running);
-    if (type === "CONFIG") expect([old, expected]).toContainEqual(contents());
-    else if (isOpen) expect(contents()).toEqual(expected);
-
-    await sync();
-    expect(contents()).toEqual(expected);
+    while (device.requestsLeft > (isPower ? 0 : ALL - last)) await moment();
+    await after(await mishaps[mishap](running));
   }
+}
+
+const everyMishap = Object.keys(mishaps) as (keyof typeof mishaps)[];
+const cases = (["INITIAL", "CONFIG"] as const).flatMap((type) => everyMishap.map((mishap) => [type, mishap] as const));
+
+it.each(cases)("leaves nothing half done when during %s %s", async (type, mishap) => {
+  const expected = complete[type];
+  await interrupt(syncs[type], mishap, {
+    async before() {
+      await returnToOldConfiguration();
+      changeConfiguration();
+    },
+    async after(isOpen) {
+      if (type === "CONFIG") expect([differing(contents(), old), differing(contents(), expected)]).toContainEqual([]);
+      else if (isOpen) expect(differing(contents(), expected)).toEqual([]);
+      await syncs[type]();
+      expect(differing(contents(), expected)).toEqual([]);
+    },
+  });
+});
+
+it.each(everyMishap)("loses nothing that was typed when during a data sync %s", async (mishap) => {
+  const office = await signIn(org);
+  const select = `SELECT ZAVAZ__City__c AS city FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`;
+  let city = "";
+  await interrupt(syncs.ONECALLSYNC, mishap, {
+    before(place) {
+      city = `${mishap} ${place}`;
+      const values = JSON.stringify({ Id: ORDER, ZAVAZ__City__c: city });
+      device.run(`UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__City__c = '${city}' WHERE Id = '${ORDER}'`);
+      device.run(
+        insertInto("ClientSyncLog", { Id: ORDER, operation: "update", record_type: "master", new_values: values }),
+      );
+    },
+    async after() {
+      expect(device.read(select)).toEqual([{ city }]);
+      await syncs.ONECALLSYNC();
+      expect([device.read(select), device.read("SELECT * FROM ClientSyncLog")]).toEqual([[{ city }], []]);
+      const { body } = await office.get(`/services/data/v20.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
+      expect(body["ZAVAZ__City__c"]).toBe(city);
+    },
+  });
 });
