@@ -119,7 +119,9 @@ it("brings the work of two technicians together, also after a day without a conn
   const shared = `SELECT * FROM ${ORDER} WHERE Id = '${SHARED}'`;
   const [atErik, atJonas] = [await read(erik, shared), await read(jonas, shared)];
   expect(atErik).toEqual(atJonas);
-  expect(atErik).toMatchObject([{ ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Belt is worn", ZAVAZ__Street__c: "Karl Johans gate 1" }]);
+  expect(atErik).toMatchObject([
+    { ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Belt is worn", ZAVAZ__Street__c: "Karl Johans gate 1" },
+  ]);
 
   const lines = await read(
     jonas,
