@@ -39,9 +39,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
   async #restoreUnwanted(): Promise<void> {
     const conflicts = Object.values(await this._getSyncConflicts("delete"));
     const unwanted = conflicts.filter(({ override_flag }) => override_flag === "SERVER_OVERRIDE").map(({ Id }) => Id);
-    if (unwanted.length === 0) return;
-    const requests = await this._objectRequestsFor(unwanted);
-    await settle(this, await this._commonSyncObjectRecords(requests, "update.incremental"));
+    await this._takeServerVersions(unwanted);
   }
 }
 

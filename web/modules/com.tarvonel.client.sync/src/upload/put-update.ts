@@ -83,13 +83,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     return objects.length > 0 ? this._uploadRequest("PUT_UPDATE", [...head, ...objects]) : undefined;
   }
 
-  /** The technician gives up these changes. A record that the server doesn't return keeps them. */
   async #takeServerVersions(ids: string[]): Promise<void> {
-    if (ids.length === 0) return;
-    const requests = await this._objectRequestsFor(ids);
-    const returned = await this._commonSyncObjectRecords(requests, "update.incremental");
-    await settle(this, returned);
-    await this._deleteWebserviceActionsLog(returned);
+    const restored = await this._takeServerVersions(ids);
+    if (restored.length > 0) await this._deleteWebserviceActionsLog(restored);
   }
 }
 

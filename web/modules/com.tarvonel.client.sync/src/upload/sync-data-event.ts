@@ -5,6 +5,7 @@ import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { settle } from "./forget-records.ts";
 import { noteReferences, type ReferenceMap, readyRecords, referenceFields } from "./local-references.ts";
 import type { UploadBody, UploadRequest } from "./run-state.ts";
 
@@ -85,7 +86,11 @@ export class SyncDataEvent extends SyncEvent {
     return references;
   }
 
-  async _objectRequestsFor(ids: readonly string[]): Promise<ObjectRequest[]> {
+  /**
+   * The technician gives up changes: the records become what they are on the server. Answers which ones have; a record that
+   * the server doesn't return, or that cannot be stored, keeps its change.
+   */
+  async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const requests = new Map<string, ObjectRequest>();
     for (const id of ids) {
       const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
@@ -94,7 +99,10 @@ export class SyncDataEvent extends SyncEvent {
       request.values.push(id);
       requests.set(object.name, request);
     }
-    return [...requests.values()];
+    const restored = await this._commonSyncObjectRecords([...requests.values()], "update.incremental");
+    if (this._getState("FAILED")) return [];
+    await settle(this, restored);
+    return restored;
   }
 }
 

@@ -1,0 +1,65 @@
+import { expect, it } from "vitest";
+import "#lib/framework";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import type { ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { SyncGetPriceData } from "./get-price-data.ts";
+
+/** Asks a server that needs two answers for what it has to say. */
+class Prices extends SyncGetPriceData {
+  readonly followUps: ServerRequestBody[] = [];
+  readonly wanted: ObjectRequest[] = [];
+
+  constructor(private readonly first: ServerReply) {
+    super();
+  }
+
+  override _initHTTPServiceRequest<Reply extends object>({ data }: ServerRequest): Outcome<Reply | null> {
+    const body = data as ServerRequestBody;
+    if (body.values) this.followUps.push(body);
+    return new Deferred<Reply | null>().resolve((body.values ? {} : this.first) as Reply).promise();
+  }
+
+  override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
+    this.wanted.push(...requests);
+    return [];
+  }
+}
+
+const ORDERS = "ZAVAZ__Service_Order__c";
+const RULES = "ZAVAZ__Pricing_Rule__c";
+
+it.each<[string, 0 | 1, ValueMapEntry[], Partial<ServerRequestBody>]>([
+  [
+    "the work orders that it has told of",
+    0,
+    [
+      { key: ORDERS, value: '["a0W2","a0W1"]' },
+      { key: RULES, value: '["a1R1"]' },
+    ],
+    { values: ["a0W2", "a0W1"] },
+  ],
+  [
+    "how far it has come with an object",
+    1,
+    [
+      { key: "PARTIAL_EXECUTED_OBJECT", value: RULES },
+      { key: RULES, value: '["a1R1","a1R3","a1R2"]' },
+    ],
+    {
+      values: ["go on"],
+      valueMap: expect.arrayContaining([{ key: "PARTIAL_EXECUTED_OBJECT", value: RULES, values: ["a1R3"] }]),
+    },
+  ],
+])("reminds the server of %s", async (_, lastIndex, entries, expected) => {
+  KLOR.OrgNamespace = "ZAVAZ";
+  const state = [
+    { key: "CALL_BACK", value: "true" },
+    { key: "LAST_INDEX", value: String(lastIndex) },
+  ];
+  const prices = new Prices({ valueMap: [{ key: "PRICE", values: ["go on"], valueMap: [...state, ...entries] }] });
+  await prices._syncGetPriceCalcData({ lastIndex, lastSyncTime: "2026-01-05 09:00:00" });
+  expect(prices.followUps).toMatchObject([expected]);
+  const objects = entries.filter(({ key }) => key !== "PARTIAL_EXECUTED_OBJECT");
+  expect(prices.wanted).toEqual(objects.map(({ key, value }) => ({ value: key, values: JSON.parse(String(value)) })));
+});
