@@ -1,4 +1,6 @@
 import { KLOR } from "#lib/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { fieldRows } from "./object-fields.ts";
@@ -33,7 +35,16 @@ export class SyncLocalData extends SyncEvent {
     }
     const columns = new Set(await this._getColumns(objectName));
     const { fields } = SQLSchema.getTableSchema(objectName);
-    if (Object.keys(fields).some((field) => !columns.has(field))) await this._upgradeSchemaTable(objectName);
+    if (Object.keys(fields).every((field) => columns.has(field))) return;
+    await this._upgradeSchemaTable(objectName);
+    if (columns.size > 0) await this.#fetchNewFields(objectName);
+  }
+
+  /** An upload may send whole records: a field that was empty here alone would then be emptied on the server. */
+  async #fetchNewFields(objectName: string): Promise<void> {
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({ query: `SELECT Id FROM ${sqlName(objectName)}` });
+    const values = rows.map(({ Id }) => Id).filter((id) => !isLocalId(id));
+    await this._commonSyncObjectRecords([{ value: objectName, values }], "update");
   }
 }
 

@@ -1,6 +1,7 @@
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { TableSchema } from "../sqlschema/table-schema.ts";
 import { SQLSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
@@ -125,23 +126,14 @@ export class StepTables extends StepChangeLog {
 
   /**
    * Lets the next swap bring the table into its current form. The rows are copied in the same moment, so that no edit
-   * made until then gets lost.
+   * made until then gets lost. What the copy holds by then counts for new columns only.
    */
   async _upgradeSchemaTable(name: string): Promise<void> {
     const copy = this._getTempTableName(name);
     if (NEVER_UPGRADED.some((ending) => copy.includes(ending))) return;
     const columns = await this._getColumns(name);
-    if (!columns || !(await this._createTable(name, copy))) return;
-    const { fields } = SQLSchema.getTableSchema(name);
-    const kept = columns.filter((column) => column in fields).map(sqlName);
-    // queries look for the empty text where a record has no value
-    const added = Object.keys(fields).filter((column) => fields[column]!.sftype && !columns.includes(column));
-    if (kept.length > 0) {
-      const rows = `SELECT ${[...kept, ...added.map(() => "''")]} FROM ${sqlName(name)}`;
-      const target = `${sqlName(copy)} (${[...kept, ...added.map(sqlName)]})`;
-      this.#shared<string>(KEPT_ROWS)[name] = `INSERT OR REPLACE INTO ${target} ${rows}`;
-    }
-    this._tempTableCreated(name, true);
+    if (!columns || !(await this._ensureTempTableExists(name))) return;
+    this.#shared<string[]>(KEPT_ROWS)[name] = statementsKeepingRows(SQLSchema.getTableSchema(name), columns, copy);
   }
 
   /** Puts all copies of the run in the places of their tables, or none of them. */
@@ -149,9 +141,9 @@ export class StepTables extends StepChangeLog {
     const tables = Object.keys(this._tempTableCreated()).filter((table) => this._tempTableCreated(table));
     if (tables.length === 0) return;
     const start = Date.now();
-    const keptRows = this.#shared<string>(KEPT_ROWS);
+    const keptRows = this.#shared<string[]>(KEPT_ROWS);
     const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
-    const queryArray = [...Object.values(keptRows), ...renames];
+    const queryArray = [...Object.values(keptRows).flat(), ...renames];
     if (!(await this.#rowsOf({ queryArray, doRollBack: true, isVital: true }))) {
       throw new Error("The new tables could not take the places of the old ones");
     }
@@ -218,6 +210,27 @@ export class StepTables extends StepChangeLog {
     this._setState(key, shared);
     return shared;
   }
+}
+
+/** Copies the rows of the live table, which has the given columns. */
+function statementsKeepingRows({ table, fields }: TableSchema, columns: string[], copy: string): string[] {
+  const [live, fresh] = [sqlName(table), sqlName(copy)];
+  const kept = columns.filter((column) => column in fields).map(sqlName);
+  if (kept.length === 0) return [];
+  // of tables with records; queries look for the empty text where one has no value
+  const added = Object.keys(fields)
+    .filter((column) => fields[column]!.sftype && !columns.includes(column))
+    .map(sqlName);
+  if (added.length === 0) return [`INSERT OR REPLACE INTO ${fresh} (${kept}) SELECT ${kept} FROM ${live}`];
+  const values = [
+    ...kept.map((column) => `${live}.${column}`),
+    ...added.map((column) => `IFNULL(${fresh}.${column}, '')`),
+  ];
+  return [
+    `INSERT OR REPLACE INTO ${fresh} (${[...kept, ...added]})
+      SELECT ${values} FROM ${live} LEFT JOIN ${fresh} ON ${fresh}.Id = ${live}.Id`,
+    `DELETE FROM ${fresh} WHERE Id NOT IN (SELECT Id FROM ${live})`,
+  ];
 }
 
 function indexOn(table: string, column: string, place: number, kind = ""): string {

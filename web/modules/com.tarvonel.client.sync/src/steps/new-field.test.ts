@@ -1,0 +1,51 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import type { SyncType } from "../api.ts";
+import { SyncDevice } from "../testing/sync-device.ts";
+
+const ORDERS = "ZAVAZ__Service_Order__c";
+const ORDER = "a0W000000000003EAA";
+
+let org: Org;
+let device: SyncDevice;
+
+beforeAll(async () => {
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+  const opened = device.hears("SYNC_FINISHED_INITIALIZING");
+  device.synchronizer.run();
+  await opened;
+});
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+function run(type: SyncType): Promise<unknown> {
+  const ended = device.hears("SYNC_STOPPED");
+  device.manager.startSync({ type });
+  return ended;
+}
+
+it("brings what the server holds in a new field, and erases it neither here nor there", async () => {
+  const office = await signIn(org);
+  device.run(`UPDATE ${ORDERS} SET ZAVAZ__City__c = 'Oslo' WHERE Id = '${ORDER}'`);
+  const new_values = JSON.stringify({ Id: ORDER, ZAVAZ__City__c: "Oslo" });
+  device.run(insertInto("ClientSyncLog", { Id: ORDER, operation: "update", record_type: "master", new_values }));
+  const orders = device.read(`SELECT Id FROM ${ORDERS}`).length;
+
+  org.happen("the configuration changes");
+  const atOrg = async () =>
+    (await office.get(`/services/data/v20.0/sobjects/${ORDERS}/${ORDER}`)).body["ZAVAZ__Gate_Code__c"];
+  const gateCode = await atOrg();
+  expect(gateCode).toBeTruthy();
+  await run("CONFIG");
+  const select = `SELECT ZAVAZ__City__c AS city, ZAVAZ__Gate_Code__c AS gateCode FROM ${ORDERS} WHERE Id = '${ORDER}'`;
+  const here = device.read(select);
+  device.run("UPDATE MobileDeviceSettings SET value = 'false' WHERE setting_id = 'IPAD018_SET016'"); // sends whole records
+  await run("ONECALLSYNC");
+  expect({ here, atOrg: await atOrg() }).toEqual({ here: [{ city: "Oslo", gateCode }], atOrg: gateCode });
+  expect(device.read(`SELECT Id FROM ${ORDERS}`)).toHaveLength(orders);
+});
