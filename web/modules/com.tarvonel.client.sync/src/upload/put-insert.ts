@@ -61,8 +61,13 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     // from here on saves use the new ids; those that have begun before shall end first
     await SyncData.writeSyncRecords({});
 
-    const missing = new Set(await this.#missingAmong(inserted));
-    const records = inserted.map((record) => ({ ...record, isGone: missing.has(record.localId) }));
+    // a save may have put the new id into the record already
+    const unseen = new Set(await this.#missingAmong(inserted));
+    const renamed = inserted.filter(({ localId }) => unseen.has(localId));
+    const gone = new Set(
+      await this.#missingAmong(renamed.map(({ object, serverId }) => ({ object, localId: serverId }))),
+    );
+    const records = inserted.map((record) => ({ ...record, isGone: gone.has(record.serverId) }));
     await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
     await this._updateUnsyncableRecords(remoteIds);
     const tables = await this._initSQLServiceRequest<{ name: string }>({ query: "SELECT name FROM sqlite_master" });

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { Deferred } from "#lib/utils";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -124,6 +126,17 @@ describe("while a sync runs", () => {
     await device.sync();
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Narvik" }]);
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Narvik" }]);
+  });
+
+  it("a new record may be saved in the very moment in which it gets its id", async () => {
+    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Rana" });
+    vi.spyOn(SyncData, "writeSyncRecords").mockImplementationOnce(() => {
+      return Deferred.of(device.save(ORDER, { Id: order, ZAVAZ__City__c: "Bergen" }).then(() => {})).promise();
+    });
+    await device.sync();
+    await device.sync();
+    expect(ordersHere("ZAVAZ__City__c IN ('Rana', 'Bergen')")).toMatchObject([{ city: "Bergen" }]);
+    expect(await ordersAtOrg("ZAVAZ__City__c IN ('Rana', 'Bergen')")).toMatchObject([{ city: "Bergen" }]);
   });
 
   it("a new record that is deleted on its way doesn't come back", async () => {
