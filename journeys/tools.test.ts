@@ -1,5 +1,5 @@
 import type { Browser, Locator } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
@@ -91,3 +91,83 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByRole("alertdialog").getByRole("button", { name: "Sign Out" }).tap();
   await button("Sign in").waitFor();
 });
+
+it("serves who has only a keyboard", async () => {
+  await open("laptop");
+  const { page } = device;
+  const press = async (name: string) => {
+    const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
+    for (let tabs = 0; tabs < 40 && (await focused()) !== name; tabs++) await page.keyboard.press("Tab");
+    expect(await focused()).toBe(name);
+    await page.keyboard.press("Enter");
+  };
+  await press("Sync Data Now");
+  await press("Start Sync");
+  await hasSucceeded("dataSyncStatus");
+  await press("About");
+  await press("App Reset");
+  await page.getByText("Are you sure you want to do this?").waitFor();
+  await page.keyboard.press("Escape");
+  await press("Sync Config Now");
+  await press("Cancel");
+  await button("Sync Config Now").and(page.locator(":enabled")).waitFor();
+});
+
+it("always comes back to a screen that answers, whatever is pressed and whenever the connection goes", async () => {
+  await open("tablet");
+  const { page, container } = device;
+  const random = generator(20261222);
+  for (let step = 0; step < 600; step++) {
+    const dice = random();
+    if (dice < 0.03) container.switches.noNetwork = !container.switches.noNetwork;
+    else if (dice < 0.1) await page.keyboard.press("Escape");
+    else await pressSomething(random);
+    if (random() < 0.1) await page.waitForTimeout(500 * random());
+  }
+
+  container.switches.noNetwork = false;
+  await expect
+    .poll(
+      // an open question is answered, and the way home found
+      () =>
+        page.evaluate(() => {
+          const [dialog] = [...document.querySelectorAll("dialog[open]")].slice(-1);
+          const choices = [...(dialog ?? document).querySelectorAll<HTMLElement>("button:enabled")];
+          const wayOut = dialog ? choices.at(-1) : choices.find((button) => button.textContent.startsWith("Tools"));
+          const home = document.querySelector<HTMLButtonElement>("#dataSyncButton");
+          const isReady = !dialog && home?.checkVisibility() && !home.disabled;
+          if (!isReady) wayOut?.click();
+          return isReady;
+        }),
+      { timeout: 30_000, interval: 500 },
+    )
+    .toBe(true);
+  await button("Sync Data Now").tap();
+  await button("Start Sync")
+    .tap({ timeout: 2000 })
+    .catch(() => undefined); // one of the taps may have said not to ask again
+  await hasSucceeded("dataSyncStatus");
+}, 300_000);
+
+/** Taps something that can be reached by finger, except the way out of the application. */
+async function pressSomething(random: () => number): Promise<void> {
+  const places = await device.page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>("button, input, [role=option], [role=listitem]")].flatMap((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      const place = { x: x + width / 2, y: y + height / 2 };
+      const isOnTop = width > 0 && element.contains(document.elementFromPoint(place.x, place.y));
+      return isOnTop && element.textContent !== "Sign Out" ? [place] : [];
+    }),
+  );
+  const place = places[Math.floor(random() * places.length)];
+  if (place) await device.page.touchscreen.tap(place.x, place.y);
+}
+
+/** The same numbers for the same seed. */
+function generator(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647;
+  };
+}

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import "#lib/framework";
 import { Component, type ComponentOptions } from "./component.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";
@@ -190,6 +191,16 @@ describe("floating components", () => {
     expect(panel.isDestroyed).toBe(false);
     panel.hide();
     expect([panel.isDestroyed, document.querySelector("dialog")]).toEqual([true, null]);
+  });
+
+  it("stay for as long as they refuse the Escape key", async () => {
+    const popup = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
+    const refuse = vi.fn(() => false);
+    popup.on("escape", refuse);
+    popup.show();
+    await userEvent.keyboard("{Escape}{Escape}{Escape}");
+    await vi.waitFor(() => expect(refuse).toHaveBeenCalledTimes(3));
+    expect(popup.element.closest("dialog")!.matches(":modal")).toBe(true);
   });
 
   it("can be touched beside a part of a dialog", () => {

@@ -71,6 +71,8 @@ export class Floating {
 
     if (layer instanceof HTMLDialogElement) {
       layer.addEventListener("cancel", (event) => this.#leave(event, "escape"), { signal });
+      // who refuses the Escape key is not asked the second time, but closed by the browser
+      layer.addEventListener("close", (event) => this.#leaveForced(event, layer), { signal });
       layer.addEventListener("click", (event) => event.target === layer && this.#leave(event, "masktap"), { signal });
       layer.showModal();
     } else {
@@ -96,6 +98,11 @@ export class Floating {
     event.preventDefault();
     const { component } = this;
     if (component.fire(how, component) && component.getHideOnMaskTap()) component.hide();
+  }
+
+  #leaveForced(event: Event, layer: HTMLDialogElement): void {
+    layer.showModal();
+    this.#leave(event, "escape");
   }
 
   #leaveByTapElsewhere(event: Event): void {
