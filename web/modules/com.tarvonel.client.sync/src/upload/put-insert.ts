@@ -8,6 +8,7 @@ import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { batchesOf } from "../syncevent/record-writes.ts";
 import { settle } from "./forget-records.ts";
+import { keepLaterEdits } from "./later-edits.ts";
 import { noteReferences, type ReferenceMap } from "./local-references.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, renamingStatements } from "./remote-ids.ts";
@@ -83,6 +84,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     for (const { value, values } of requests) fetchIds[value] = [...(fetchIds[value] ?? []), ...values];
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
     await this._refreshRecordsFromServer(requests);
+    if (await keepLaterEdits(this, requests)) this._setState("RECURSIVE_DATA_SYNC", true);
   }
 
   /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */

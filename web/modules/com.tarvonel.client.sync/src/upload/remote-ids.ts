@@ -31,6 +31,10 @@ export function renamingStatements(inserted: readonly InsertedRecord[], { mentio
   const places = placesOfIds().filter(([table]) => tables.has(table));
   const remains = inserted.filter(({ isGone }) => !isGone);
   return [
+    // what was changed after the creation may be news to the server
+    ...batchesOf(remains, BATCH).map(
+      (batch) => `${renaming("ClientSyncLog", "Id", batch, "operation = 'update'")} AND coalesce(new_values, '') <> ''`,
+    ),
     ...batchesOf(inserted, BATCH).flatMap((batch) => {
       const Id = batch.map(({ localId }) => localId);
       return [
@@ -65,11 +69,12 @@ function placesOfIds(): [table: string, column: string][] {
   ];
 }
 
-function renaming(table: string, column: string, records: readonly InsertedRecord[]): string {
+function renaming(table: string, column: string, records: readonly InsertedRecord[], more?: string): string {
   const name = sqlName(column);
   const cases = records.map(({ localId, serverId }) => `WHEN ${sqlLiteral(localId)} THEN ${sqlLiteral(serverId)}`);
   const ids = sqlLiteral(records.map(({ localId }) => localId));
-  return `UPDATE OR REPLACE ${sqlName(table)} SET ${name} = CASE ${name} ${cases.join(" ")} END WHERE ${name} IN (${ids})`;
+  const assignments = [`${name} = CASE ${name} ${cases.join(" ")} END`, ...(more ? [more] : [])];
+  return `UPDATE OR REPLACE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${name} IN (${ids})`;
 }
 
 /** The logs hold values as JSON, where an id of the device stands nowhere but as a whole text. */

@@ -83,6 +83,21 @@ describe("a new record", () => {
     expect(device.read("SELECT parent_id FROM SFAttachments")).toEqual([{ parent_id: Id }]);
   });
 
+  it("that the server had taken without the device's knowledge is not taken twice, nor is a later change lost", async () => {
+    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
+    org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
+    void device.sync();
+    await vi.waitFor(async () => expect(await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toHaveLength(1));
+    device.device.restart();
+    org.switches.mishaps.length = 0;
+    await device.takeUp();
+    await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
+    await device.sync();
+    expect(await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Mandal" }]);
+    expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Mandal" }]);
+    expect(unsent()).toEqual([]);
+  });
+
   it("that another application wants to have on the server goes with those that it refers to", async () => {
     const [order, other] = await Promise.all(
       ["Hamar", "Moss"].map((city) => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: city })),
