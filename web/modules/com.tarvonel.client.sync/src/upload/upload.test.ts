@@ -143,15 +143,19 @@ describe("while a sync runs", () => {
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Narvik" }]);
   });
 
-  it("a new record may be saved in the very moment in which it gets its id", async () => {
-    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Rana" });
+  it("a new record may be saved as it is in the very moment in which it gets its id", async () => {
+    const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
+    const before = lines().length;
+    const values = { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" };
+    const Id = await device.save(LINE, values, KNOWN);
     vi.spyOn(SyncData, "writeSyncRecords").mockImplementationOnce(() => {
-      return Deferred.of(device.save(ORDER, { Id: order, ZAVAZ__City__c: "Bergen" }).then(() => {})).promise();
+      const saved = device.save(LINE, { ...values, Id }, KNOWN);
+      return Deferred.of(saved.then(() => {})).promise();
     });
     await device.sync();
     await device.sync();
-    expect(ordersHere("ZAVAZ__City__c IN ('Rana', 'Bergen')")).toMatchObject([{ city: "Bergen" }]);
-    expect(await ordersAtOrg("ZAVAZ__City__c IN ('Rana', 'Bergen')")).toMatchObject([{ city: "Bergen" }]);
+    expect(lines()).toHaveLength(before + 1);
+    expect(unsent()).toEqual([]);
   });
 
   it("a new record that is deleted on its way doesn't come back", async () => {
