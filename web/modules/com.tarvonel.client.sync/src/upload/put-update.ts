@@ -1,10 +1,13 @@
 import { KLOR } from "#lib/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
+import { downloadAroundEdits } from "./waiting-edits.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
 type Answer = Record<string, string | string[]> & { CONFLICT?: Objections; ERROR?: Objections };
@@ -27,6 +30,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     if (!rows) return; // nobody knows which records are undecided, so none may overwrite the server's
     const conflicts = new Map(rows.map((row) => [row.Id, row]));
 
+    if (!isMerging) await this.#completeRecords();
     const found = await this._getSyncRecords("update");
     const decided = (flag: string) => found.ids.filter((id) => conflicts.get(id)?.override_flag === flag);
     const [insisted, givenUp] = [decided("CLIENT_OVERRIDE"), decided("SERVER_OVERRIDE")];
@@ -65,6 +69,27 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   async _handlePutUpdateErrors({ CONFLICT, ERROR }: Answer): Promise<void> {
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._handleServerErrors(ERROR, "update");
+  }
+
+  /**
+   * When the power went after a new record had got its id, the rest that the server knows of it is still missing here. Sent
+   * as a whole, the record would lose it there, too.
+   */
+  async #completeRecords(): Promise<void> {
+    const changed = "SELECT Id FROM ClientSyncLog WHERE operation = 'update'";
+    const prefixes = await this._initSQLServiceRequest<{ prefix: string }>({
+      query: `SELECT DISTINCT substr(Id, 1, 3) COLLATE BINARY AS prefix FROM (${changed})`,
+    });
+    const requests: ObjectRequest[] = [];
+    for (const { prefix } of prefixes) {
+      const object = await this._describeObjectByKeyPrefix(prefix);
+      if (!object?.fields.some(({ name }) => name === "CreatedDate")) continue;
+      const rows = await this._initSQLServiceRequest<{ Id: string }>({
+        query: `SELECT Id FROM ${sqlName(object.name)} WHERE Id IN (${changed}) AND coalesce(CreatedDate, '') = ''`,
+      });
+      if (rows.length > 0) requests.push({ value: object.name, values: rows.map(({ Id }) => Id) });
+    }
+    if (requests.length > 0) await downloadAroundEdits(this, requests);
   }
 
   #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {

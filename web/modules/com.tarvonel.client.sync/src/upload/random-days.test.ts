@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import "../upload.ts";
@@ -17,6 +18,8 @@ beforeAll(async () => {
   office = await signIn(org);
   devices = [];
   for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
+  // this one tells the server of changed fields only, the others of whole records
+  devices[0]!.device.run(insertInto("MobileDeviceSettings", { setting_id: "IPAD018_SET016", value: "true" }));
 }, 60_000);
 afterAll(async () => {
   for (const device of devices) device.stop();

@@ -98,6 +98,13 @@ describe("a new record", () => {
     expect(unsent()).toEqual([]);
   });
 
+  it("that has got nothing but its id when the power went keeps what the server knows of it", async () => {
+    device.device.run(`UPDATE ${ORDER} SET OwnerId = '', CreatedDate = '' WHERE Id = '${KNOWN}'`);
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Larvik" });
+    await device.sync();
+    expect(await ordersAtOrg(`OwnerId = '005000000000001AAA' AND Id = '${KNOWN}'`)).toMatchObject([{ city: "Larvik" }]);
+  });
+
   it("that another application wants to have on the server goes with those that it refers to", async () => {
     const [order, other] = await Promise.all(
       ["Hamar", "Moss"].map((city) => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: city })),
