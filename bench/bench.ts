@@ -4,6 +4,7 @@ import { measureBridge } from "./bridge.ts";
 import { measureEvents } from "./events.ts";
 import { measureInitialSync } from "./initial-sync.ts";
 import { measureRecords } from "./records.ts";
+import { measureRestart } from "./restart.ts";
 import { measureStart } from "./start.ts";
 import { measureUpload } from "./upload.ts";
 import { measureWidgets } from "./widgets.ts";
@@ -16,6 +17,7 @@ export interface Measurement {
 
 const measurements: Record<string, () => Promise<Measurement[]>> = {
   start: measureStart,
+  restart: measureRestart,
   events: measureEvents,
   bridge: measureBridge,
   records: measureRecords,

@@ -7,6 +7,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { AbstractConsoleApp, AbstractSync, ConsoleAppConfig, LaunchOptions } from "../api.ts";
 import type { AppInfo } from "../commands.ts";
+import { ConnectionUtil } from "../utils/connection-util.ts";
 import { openRequestRoad } from "../utils/request-road.ts";
 import { translate } from "../utils/translation-service.ts";
 import { ConsoleApps, type LaunchableApp } from "./console-apps.ts";
@@ -39,8 +40,8 @@ interface StateHandlers {
   applicationQuickMessageHandler?: { showQuickMessage(message: string, duration?: number, type?: string): void } | null;
 }
 
-/** The waiting indicator goes before the first app comes. */
-const BEFORE_OPENING = 200;
+/** The screen of a first sync takes in how it has ended before the first app comes. */
+const AFTER_FIRST_SYNC = 200;
 
 /**
  * The console: it starts the session, lets the synchronizer see to it that the device holds what the technician needs, and
@@ -109,10 +110,10 @@ export class Application extends AbstractApplication {
     this.showSpinner(this.#root);
     this.__discoverConsoleApps();
     if (!synchronizer) return;
-    this.bind("SYNC_FINISHED_INITIALIZING", ({ data }: Event<{ lastSync?: LastSync }>) => {
+    this.bind("SYNC_FINISHED_INITIALIZING", ({ data }: Event<{ lastSync?: LastSync; runningInitial?: boolean }>) => {
       this.setUserInfo(data?.lastSync?.user);
       this.hideSpinner(this.#root);
-      setTimeout(() => void this.#open(data?.lastSync), BEFORE_OPENING);
+      setTimeout(() => void this.#open(data?.lastSync), data?.runningInitial ? AFTER_FIRST_SYNC : 0);
     });
     this.bind("SYNC_COMPLETED_IMPL", async () => this.setUserInfo(await synchronizer.getSyncUserInfo?.()));
     synchronizer.run();
@@ -126,9 +127,14 @@ export class Application extends AbstractApplication {
     this.#userInfo = lastSync?.user ?? this.#userInfo;
     this.#root?.setUserInfo?.(this.getUserInfo());
     this.__openFirstConsoleApp();
-    if (this.#userInfo?.["reSync"]) this.runManualSyncBackground();
+    if (this.#userInfo?.["reSync"]) void this.#syncAfterSignIn();
     KLOR.getClient().triggerEvent(new Event("CONSOLE_APP_LAUNCHED", this));
     if (KLOR.getClient().getApplicationParameter("InstallBase")) this.#wakeExplorer();
+  }
+
+  /** Nobody has asked for this sync: without a connection it is left to the schedule. */
+  async #syncAfterSignIn(): Promise<void> {
+    if ((await ConnectionUtil.checkConnectivity(1)) === "true") this.runManualSyncBackground();
   }
 
   #wakeExplorer(): void {

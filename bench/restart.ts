@@ -1,0 +1,73 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import type { Page } from "playwright-core";
+import { build } from "vite";
+import { startOrg } from "#org/org";
+import { Device } from "../journeys/device.ts";
+import { openBrowser, serveFolder } from "../journeys/stage.ts";
+import type { Measurement } from "./bench.ts";
+import { median } from "./median.ts";
+
+/** From opening the application in a cellar to its first screen, against a page that only draws that screen. */
+export async function measureRestart(): Promise<Measurement[]> {
+  const folder = await mkdtemp(join(tmpdir(), "restart-"));
+  const [org, browser, web] = await Promise.all([startOrg(), openBrowser(), serveFolder(folder)]);
+  const device = new Device(browser, "tablet", org.address);
+  try {
+    await device.start();
+    await device.signIn();
+    await device.page.locator("#dataSyncButton").waitFor();
+    device.container.switches.noNetwork = true;
+    const restart = async () => {
+      await device.page.reload();
+      return timeOfFirstScreen(device.page);
+    };
+
+    await buildScreen(folder);
+    const alone = await browser.newPage({ viewport: device.page.viewportSize() });
+    const draw = async () => {
+      await alone.goto(`${web.address}index.html`);
+      return timeOfFirstScreen(alone);
+    };
+    const ratio = (await median(9, restart)) / (await median(9, draw));
+    return [{ name: "restart without a connection against a page with only its first screen", ratio, goal: 2 }];
+  } finally {
+    await device.throwAway();
+    await Promise.all([browser.close(), org.stop(), rm(folder, { recursive: true })]);
+    web.close();
+  }
+}
+
+function timeOfFirstScreen(page: Page): Promise<number> {
+  return page.evaluate(
+    () =>
+      new Promise<number>((done) => {
+        const look = () => {
+          const status = document.querySelector("#dataSyncStatus");
+          if (status?.contains(document.elementFromPoint(...middleOf(status)))) done(performance.now());
+          else requestAnimationFrame(look);
+        };
+        const middleOf = (element: Element): [number, number] => {
+          const { x, y, width, height } = element.getBoundingClientRect();
+          return [x + width / 2, y + height / 2];
+        };
+        look();
+      }),
+  );
+}
+
+async function buildScreen(folder: string): Promise<void> {
+  await build({
+    configFile: false,
+    logLevel: "error",
+    build: {
+      outDir: folder,
+      emptyOutDir: false,
+      rolldownOptions: { input: resolve("bench/pages/tools.ts"), output: { entryFileNames: "screen.js" } },
+    },
+  });
+  const page =
+    '<!doctype html><meta charset="utf-8"><title>Tools</title><body><script type="module" src="screen.js"></script>';
+  await writeFile(join(folder, "index.html"), page);
+}
