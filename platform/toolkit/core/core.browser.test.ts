@@ -198,8 +198,11 @@ describe("floating components", () => {
     const refuse = vi.fn(() => false);
     popup.on("escape", refuse);
     popup.show();
-    await userEvent.keyboard("{Escape}{Escape}{Escape}");
-    await vi.waitFor(() => expect(refuse).toHaveBeenCalledTimes(3));
+    for (const times of [1, 2, 3]) {
+      await userEvent.keyboard("{Escape}");
+      await new Promise((told) => setTimeout(told, 50));
+      expect(refuse).toHaveBeenCalledTimes(times);
+    }
     expect(popup.element.closest("dialog")!.matches(":modal")).toBe(true);
   });
 

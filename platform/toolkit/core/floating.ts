@@ -70,8 +70,8 @@ export class Floating {
     const { signal } = this.#lifetime;
 
     if (layer instanceof HTMLDialogElement) {
-      layer.addEventListener("cancel", (event) => this.#leave(event, "escape"), { signal });
-      // who refuses the Escape key is not asked the second time, but closed by the browser
+      // who refuses the Escape key can't do so twice in a row: then the browser closes the layer, whatever it is told
+      layer.addEventListener("cancel", (event) => event.cancelable && this.#leave(event, "escape"), { signal });
       layer.addEventListener("close", (event) => this.#leaveForced(event, layer), { signal });
       layer.addEventListener("click", (event) => event.target === layer && this.#leave(event, "masktap"), { signal });
       layer.showModal();
