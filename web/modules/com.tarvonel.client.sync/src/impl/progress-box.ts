@@ -47,14 +47,14 @@ export class ProgressBox {
   constructor(type: BoxedSync, onCancel: () => void) {
     this.#cancelId = type === "CONFIG" ? "configCancel" : "purgeCancel";
     const isMobile = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
-    const stay = isMobile || type === "PURGE" ? PHONE_TEXTS[type] : LAPTOP_TEXT;
+    const stay = isMobile ? PHONE_TEXTS[type] : LAPTOP_TEXT;
     KLOR.toolkit.viewport().add(this.component);
     this.component.on("escape", () => false); // only its button, or the end of the sync, closes it
     this.component.ask({
       title: translate(...TITLES[type]),
       message: translate(...stay),
       items: [
-        { xtype: "klor.progressbar", id: "toolssyncprogressbar", width: "100%" },
+        { xtype: "klor.progressbar", id: "toolssyncprogressbar", width: "100%", margin: "0 0 16 0" },
         {
           xtype: "klor.button",
           id: this.#cancelId,

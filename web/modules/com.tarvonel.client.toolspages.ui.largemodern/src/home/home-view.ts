@@ -8,6 +8,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
+import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { type Button, byId, type CheckField, type Component, define, type Panel } from "#toolkit/toolkit";
@@ -16,7 +17,6 @@ import { openConflict } from "../conflicts/conflict-list-view.ts";
 import { confirm } from "./confirmation.ts";
 import { ConnectionWatch, isConnected } from "./connection.ts";
 import { LOCATION, LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
-import { SyncBox } from "./sync-box.ts";
 
 type SyncType = Parameters<ToolActions["startSync"]>[0];
 
@@ -35,6 +35,7 @@ const SETTLED = 1000;
 export class HomeView extends View implements ToolActions {
   /** The progress of a configuration sync or purge. The console hides it while it asks something. */
   msgbox: Component | null = null;
+  #progress?: ProgressBox;
   readonly #watch = new ConnectionWatch((isOnline) => this.#onConnection(isOnline));
   #nav?: KLORNavContainer;
   #conflicts = 0;
@@ -53,7 +54,7 @@ export class HomeView extends View implements ToolActions {
     this.bind(manager, "SYNC_STOPPED", ({ data }: Event<{ syncType?: string }>) => this.#onSyncStopped(data?.syncType));
     this.bind(manager, "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => this.#onCanceled());
     this.bind(manager, "SYNC_PROGRESS_IMPL", ({ data }: Event<StepProgress & { eventName?: string }>) =>
-      SyncBox.showProgress(data),
+      this.#progress?.showProgress(data ?? {}),
     );
     this.bind(manager, "SYNC_ATTACHMENTS_STOPPED", () => this.onShow());
   }
@@ -281,18 +282,20 @@ export class HomeView extends View implements ToolActions {
   }
 
   #openProgress(type: "CONFIG" | "PURGE"): void {
-    this.msgbox = SyncBox.open(type, () => this.#cancelSync());
+    this.#progress = new ProgressBox(type, () => this.#cancelSync());
+    this.msgbox = this.#progress.component;
     void this.#perform(type).then(() => {
       const manager = syncManager();
       // another sync was faster, and this one was refused
       if (manager.getIsRunning() && manager.getSyncType() !== type) this.#closeProgress();
-      else SyncBox.allowCancel();
+      else this.#progress?.showProgress({});
     });
   }
 
   #closeProgress(): void {
     this.msgbox?.destroy();
     this.msgbox = null;
+    this.#progress = undefined;
   }
 
   #cancelSync(): void {
@@ -314,7 +317,6 @@ export class HomeView extends View implements ToolActions {
     this.disableButtons();
     const manager = syncManager();
     const type = manager.getSyncType();
-    if (type === "CONFIG" || type === "PURGE") SyncBox.allowCancel();
     if (manager.isDataSync(type)) this.#showDataTitle(true);
   }
 
