@@ -31,25 +31,26 @@ it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: stri
   { finger: "holds", hold: 900, by: [0, 0], tells: ["longpress", "tap"], scrolls: false },
   { finger: "holds and drags", hold: 900, by: [0, -150], tells: ["longpress", "dragend"], scrolls: false },
 ])("knows a finger that $finger", async ({ hold = 0, by: [x, y], tells, scrolls }) => {
-  await touch("touchStart", 200, 200);
+  const start = Date.now() + hold;
+  await touch("touchStart", start - hold, 200, 200);
   await pause(hold);
-  for (let step = 1; step <= 10; step++) {
-    await touch("touchMove", 200 + (x * step) / 10, 200 + (y * step) / 10);
+  for (let step = 1; step <= 10 && (x || y); step++) {
+    await touch("touchMove", start + 16 * step, 200 + (x * step) / 10, 200 + (y * step) / 10);
     await pause(16);
   }
-  await touch("touchEnd");
+  await touch("touchEnd", start + 176);
   await pause(50);
   expect({ heard, scrolls: list.scrollTop > 0 }).toEqual({ heard: tells, scrolls });
 });
 
 const pause = (time: number) => new Promise((done) => setTimeout(done, time));
 
-/** A true finger: events made by a script never scroll. */
-function touch(type: "touchStart" | "touchMove" | "touchEnd", x = 0, y = 0): Promise<unknown> {
+/** A true finger: events made by a script never scroll. It moves at its own pace, also on a busy machine. */
+function touch(type: "touchStart" | "touchMove" | "touchEnd", time: number, x = 0, y = 0): Promise<unknown> {
   const frame = window.frameElement?.getBoundingClientRect();
   const point = { x: x + (frame?.x ?? 0), y: y + (frame?.y ?? 0) };
   return cdp().send(
     "Input.dispatchTouchEvent" as never,
-    { type, touchPoints: type === "touchEnd" ? [] : [point] } as never,
+    { type, timestamp: time / 1000, touchPoints: type === "touchEnd" ? [] : [point] } as never,
   );
 }
