@@ -1,5 +1,5 @@
 import { setImmediate as moment } from "node:timers/promises";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncType } from "#modules/com.tarvonel.client.sync/src/api";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
@@ -7,7 +7,9 @@ import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 
 /** Spread evenly over the requests of a sync, to the container as well as to the server. */
-const PLACES = 7;
+const PLACES = 20;
+
+vi.setConfig({ testTimeout: 300_000 });
 
 const ORDER = "a0W000000000001EAA";
 
