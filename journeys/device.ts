@@ -67,6 +67,22 @@ export class Device {
     await this.page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
   }
 
+  /** Saves a work order as the screens do, and leaves it to the next sync. */
+  editOrder(name: string, field: string, value: string): Promise<void> {
+    return this.page.evaluate(
+      async ([name, field, value]) => {
+        const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
+        const query = `SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = '${name}'`;
+        const [row] = await execQuery({ query });
+        const order = await Data.getRecord({ Id: String(row!["Id"]) });
+        order.setValue(field, value);
+        const { change } = await order.writeRecord();
+        await SyncData.writeSyncRecords({ updateRecords: [change!] });
+      },
+      [name, field, value] as const,
+    );
+  }
+
   /** Waits for a text on the page that tells the technician where they stand. */
   isTold(what: RegExp): Promise<void> {
     return this.page.getByRole("alert").filter({ hasText: what }).waitFor();

@@ -9,15 +9,6 @@ import { openBrowser } from "./stage.ts";
 /** What a page notes while it runs. */
 declare const noted: { progress: number[]; opened?: number };
 
-/** How scripts of the page find the data layer. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 let browser: Browser;
 let org: Org;
 let device: Device;
@@ -89,14 +80,7 @@ it("fills an empty tablet, and opens at once without a connection from then on",
 
 it("takes over a new configuration, and keeps what is not sent yet", async () => {
   await fillDevice();
-  await device.page.evaluate(async () => {
-    const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
-    const [row] = await execQuery({ query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'" });
-    const order = await Data.getRecord({ Id: String(row!["Id"]) });
-    order.setValue("City", "Rome");
-    const { change } = await order.writeRecord();
-    await SyncData.writeSyncRecords({ updateRecords: [change!] });
-  });
+  await device.editOrder("WO-00003", "City", "Rome");
   const before = await stateOfDevice();
   expect(before["logged"]).toMatchObject({ operation: "update" });
   expect(before["order"]).not.toHaveProperty("ZAVAZ__Gate_Code__c");
@@ -120,14 +104,7 @@ it("takes over a new configuration, and keeps what is not sent yet", async () =>
 
 it("shows the technician what the server has refused", async () => {
   await fillDevice();
-  await device.page.evaluate(async () => {
-    const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
-    const [row] = await execQuery({ query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'" });
-    const order = await Data.getRecord({ Id: String(row!["Id"]) });
-    order.setValue("Priority", "Critical");
-    const { change } = await order.writeRecord();
-    await SyncData.writeSyncRecords({ updateRecords: [change!] });
-  });
+  await device.editOrder("WO-00003", "Priority", "Critical");
   org.happen("somebody else changes WO-00003");
   await device.page.evaluate(() => {
     void KLOR.getCurrentApplication<AbstractApplication & { getSyncImpl(): SyncImpl }>()!

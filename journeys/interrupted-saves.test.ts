@@ -20,15 +20,6 @@ const KILLS = 4;
 /** What people, and worse, put into a field. */
 const ODD = '\'); DROP TABLE ClientSyncLog; -- "{{Id}}" $& \\ \r\n\t🔧 שלום \u2028';
 
-/** How scripts of the page find the data layer. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 let browser: Browser;
 
 beforeAll(async () => {

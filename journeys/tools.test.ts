@@ -4,14 +4,6 @@ import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 let browser: Browser;
 let org: Org;
 let device: Device;
@@ -43,14 +35,7 @@ const hasSucceeded = (id: string) => device.page.locator(`#${id}`, { hasText: "S
 
 /** The technician and a dispatcher change the same work order. */
 async function disagree(): Promise<void> {
-  await device.page.evaluate(async () => {
-    const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
-    const [row] = await execQuery({ query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'" });
-    const order = await Data.getRecord({ Id: String(row!["Id"]) });
-    order.setValue("Priority", "High");
-    const { change } = await order.writeRecord();
-    await SyncData.writeSyncRecords({ updateRecords: [change!] });
-  });
+  await device.editOrder("WO-00003", "Priority", "High");
   org.happen("somebody else changes WO-00003");
 }
 

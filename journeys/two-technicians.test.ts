@@ -6,15 +6,6 @@ import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
-/** How scripts of the page find the data layer. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
 const SHARED = "a0W000000000003EAA";
