@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { writeLasting } from "#container/lasting";
 
 /** What this installation alone has: the key of all that it keeps, and the name by which the server knows the device. */
 export interface Installation {
@@ -33,5 +34,5 @@ function makeKey(keyFile: string, dataFolder: string): void {
     );
   }
   mkdirSync(dirname(keyFile), { recursive: true });
-  writeFileSync(keyFile, randomBytes(32).toString("hex"), { mode: 0o600, flag: "wx" });
+  writeLasting(keyFile, randomBytes(32).toString("hex"));
 }

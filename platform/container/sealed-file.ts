@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
+import { writeLasting } from "#container/lasting";
 
 const CIPHER = "aes-256-gcm";
 const NONCE_LENGTH = 12;
@@ -29,8 +30,7 @@ export class SealedFile<T> {
     const nonce = randomBytes(NONCE_LENGTH);
     const cipher = createCipheriv(CIPHER, this.key, nonce);
     const text = Buffer.concat([cipher.update(JSON.stringify(value)), cipher.final()]);
-    writeFileSync(`${this.file}.new`, Buffer.concat([nonce, cipher.getAuthTag(), text]), { mode: 0o600 });
-    renameSync(`${this.file}.new`, this.file);
+    writeLasting(this.file, Buffer.concat([nonce, cipher.getAuthTag(), text]));
   }
 
   remove(): void {
