@@ -1,4 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -13,8 +14,10 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
+const filesHere = () => new Files(join(folder, "files"), "/files/ferrodesk");
+
 async function run(method: string, parameters: object): Promise<unknown> {
-  const files = new Files(join(folder, "files"), "/files/ferrodesk");
+  const files = filesHere();
   const commands = fileCommands({ workspace: { files } } as unknown as Desk);
   try {
     return await commands[`FILEIO/${method}`]!({ ...parameters });
@@ -31,9 +34,11 @@ it("writes texts, bytes and base64, and leaves nothing of a longer file", async 
   await write("{UploadDirectory}\\\\a.txt", "Łódź", { isQuillsheet: true });
   await write("{ReportTemplateFolder}/b.bin", "\u0141\u00ff");
   await write("{TroubleshootDocumentDirectory}/c.bin", "/wA=", { isBase64Encoded: true });
+  await write("{UploadDirectory}/d.txt", "/w==", { isBase64Encoded: true, isQuillsheet: true });
   expect(onDisk("Upload/a.txt").toString()).toBe("Łódź");
   expect([...onDisk("Download/b.bin")]).toEqual([0x41, 0xff]);
   expect([...onDisk("TroubleshootDocuments/c.bin")]).toEqual([0xff, 0]);
+  expect(onDisk("Upload/d.txt").toString()).toBe("ÿ");
 });
 
 it("appends, copies, lists and deletes", async () => {
@@ -54,6 +59,34 @@ it("appends, copies, lists and deletes", async () => {
   expect(FilePath).toBe("/files/ferrodesk/Download/b%201%25.txt");
   expect(await run("DELETEFILE", { FilePath })).toBe("File deleted successfully");
   expect(await run("DELETEFILE", { FilePath })).toEqual({ Status: false, Result: "File Not Found" });
+});
+
+it("keeps names that are longer than a file system takes", async () => {
+  const name = `a1B000000000001AAA_${"写真".repeat(43)}.pdf`;
+  await write(`{UploadDirectory}/${name}`, "x");
+  expect(await run("LISTFILES", { FilePath: "{UploadDirectory}" })).toBe(
+    JSON.stringify({ FileList: [`{UploadDirectory}/${name}`] }),
+  );
+  const { FilePath } = JSON.parse((await run("FILEINFO", { FilePath: `{UploadDirectory}/${name}` })) as string);
+  expect(decodeURIComponent(FilePath)).toBe(`/files/ferrodesk/Upload/${name}`);
+  await run("DELETEFILE", { FilePath });
+  expect(await run("LISTFILES", { FilePath: "{UploadDirectory}" })).toBe('{"FileList":[]}');
+});
+
+it("gives files that are added at the same moment a name each", async () => {
+  const files = filesHere();
+  const contents = ["1", "2", "3"];
+  const names = await Promise.all(
+    contents.map((content) => files.add("Upload", "image.jpg", (draft) => writeFile(draft, content))),
+  );
+  expect(names).toEqual(["image.jpg", "image 2.jpg", "image 3.jpg"]);
+  expect(names.map((name) => onDisk(`Upload/${name}`).toString())).toEqual(contents);
+});
+
+it("never takes the place of a base folder", async () => {
+  expect(await write("{DownloadDirectory}/", "x")).toEqual({ Status: false, Result: "FileIO Error Code: 11" });
+  await write("{DownloadDirectory}/a.txt", "x");
+  expect(onDisk("Download/a.txt").toString()).toBe("x");
 });
 
 it.each([

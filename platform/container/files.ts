@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { appendFile, copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, parse } from "node:path";
+import { flushFile, flushFolder, makeLastingFolder } from "#container/lasting";
+import { isBeginning, storedSteps, withWholeNames } from "#container/long-names";
 import type { Entry, FileFailure } from "#container/page/bridge-types";
 
 const BASE_FOLDERS: Record<string, string> = {
@@ -12,15 +14,19 @@ const BASE_FOLDERS: Record<string, string> = {
   "{QueueDirectory}": "Queue",
 };
 
-const FAILURE_CODES: Record<string, FileFailure["code"]> = {
-  ENOENT: 1,
-  EACCES: 2,
-  EPERM: 2,
-  EROFS: 9,
-  ENOSPC: 10,
-  EISDIR: 11,
-  ENOTDIR: 11,
-  EEXIST: 12,
+/** Where files grow until they are whole. */
+export const DRAFTS = ".drafts";
+
+/** The number by which pages know why the file system refused, and how a person is told. */
+const REFUSALS: Record<string, [code: FileFailure["code"], reason: string]> = {
+  ENOENT: [1, "File Not Found"],
+  EACCES: [2, "The file can't be opened"],
+  EPERM: [2, "The file can't be opened"],
+  EROFS: [9, "Nothing can be stored on this device"],
+  ENOSPC: [10, "There is no space left on this device"],
+  EISDIR: [11, "The name belongs to a folder"],
+  ENOTDIR: [11, "The name belongs to a file"],
+  EEXIST: [12, "The file exists already"],
 };
 
 /**
@@ -28,6 +34,9 @@ const FAILURE_CODES: Record<string, FileFailure["code"]> = {
  * ("{UploadDirectory}/photo.jpg"), or as the address under which the page loads it, or as a path from the root.
  */
 export class Files {
+  /** Names of files that are on their way. */
+  readonly #reserved = new Set<string>();
+
   /** `address` is where the page finds the root; both end without "/". */
   constructor(
     readonly root: string,
@@ -39,7 +48,7 @@ export class Files {
     const path = this.#fromRoot(place.replaceAll("\\", "/").replace(/\/{2,}/g, "/"));
     const steps = path.split("/").filter(Boolean);
     if (steps.some((step) => /^\.+$/.test(step) || step.includes("\0"))) throw new OutsideRoot(place);
-    return join(this.root, ...steps);
+    return join(this.root, ...steps.flatMap(storedSteps));
   }
 
   #fromRoot(path: string): string {
@@ -48,13 +57,21 @@ export class Files {
     return path.startsWith(`${this.address}/`) ? decodeURIComponent(path.slice(this.address.length)) : path;
   }
 
+  /** A file's place. The base folders are nobody's to replace. */
+  #locateFile(place: string): string {
+    const path = this.locate(place);
+    const isFolder = [this.root, ...Object.values(BASE_FOLDERS).map((name) => join(this.root, name))].includes(path);
+    if (isFolder) throw new NoFileName(place);
+    return path;
+  }
+
   async entry(place: string): Promise<Entry> {
     const path = this.locate(place);
     return this.#entryOf(path, (await stat(path)).isDirectory());
   }
 
   #entryOf(path: string, isFolder: boolean): Entry {
-    const steps = path.slice(this.root.length).split(/[\\/]/).filter(Boolean);
+    const steps = withWholeNames(path.slice(this.root.length)).split("/").filter(Boolean);
     const address = [this.address, ...steps.map(encodeURIComponent)].join("/");
     return {
       name: steps.at(-1) ?? "",
@@ -65,7 +82,7 @@ export class Files {
   }
 
   async makeFolder(place: string): Promise<void> {
-    await mkdir(this.locate(place), { recursive: true, mode: 0o700 });
+    await makeLastingFolder(this.locate(place));
   }
 
   async info(place: string): Promise<{ size: number; modified: string }> {
@@ -83,9 +100,11 @@ export class Files {
   }
 
   async append(place: string, text: string): Promise<void> {
-    const path = this.locate(place);
-    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-    await appendFile(path, text);
+    const path = this.#locateFile(place);
+    await makeLastingFolder(dirname(path));
+    const isNew = !existsSync(path);
+    await appendFile(path, text, { flush: true });
+    if (isNew) await flushFolder(dirname(path));
   }
 
   async copy(place: string, folder: string, name = ""): Promise<Entry> {
@@ -100,32 +119,61 @@ export class Files {
   }
 
   async list(place: string): Promise<Entry[]> {
-    const folder = this.locate(place);
+    return this.#entriesIn(this.locate(place));
+  }
+
+  async #entriesIn(folder: string): Promise<Entry[]> {
     const entries = await readdir(folder, { withFileTypes: true });
-    return entries.map((entry) => this.#entryOf(join(folder, entry.name), entry.isDirectory()));
+    const found = entries.map(async (entry) => {
+      const path = join(folder, entry.name);
+      return isBeginning(entry.name) ? this.#entriesIn(path) : [this.#entryOf(path, entry.isDirectory())];
+    });
+    return (await Promise.all(found)).flat();
   }
 
   /** Puts a file from elsewhere into a folder, beside and never over one of the same name. Answers with its name there. */
   async add(folder: string, name: string, write: (draft: string) => Promise<void>): Promise<string> {
     const { name: stem, ext } = parse(name.replace(/[/\\\p{Cc}]/gu, "_"));
     let free = stem + ext;
-    for (let count = 2; existsSync(this.locate(`${folder}/${free}`)); count++) free = `${stem} ${count}${ext}`;
-    await this.place(`${folder}/${free}`, write);
+    for (let count = 2; this.#isTaken(`${folder}/${free}`); count++) free = `${stem} ${count}${ext}`;
+    const path = this.locate(`${folder}/${free}`);
+    this.#reserved.add(path);
+    try {
+      await this.place(`${folder}/${free}`, write);
+    } finally {
+      this.#reserved.delete(path);
+    }
     return free;
   }
 
-  /** Lets somebody write a draft, and gives it its name when it is complete. */
-  async place(place: string, write: (draft: string) => Promise<void>): Promise<void> {
+  #isTaken(place: string): boolean {
     const path = this.locate(place);
-    const draft = join(this.root, ".drafts", randomUUID());
-    await mkdir(dirname(draft), { recursive: true, mode: 0o700 });
-    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    return this.#reserved.has(path) || existsSync(path);
+  }
+
+  /** Lets somebody write a draft, and gives it its name when it is complete: for good, also if the battery ends now. */
+  async place(place: string, write: (draft: string) => Promise<void>): Promise<void> {
+    const path = this.#locateFile(place);
+    const draft = join(this.root, DRAFTS, randomUUID());
+    await makeLastingFolder(dirname(draft));
+    await makeLastingFolder(dirname(path));
     try {
       await write(draft);
+      await flushFile(draft);
       await rename(draft, path);
+      await flushFolder(dirname(path));
     } finally {
       await rm(draft, { force: true });
     }
+  }
+}
+
+/** The folder that a place without a file name means. */
+class NoFileName extends Error {
+  readonly code = "EISDIR";
+
+  constructor(place: string) {
+    super(`${place} names no file`);
   }
 }
 
@@ -137,7 +185,16 @@ export class OutsideRoot extends Error {
   }
 }
 
+/** What a person is told of a failure. The paths of this machine would tell him nothing. */
+export function explain(error: unknown): string {
+  const { code = "", syscall, path, message } = error as NodeJS.ErrnoException;
+  if (!syscall) return message;
+  const [, reason = "The file can't be used"] = REFUSALS[code] ?? [];
+  const isDraft = !path || basename(dirname(path)) === DRAFTS;
+  return isDraft ? reason : `${reason}: ${basename(withWholeNames(path))}`;
+}
+
 /** The number by which pages know why the file system refused. */
 export function failureCode(error: unknown): FileFailure["code"] {
-  return FAILURE_CODES[(error as NodeJS.ErrnoException).code ?? ""] ?? 2;
+  return REFUSALS[(error as NodeJS.ErrnoException).code ?? ""]?.[0] ?? 2;
 }

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { Database } from "#container/database";
-import { Files } from "#container/files";
+import { DRAFTS, Files } from "#container/files";
 
 /** What one application keeps for one technician: an encrypted database, and the files that its records name. */
 export class Workspace {
@@ -16,7 +16,7 @@ export class Workspace {
   ) {
     this.files = new Files(join(folder, "files"), address);
     // what was made for a page of an earlier run
-    for (const passing of ["Prepared", ".drafts"])
+    for (const passing of ["Prepared", DRAFTS])
       rmSync(join(this.files.root, passing), { recursive: true, force: true });
   }
 

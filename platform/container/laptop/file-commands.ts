@@ -11,9 +11,10 @@ export function fileCommands({ workspace: { files }, device, page, log }: Desk):
     "FILEIO/READTEXTFILE": ({ FileName }) => found(files.read(text(FileName)).then(String)),
 
     "FILEIO/WRITE": async ({ FileName, WriteContent, isBase64Encoded, isQuillsheet }) => {
-      const encoding = text(isBase64Encoded) === "true" ? "base64" : text(isQuillsheet) === "true" ? "utf8" : "latin1";
-      const content = Buffer.from(text(WriteContent), encoding);
-      await written(files.write(text(FileName), content), "FileIO Error Code");
+      const isEncoded = text(isBase64Encoded) === "true";
+      const content = isEncoded ? Buffer.from(text(WriteContent), "base64").toString("latin1") : text(WriteContent);
+      const bytes = Buffer.from(content, text(isQuillsheet) === "true" ? "utf8" : "latin1");
+      await written(files.write(text(FileName), bytes), "FileIO Error Code");
       return "Successfully written to file";
     },
 

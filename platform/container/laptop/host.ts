@@ -1,3 +1,4 @@
+import { explain } from "#container/files";
 import { applicationCommands } from "#container/laptop/application-commands";
 import { type Answer, type Commands, type Desk, type Outcome, text } from "#container/laptop/commands";
 import { dataCommands } from "#container/laptop/data-commands";
@@ -59,10 +60,12 @@ export class LaptopHost {
     try {
       const carryOut = this.#commands[`${Type}/${MethodName}`] ?? this.#commands[Type];
       if (!carryOut) throw new Error(`${Type}/${MethodName} is not available on this device`);
-      const answer = await carryOut({ ...JSON.parse(command.ParameterString || "{}"), method: MethodName });
+      const parameters = { ...JSON.parse(command.ParameterString || "{}"), method: MethodName };
+      // an answer and a failure take the same time to come out, so that neither overtakes the one before
+      const answer = await (async () => carryOut(parameters))();
       if (answer !== undefined) this.#reply(command, outcomeOf(answer));
     } catch (error) {
-      this.#reply(command, { Status: false, Result: (error as Error).message });
+      this.#reply(command, { Status: false, Result: explain(error) });
     }
   }
 

@@ -1,4 +1,5 @@
 import type { Outcome } from "#container/database";
+import { explain } from "#container/files";
 import { datePattern, separators } from "#container/globalization";
 import type { Services } from "#container/page/bridge-types";
 import type { FromPage } from "#container/page/wire";
@@ -69,7 +70,8 @@ export class PhoneHost {
   async take({ id, service, action }: Extract<FromPage, { kind: "call" }>, args: string): Promise<void> {
     const { page } = this.hand;
     try {
-      const answer = await this.#find(service, action)(...JSON.parse(args));
+      // an answer and a failure take the same time to come out, so that neither overtakes the one before
+      const answer = await (async () => this.#find(service, action)(...JSON.parse(args)))();
       if (isOutcome(answer)) {
         const { records, ...outcome } = answer;
         page.send({ kind: "answer", id, succeeded: true, outcome }, records);
@@ -77,7 +79,7 @@ export class PhoneHost {
         page.send({ kind: "answer", id, succeeded: true }, JSON.stringify(answer ?? null));
       }
     } catch (error) {
-      const reason = error instanceof Failure ? error.reason : (error as Error).message;
+      const reason = error instanceof Failure ? error.reason : explain(error);
       page.send({ kind: "answer", id, succeeded: false }, JSON.stringify(reason));
     }
   }

@@ -1,0 +1,24 @@
+// A file system takes names of 255 bytes, which is 85 Japanese characters. A longer name is stored in pieces: the first ones
+// as folders that end with a sign of their own, the last one as the file. Whoever asks for the file sees its whole name.
+
+const LONGEST = 250;
+const GOES_ON = "⋯";
+
+/** The first characters of a name, at most 240 bytes of them. */
+const BEGINNING = /^.{60}/su;
+
+/** The names under which a file or folder is stored. */
+export function storedSteps(name: string): string[] {
+  if (Buffer.byteLength(name) <= LONGEST) return [name];
+  const [beginning = ""] = BEGINNING.exec(name) ?? [];
+  return [beginning + GOES_ON, ...storedSteps(name.slice(beginning.length))];
+}
+
+export function isBeginning(folder: string): boolean {
+  return folder.endsWith(GOES_ON);
+}
+
+/** A path as the application knows it. */
+export function withWholeNames(path: string): string {
+  return path.replaceAll("\\", "/").replaceAll(`${GOES_ON}/`, "");
+}
