@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
@@ -94,6 +94,7 @@ describe("records", () => {
     ["SELECT DISTINCT `name` FROM Account -- all of them", { name: 'O\'Neil\n"x"' }],
     ["WITH some AS (SELECT ID FROM Account) SELECT iD, count(*) AS Count FROM some", { iD: "1", Count: 1 }],
     ["SELECT max(id, ','), (SELECT name FROM Account) AS n FROM Account", { "max(id, ',')": "1", n: 'O\'Neil\n"x"' }],
+    ["SELECT x'00ff' AS Picture, NAME FROM Account", { Picture: "AP8=", NAME: 'O\'Neil\n"x"' }],
     ["PRAGMA table_info(Account)", expect.objectContaining({ name: "Id", type: "VARCHAR" })],
   ])("%s", (select, record) => {
     database.run([{ text: "INSERT INTO Account VALUES (?, ?, ?)", values: ["1", 'O\'Neil\n"x"', 0.1 + 0.2] }], false);
@@ -110,6 +111,25 @@ describe("records", () => {
     run(`CREATE TABLE Wide (${columns})`, "INSERT INTO Wide (Field_699) VALUES ('last')");
     expect(run("SELECT * FROM Wide")).toEqual([expect.objectContaining({ Field_0: null, Field_699: "last" })]);
   });
+});
+
+it("takes a name in quotes for a name", () => {
+  run('CREATE TABLE "a; DELETE FROM Account; b" (Id)', insert("1"));
+  run('DROP TABLE "a; DELETE FROM Account; b"; CREATE TABLE Next (Id)');
+  expect(run("SELECT Id FROM Account")).toEqual([{ Id: "1" }]);
+  expect(run("SELECT Id FROM Next")).toEqual([]);
+});
+
+it.each([
+  "BEGIN",
+  "; -- a word\n/* and another */ commit",
+  "ATTACH 'plain.db' AS other KEY ''",
+  "VACUUM main INTO 'plain.db'",
+  "PRAGMA rekey = ''",
+])("refuses %j, which ends the list's transaction or leaves the encrypted file", (text) => {
+  expect(() => run(text)).toThrow("not allowed");
+  run(insert("1"));
+  expect(readdirSync(folder).toSorted()).toEqual(["klor.db", "klor.db-shm", "klor.db-wal"]);
 });
 
 it("shows nothing to somebody without the key", () => {

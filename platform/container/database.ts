@@ -76,41 +76,62 @@ export class Database {
   }
 
   #execute({ text, values = [] }: Statement): Outcome {
+    if (isForbidden(text)) throw new Error("Such a statement is not allowed here");
     const statement = this.#sqlite.prepare(text);
     if (!statement.reader) {
       const { changes, lastInsertRowid } = statement.run(...values);
       return { records: "[]", rowsAffected: changes, insertId: Number(lastInsertRowid) };
     }
-    const asText = isSelect(text) ? this.#prepareAsText(text, statement) : undefined;
-    const records = asText ? `[${asText.all(...values).join()}]` : JSON.stringify(statement.all(...values));
+    const ownNames = statement.columns().map(({ name }) => name);
+    const names = isSelect(text) ? columnNames(text, ownNames) : ownNames;
+    const records =
+      (isSelect(text) && this.#readAsText(text, names, values)) || readAsRecords(statement, names, values);
     return { records, rowsAffected: 0 };
   }
 
   /** Lets the database write the JSON text itself, which takes less than half the time of making objects first. */
-  #prepareAsText(select: string, statement: Sqlite.Statement): Sqlite.Statement<unknown[], string> | undefined {
-    const names = columnNames(
-      select,
-      statement.columns().map(({ name }) => name),
-    );
+  #readAsText(select: string, names: string[], values: unknown[]): string | undefined {
     const columns = names.map((_, index) => `c${index}`);
     const members = names.map((name, index) => `'${name.replaceAll("'", "''")}', c${index}`);
     try {
-      return this.#sqlite
+      const texts = this.#sqlite
         .prepare<unknown[], string>(
           `WITH answer(${columns}) AS (${select.replace(/;\s*$/, "")}\n) SELECT json_object(${members}) FROM answer`,
         )
         .pluck();
+      return `[${texts.all(...values).join()}]`;
     } catch {
-      return undefined; // more columns than a function takes
+      return undefined; // more columns than a function takes, or bytes, which its JSON can't hold
     }
   }
 }
+
+/** Bytes travel as base64. */
+function readAsRecords(statement: Sqlite.Statement, names: string[], values: unknown[]): string {
+  const rows = statement.raw().all(...values) as unknown[][];
+  const shown = (value: unknown) => (Buffer.isBuffer(value) ? value.toString("base64") : value);
+  return JSON.stringify(rows.map((row) => Object.fromEntries(row.map((value, index) => [names[index], shown(value)]))));
+}
+
+/**
+ * A list of statements is one transaction of its own, and the data stays in its encrypted file: what would end the one or
+ * leave the other is refused.
+ */
+function isForbidden(text: string): boolean {
+  const statement = text.replace(/^(?:[\s;]|--.*|\/\*[\s\S]*?\*\/)*/, "");
+  const isOfTransaction = /^(begin|commit|end|rollback|savepoint|release)\b/i.test(statement);
+  const leavesFile = /^(attach|detach|vacuum\b[^;]*\binto|pragma\s+(\w+\s*\.\s*)?(hex)?(re)?key)\b/i.test(statement);
+  return isOfTransaction || leavesFile;
+}
+
+/** A name in quotes may hold the ";" that ends a statement elsewhere. */
+const DROP_AND_MORE = /^(drop table(?:"[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[^;"'`[])*;)(.*\S.*)$/is;
 
 /** "DROP TABLE …; CREATE TABLE …" is the one form in which a text holds two statements. The second runs at the end. */
 function splitDrops(statements: Statement[]): Statement[] {
   const later: Statement[] = [];
   const now = statements.map((statement) => {
-    const [, drop, rest] = /^(drop table[^;]*;)(.*\S.*)$/is.exec(statement.text) ?? [];
+    const [, drop, rest] = DROP_AND_MORE.exec(statement.text) ?? [];
     if (!drop || !rest) return statement;
     later.push({ text: rest });
     return { text: drop };

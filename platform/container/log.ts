@@ -1,8 +1,14 @@
-import { appendFileSync, mkdirSync } from "node:fs";
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 
-/** The container's own log, a file a day. */
+/** Days that a file stays. */
+const LIFE = 14;
+
+/** Bytes of a day; beyond them its older half goes. */
+const LARGEST = 5_000_000;
+
+/** The container's own log, a file a day. Nothing that it is for may fail because of it. */
 export class Log {
   /** Tokens and keys that no line may show. */
   secrets: () => string[] = () => [];
@@ -11,10 +17,16 @@ export class Log {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
 
-  write(line: string): void {
+  write(message: string): void {
     const now = new Date();
-    const text = this.secrets().reduce((shown, secret) => shown.replaceAll(secret, "***"), line);
-    appendFileSync(join(this.folder, fileOf(now)), `${now.toISOString()} ${text}\n`, { mode: 0o600 });
+    const text = this.secrets().reduce((shown, secret) => shown.replaceAll(secret, "***"), message);
+    const line = `${now.toISOString()} ${text.replace(/[\r\n\u2028\u2029]+/g, " ↵ ")}\n`;
+    try {
+      this.#makeRoom(fileOf(now));
+      appendFileSync(join(this.folder, fileOf(now)), line, { mode: 0o600 });
+    } catch (error) {
+      console.error(line, error);
+    }
   }
 
   /** The lines of a day, by the name of its file. */
@@ -24,6 +36,18 @@ export class Log {
 
   async clear(name: string): Promise<void> {
     await writeFile(this.#pathOf(name), "");
+  }
+
+  #makeRoom(today: string): void {
+    const path = join(this.folder, today);
+    const size = statSync(path, { throwIfNoEntry: false })?.size;
+    if (size === undefined) {
+      const oldest = fileOf(new Date(Date.now() - LIFE * 24 * 3600 * 1000));
+      for (const name of readdirSync(this.folder)) if (name < oldest) rmSync(join(this.folder, name));
+    } else if (size > LARGEST) {
+      const lines = readFileSync(path).subarray(size / 2);
+      writeFileSync(path, lines.subarray(lines.indexOf("\n") + 1));
+    }
   }
 
   #pathOf(name: string): string {
