@@ -97,6 +97,10 @@ export async function startContainer(options: Options): Promise<Container> {
       if (pages.size <= 1) options.onExit?.();
     },
   };
+  // a fault in one corner must not end the work of all others
+  const note = (reason: unknown) =>
+    base.log.write(reason instanceof Error ? (reason.stack ?? reason.message) : `${reason}`);
+  process.on("unhandledRejection", note);
   const host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
   const server = await createServer(host, { ...base, webFolder: resolve(webFolder), gate });
   await server.listen({ host: "127.0.0.1", port });
@@ -117,6 +121,7 @@ export async function startContainer(options: Options): Promise<Container> {
       rmSync(entrance, { force: true });
       await server.close();
       host.close();
+      process.off("unhandledRejection", note);
     },
   };
 }

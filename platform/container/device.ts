@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { Files } from "#container/files";
 import { mailDraft } from "#container/mail-draft";
-import { isProgram, mailLink, type Opener, outsideLink } from "#container/opener";
+import { isDocument, mailLink, type Opener, outsideLink } from "#container/opener";
 import type { Page } from "#container/page";
 import type { Position } from "#container/page/wire";
 import type { Switches } from "#container/switches";
@@ -38,7 +38,7 @@ export class Device {
   }
 
   async openFile(path: string): Promise<void> {
-    if (isProgram(path)) throw new Error("Programs are not opened");
+    if (!isDocument(path)) throw new Error("Files of this kind are not opened");
     await this.open(path);
   }
 

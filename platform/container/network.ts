@@ -59,12 +59,17 @@ export class Network {
 /** The request has no status: the network or the other side is gone. */
 export class NoAnswer extends Error {}
 
-/** Gives up after a silence, however long the whole answer takes. */
+/** Bytes a second. What comes more slowly than this counts as silence. */
+const LEAST_SPEED = 100;
+
+/** Gives up after a silence. A long answer may take its time, as long as it really comes. */
 class Patience {
   readonly #controller = new AbortController();
   readonly #timer: NodeJS.Timeout;
+  /** Bytes that must come before the next silence is measured. */
+  #awaited = 0;
 
-  constructor(milliseconds: number) {
+  constructor(private readonly milliseconds: number) {
     this.#timer = setTimeout(() => this.#controller.abort(), milliseconds);
   }
 
@@ -74,7 +79,11 @@ class Patience {
 
   async *watch(chunks: AsyncIterable<Uint8Array> | null): AsyncIterable<Uint8Array> {
     for await (const chunk of chunks ?? []) {
-      this.#timer.refresh();
+      this.#awaited -= chunk.length;
+      if (this.#awaited <= 0) {
+        this.#awaited = (this.milliseconds / 1000) * LEAST_SPEED;
+        this.#timer.refresh();
+      }
       yield chunk;
     }
   }
@@ -84,8 +93,20 @@ class Patience {
   }
 }
 
+/** Bytes of a text. More than this fits into no page. */
+const LONGEST_TEXT = 256 * 1024 * 1024;
+
+/** Milliseconds that a text may take as a whole. */
+const LONGEST_EXCHANGE = 30 * 60_000;
+
 export async function textOf(chunks: AsyncIterable<Uint8Array>): Promise<string> {
   const parts: Uint8Array[] = [];
-  for await (const chunk of chunks) parts.push(chunk);
+  const end = Date.now() + LONGEST_EXCHANGE;
+  let length = 0;
+  for await (const chunk of chunks) {
+    length += chunk.length;
+    if (length > LONGEST_TEXT || Date.now() > end) throw new NoAnswer("The answer has no end");
+    parts.push(chunk);
+  }
   return Buffer.concat(parts).toString();
 }

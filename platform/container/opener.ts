@@ -9,12 +9,16 @@ const COMMANDS: Partial<Record<NodeJS.Platform, [program: string, ...words: stri
   win32: ["rundll32", "url.dll,FileProtocolHandler"],
 };
 
-/** Kinds of file that a machine would run instead of showing them. */
-const PROGRAMS = new Set(
-  ".app .bat .cmd .com .command .desktop .exe .hta .jar .js .jse .lnk .msi .pif .ps1 .reg .scr .sh .vbe .vbs .wsf".split(
-    " ",
-  ),
+/** Kinds of file that are there to be read. A machine may run any other one instead of showing it. */
+const DOCUMENTS = new Set(
+  (
+    ".pdf .txt .log .csv .rtf .htm .html .xml .json .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .eml .zip " +
+    ".jpg .jpeg .png .gif .bmp .tif .tiff .webp .heic .svg .mp3 .wav .m4a .mp4 .mpg .mpeg .mpe .mov .avi .webm .3gp"
+  ).split(" "),
 );
+
+/** Links that show something or begin a conversation. A machine may start a program for any other one. */
+const HARMLESS_LINK = /^(https?|tel|sms|geo|mailto):/i;
 
 /** Some openers stay until the program that they started ends; after this time all is well. */
 const SETTLED_AFTER = 1000;
@@ -29,16 +33,16 @@ export const openWithSystem: Opener = (target) =>
     opener.unref();
   });
 
-/** An attachment is there to be read: it never starts anything. */
-export function isProgram(file: string): boolean {
-  return PROGRAMS.has(extname(file).toLowerCase());
+export function isDocument(file: string): boolean {
+  return DOCUMENTS.has(extname(file).toLowerCase());
 }
 
-/** A link that the technician follows out of the application; never one into the files of this machine. */
+/** A link that the technician follows out of the application; never one into this machine, and never with its files. */
 export function outsideLink(link: string): string {
-  const address = link.includes(":") ? link.trim() : `http://${link}`;
-  const [, scheme] = /^([a-z][a-z\d+.-]*):/i.exec(address) ?? [];
-  if (!scheme || /^(file|javascript|data|vbscript)$/i.test(scheme)) throw new Error("Such a link is not opened");
+  const address = link.includes(":") ? link.trim() : `http://${link.trim()}`;
+  const words = new URLSearchParams(address.replace(/^[^?]*/, ""));
+  const takesFiles = /^mailto:/i.test(address) && [...words.keys()].some((name) => /attach/i.test(name));
+  if (!HARMLESS_LINK.test(address) || takesFiles) throw new Error("Such a link is not opened");
   return address;
 }
 

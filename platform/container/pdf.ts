@@ -20,8 +20,11 @@ export async function renderPdf(html: string, files: Files, locale: string): Pro
     await page.route(`${DOCUMENT}**`, async (route) => {
       const path = new URL(route.request().url()).pathname;
       if (path === "/") return route.fulfill({ contentType: "text/html; charset=utf-8", body: html });
-      const body = await readFile(files.locate(path)).catch(() => undefined);
-      return body ? route.fulfill({ body }) : route.abort();
+      try {
+        return await route.fulfill({ body: await readFile(files.locate(path)) });
+      } catch {
+        return route.abort(); // no such file, or an address that names none
+      }
     });
     await page.goto(DOCUMENT, { waitUntil: "commit" });
     await page.waitForLoadState("load", { timeout: PATIENCE }).catch(() => undefined);

@@ -164,7 +164,7 @@ describe("the device", () => {
       isBase64Encoded: true,
     });
     const { Result: info } = await stage.execute("FILEIO", "FILEINFO", { FilePath: "{UploadDirectory}/sign.png" });
-    const htmlContent = `<html><h1>Visit</h1><img src="${JSON.parse(info).FilePath}"></html>`;
+    const htmlContent = `<html><h1>Visit</h1><img src="100%.png"><img src="${JSON.parse(info).FilePath}"></html>`;
     const { Result } = await stage.execute("MISC", "GENERATEPDF", { processId: "p", recordId: "r", htmlContent });
     await stage.execute("FILEIO", "COPYFILE", { FilePath: JSON.parse(Result)[0], TargetFileName: "visit.pdf" });
     const pdf = await stage.execute("FILEIO", "READTEXTFILE", { FileName: "{UploadDirectory}/visit.pdf" });
@@ -203,6 +203,16 @@ describe("the device", () => {
       Permission: "Application Location Service Setting is disabled by the User",
     });
   });
+});
+
+it("answers commands in their order, failures too", async () => {
+  const order = await stage.page.evaluate(() => {
+    const done: string[] = [];
+    const run = (name: string, SQL: string) => execute("SQL", "default", { SQL }).then(() => done.push(name));
+    const statements = ["SELECT 1", "SELECT nothing", "SELECT 2", "SELECT nothing", "SELECT 3"];
+    return Promise.all(statements.map((SQL, index) => run(`${index}`, SQL))).then(() => done);
+  });
+  expect(order).toEqual(["0", "1", "2", "3", "4"]);
 });
 
 it("joins the pages of a long command and refuses what it doesn't know", async () => {

@@ -84,9 +84,14 @@ export function prepare({ uri, method = "GET", headers, body }: OrgRequest, sess
   return {
     url: url.href,
     method: verb,
-    headers: { ...headers, ...authorization(session) },
+    headers: { ...withoutAuthorization(headers), ...authorization(session) },
     body: verb === "POST" ? body : "",
   };
+}
+
+/** Names of headers mean the same in any letter case. */
+function withoutAuthorization(headers: Record<string, string> = {}): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !/^authorization$/i.test(name)));
 }
 
 function addressOf(uri: string, { instance_url }: SignedIn): URL {

@@ -72,14 +72,14 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
   const { instance_url, session_id } = credentials();
   if (!instance_url || !session_id) return Promise.reject(new NoAnswer("Nobody is signed in"));
 
-  const uri = request.uri ?? "";
+  const { uri = "", headers = [] } = request;
   const address = /^https?:/i.test(uri) ? uri : `${instance_url}${uri.startsWith("/") ? "" : "/"}${uri}`;
   const token = { Header: "Authorization", Value: `OAuth ${session_id}` };
   const prepared = {
     ...request,
     uri: address,
     type: isRead(request) ? "GET" : (request.type ?? "POST"),
-    headers: [...(request.headers ?? []), ...(isOurs(address) ? [token] : [])],
+    headers: isOurs(address) ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token] : headers,
   };
   return isForContainer(request) ? sendRequestNative(prepared) : sendRequest(prepared);
 }

@@ -46,10 +46,12 @@ export function fixedSchemas(): Record<string, TableSchema> {
 
 /** The table of a CRM object: `Id`, and then a column for each other field of its describe. */
 export function objectSchema({ name: table, fields }: ObjectFields, namespace: string): TableSchema {
+  if (!isPlainName(table)) throw new Error(`"${table}" is no name of an object`);
   const columns: Record<string, ColumnDefinition> = {
     Id: { type: "VARCHAR", not_null: true, primary: true, unique: true },
   };
   for (const { name, type } of fields) {
+    if (!isPlainName(name)) continue;
     const sftype = type ?? "";
     columns[name] ??= { type: NUMBERS.includes(sftype) ? "DOUBLE" : "VARCHAR", sftype };
   }
@@ -57,4 +59,9 @@ export function objectSchema({ name: table, fields }: ObjectFields, namespace: s
   const [, known] = Object.entries<Table>(tables).find(([name]) => inNamespace(name) === table) ?? [];
   const indexes = (known?.indexes ?? []).map(inNamespace).filter((name) => name in columns);
   return { table, fields: columns, indexes, hasUniqueId: true };
+}
+
+/** The org names its objects and fields so. Any other text would be no name, but a part of the statements. */
+function isPlainName(name: string): boolean {
+  return /^\w+$/.test(name);
 }

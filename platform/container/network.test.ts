@@ -1,0 +1,36 @@
+import { createServer, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { setTimeout } from "node:timers/promises";
+import { afterEach, expect, it } from "vitest";
+import { Network, textOf } from "#container/network";
+import { allOff } from "#container/switches";
+
+let server: Server;
+afterEach(() => server.closeAllConnections());
+
+async function ask(timeout: number, answer: (response: ServerResponse) => Promise<unknown>): Promise<string> {
+  server = createServer((_, response) => void answer(response)).listen(0, "127.0.0.1");
+  await setTimeout(10);
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  return new Network(url, allOff()).request({ url, method: "GET", timeout }, async (_, chunks) => textOf(chunks));
+}
+
+it("waits for a long answer that comes slowly, and not for one that only drips", async () => {
+  const piece = "x".repeat(1000);
+  const slow = ask(1000, async (response) => {
+    for (let count = 0; count < 12; count++) {
+      response.write(piece);
+      await setTimeout(100);
+    }
+    response.end();
+  });
+  expect(await slow).toBe(piece.repeat(12));
+
+  const dripping = ask(500, async (response) => {
+    while (!response.destroyed) {
+      response.write("x");
+      await setTimeout(50);
+    }
+  });
+  await expect(dripping).rejects.toThrow("Request Timeout");
+});

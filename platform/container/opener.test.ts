@@ -1,0 +1,27 @@
+import { expect, it } from "vitest";
+import { isDocument, outsideLink } from "#container/opener";
+
+it.each([
+  "https://maps.example/?q=a b",
+  "tel:+4930123",
+  "mailto:ann@acme.example?subject=Attached%20to%20the%20pump&body=x%26attach",
+])("opens %s", (link) => expect(outsideLink(link)).toBe(link));
+
+it.each([
+  "file:///etc/passwd",
+  "ms-msdt:/id PCWDiagnostic",
+  "search-ms:query=x",
+  "smb://host/share",
+  " JavaScript:alert(1)",
+  "mailto:ann@acme.example?subject=x&Attachment=/etc/passwd",
+])("never opens %s", (link) => expect(() => outsideLink(link)).toThrow("not opened"));
+
+it.each([
+  ["manual.PDF", true],
+  ["photo.jpeg", true],
+  ["setup.exe", false],
+  ["console.msc", false],
+  ["link.url", false],
+  ["invoice.pdf.desktop", false],
+  ["noname", false],
+])("%s is a document: %s", (file, is) => expect(isDocument(file)).toBe(is));
