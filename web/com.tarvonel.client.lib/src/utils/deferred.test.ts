@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
-import { Deferred, KLOR } from "#lib/utils";
+import { Deferred, KLOR, withFallback } from "#lib/utils";
 
 describe("a deferred", () => {
   it("calls back at once and in order, with all its values, and settles once", () => {
@@ -31,13 +31,13 @@ describe("a deferred", () => {
     const resolved = new Deferred<number>().resolve(1);
     resolved.then(() => other).fail((reason: unknown) => heard.push(reason));
     resolved.then((value) => value + 1).done((value) => heard.push(value));
-    resolved.then(null, () => "unused").done((value) => heard.push(value));
-    new Deferred()
-      .reject("no")
-      .then(null, (reason: string) => `${reason}!`)
-      .fail((reason: unknown) => heard.push(reason));
+    resolved.then(null, () => other).done((value) => heard.push(value));
+    const failed = new Deferred<string>().reject("no");
+    // @ts-expect-error: a plain value does not mend a failure
+    failed.then(null, (reason: string) => `${reason}!`).fail((reason: unknown) => heard.push(reason));
+    withFallback(failed, (reason) => `${reason}?`).done((value) => heard.push(value));
     other.reject("refused");
-    expect(heard).toEqual([2, 1, "no!", "refused"]);
+    expect(heard).toEqual([2, 1, "no!", "no?", "refused"]);
   });
 
   it("leaves nobody waiting for a callback that threw", () => {

@@ -11,9 +11,10 @@ export interface Outcome<T = unknown> extends PromiseLike<T> {
   done(...callbacks: Callback<T>[]): this;
   fail(...callbacks: Reaction[]): this;
   always(...callbacks: Reaction[]): this;
+  /** A failure remains one, unless the second callback answers with other work: see `withFallback`. */
   then<R = T, E = never>(
     onResolved?: ((value: T, ...more: unknown[]) => R | PromiseLike<R>) | null,
-    onRejected?: ((...reasons: never[]) => E | PromiseLike<E>) | null,
+    onRejected?: ((...reasons: never[]) => PromiseLike<E>) | null,
   ): Outcome<R | E>;
   promise(): Outcome<T>;
 }
@@ -77,7 +78,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
   // biome-ignore lint/suspicious/noThenProperty: a deferred can be awaited
   then<R = T, E = never>(
     onResolved?: ((value: T, ...more: unknown[]) => R | PromiseLike<R>) | null,
-    onRejected?: ((...reasons: never[]) => E | PromiseLike<E>) | null,
+    onRejected?: ((...reasons: never[]) => PromiseLike<E>) | null,
   ): Outcome<R | E> {
     const next = new Deferred<R | E>();
     this.done(() => next.#continue(this, onResolved as Callback));
@@ -176,6 +177,14 @@ class ReadOnlyOutcome<T> implements Outcome<T> {
   promise(): this {
     return this;
   }
+}
+
+/** Has another answer where the work fails. */
+export function withFallback<Result, Other>(
+  work: Outcome<Result>,
+  fallback: (reason: unknown) => Other,
+): Outcome<Result | Other> {
+  return work.then(undefined, (reason: unknown) => new Deferred<Other>().resolve(fallback(reason)));
 }
 
 /** True for deferreds, their outcomes and native promises. */

@@ -1,6 +1,6 @@
 import { AbstractApplication, type BeforeRunOptions, Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -81,7 +81,7 @@ export class Application extends AbstractApplication {
   async #loadTags(): Promise<void> {
     const definitions = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.translation-tags") ?? [];
     const moduleIds = definitions.map(({ config }) => config);
-    await request(this, "DPXCONSOLE.RETRIEVE_DISPLAY_TAGS", { moduleIds }).then(undefined, () => undefined);
+    await withFallback(request(this, "DPXCONSOLE.RETRIEVE_DISPLAY_TAGS", { moduleIds }), () => undefined);
     KLOR.getClient().triggerEvent(new Event("DISPLAY_TAGS_LOADED", this));
   }
 
@@ -139,9 +139,7 @@ export class Application extends AbstractApplication {
 
   #wakeExplorer(): void {
     const externalRequest = JSON.stringify({ action: "OPEN", operation: "OPEN" });
-    Facade.createSendExternalRequest()
-      .execute({ appName: "Asterwell", externalRequest })
-      .then(undefined, () => undefined);
+    void Facade.createSendExternalRequest().execute({ appName: "Asterwell", externalRequest });
   }
 
   #createSynchronizer(): Synchronizer | undefined {

@@ -1,6 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
-import { Deferred, type Outcome } from "#lib/utils/deferred";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 /** Asks the device for a connection. The answer is always a text, "true" or "false", never a failure. */
@@ -8,12 +7,10 @@ export class ConnectionUtil extends BaseObject {
   /** The device waits for the delay, 2 seconds where none is given, before it answers. */
   static checkConnectivity(delay?: number): Outcome<string> {
     const answer = Facade.createConnectivityRequest().execute(delay ? { delay } : {});
-    return Deferred.of(
-      answer.then(
-        ({ data }) => String(data),
-        () => "false",
-      ),
-    ) as Outcome<string>;
+    return withFallback(
+      answer.then(({ data }) => String(data)),
+      () => "false",
+    );
   }
 }
 

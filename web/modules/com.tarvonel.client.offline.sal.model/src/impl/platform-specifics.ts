@@ -1,8 +1,7 @@
 import { BaseObject, Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
-import { withFallback } from "../utils/answer.ts";
 import { getConsole, getTranslations, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, Expressions, MetaData, type OfflineRecord, type ReferenceValue } from "../utils.ts";
 import { isEmailAddress } from "./email-address.ts";

@@ -1,6 +1,5 @@
 import { AbstractExtension, type ExtensionParameters } from "#lib/api";
-import { KLOR } from "#lib/utils";
-import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { KLOR, withFallback } from "#lib/utils";
 import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { refillMetadataCaches } from "./metadata-caches.ts";

@@ -1,6 +1,5 @@
 import { AbstractExtension } from "#lib/api";
-import { KLOR } from "#lib/utils";
-import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { KLOR, withFallback } from "#lib/utils";
 import { logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";

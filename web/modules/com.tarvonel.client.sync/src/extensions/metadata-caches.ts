@@ -1,6 +1,6 @@
 import { ExtensionRunner } from "#lib/api";
 import type { Outcome } from "#lib/utils";
-import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { withFallback } from "#lib/utils";
 
 /** Lets the page learn what the changed tables say. Nobody has to deal with a failure. */
 export function refillMetadataCaches(extension: object): Outcome<unknown> {

@@ -1,7 +1,6 @@
 import { ExtensionRunner } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";

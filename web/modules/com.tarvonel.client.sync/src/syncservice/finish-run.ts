@@ -1,7 +1,7 @@
 import { ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { withFallback } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
 import { translate } from "../syncutils/translate.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";

@@ -1,8 +1,7 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { type LoggedChange, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { withFallback } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { settle } from "./forget-records.ts";

@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
@@ -69,7 +69,7 @@ export class HomeView extends View implements ToolActions {
     const isLaptop = KLOR.getClient().isLaptop();
     const engine = this.deliveryEngine as DeliveryEngineImpl;
     const [access, location] = await Promise.all([
-      request(engine, "TOOLSPAGES.ALLOW_API_ACCESS", {}).then(undefined, () => false),
+      withFallback(request(engine, "TOOLSPAGES.ALLOW_API_ACCESS", {}), () => false),
       isLaptop ? this.#readLocationState() : undefined,
     ]);
     if (this.isDestroyed) return;

@@ -1,8 +1,9 @@
 /** Small values that can be read without waiting: a copy of the table `SynchronousCache` in memory. */
+
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
+import { withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { withFallback } from "../answer.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
 

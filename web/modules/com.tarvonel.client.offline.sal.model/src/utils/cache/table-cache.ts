@@ -1,7 +1,6 @@
 /** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
-import { KLOR, type Outcome } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { withFallback } from "../answer.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
 

@@ -1,5 +1,5 @@
+import { withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { withFallback } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
 import { deleteFrom, selectFrom, update } from "../statements.ts";
 import { insertUpdateRecordIntoNameTable } from "./record-names.ts";

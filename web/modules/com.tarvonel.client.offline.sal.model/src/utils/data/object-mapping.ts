@@ -1,4 +1,4 @@
-import { KLOR, type Outcome } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import {
   type DataRecord,
   type FieldSet,
@@ -7,7 +7,7 @@ import {
   wrap,
 } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../tables.ts";
-import { answer, withFallback } from "../answer.ts";
+import { answer } from "../answer.ts";
 import { getUserInfo } from "../colleagues.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { getNameField } from "../meta-data/object-maps.ts";

@@ -1,6 +1,7 @@
 import type { Outcome } from "#lib/utils";
+import { withFallback } from "#lib/utils";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { answer, withFallback } from "../answer.ts";
+import { answer } from "../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getNameField, getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";

@@ -3,10 +3,12 @@
  * the record, in the same transaction, and the note goes when the change stands in the log. Whatever comes in between, the
  * note stays, and the change is written down later.
  */
+
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
+import { withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { answer, withFallback } from "../answer.ts";
+import { answer } from "../answer.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto, selectFrom } from "../statements.ts";
 import type { Change } from "../sync-data/change.ts";

@@ -1,8 +1,9 @@
 /** What is known of all objects without waiting. Read when the framework loads, and again after a new configuration. */
+
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
+import { withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { withFallback } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
 
 interface KeyPrefix {

@@ -1,7 +1,6 @@
 /** Which configured transactions there are, and which of them a record qualifies for. */
-import { Deferred, type Outcome } from "#lib/utils";
+import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
-import { withFallback } from "../answer.ts";
 import { readObjectFromDBCache, writeToDBCache } from "../cache/table-cache.ts";
 import { getRecord } from "../data/read-record.ts";
 import { evaluate } from "../expressions/evaluate.ts";

@@ -1,4 +1,4 @@
-import { Deferred, type Outcome } from "#lib/utils";
+import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import {
   FieldSet as BaseFieldSet,
   DataRecord,
@@ -6,7 +6,6 @@ import {
   type LoadReferencesOptions,
   type WrappedValue,
 } from "#modules/com.tarvonel.client.data/src/impl";
-import { withFallback } from "../answer.ts";
 import { type RecordData, storedPart } from "../data/column-values.ts";
 import { type DeleteRequest, deleteRecord } from "../data/delete-record.ts";
 import { type WriteRequest, writeRecord } from "../data/write-record.ts";

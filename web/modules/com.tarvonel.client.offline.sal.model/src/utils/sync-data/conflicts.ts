@@ -1,5 +1,5 @@
 import type { Outcome } from "#lib/utils";
-import { withFallback } from "../answer.ts";
+import { withFallback } from "#lib/utils";
 import { execQuery, logger } from "../query.ts";
 
 /** Whether both sides changed the record and the technician has not decided yet. */

@@ -1,11 +1,11 @@
 /** Calls of web services that belong to saves. The next data sync makes them, since the device may be offline now. */
 import type { AbstractOperation, Responds } from "#lib/api";
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";
 import type { SaveRequest } from "../../targetrecord/save-request.ts";
 import { DPXTargetRecord, type PageLayout, type SaveContext } from "../../targetrecord/target-record.ts";
-import { answer, withFallback } from "../answer.ts";
+import { answer } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
 import { insertInto } from "../statements.ts";
 
