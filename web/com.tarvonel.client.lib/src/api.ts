@@ -2,6 +2,7 @@
 export * from "#lib/api/application";
 export * from "#lib/api/event";
 export * from "#lib/api/extension";
+export * from "#lib/api/failures";
 export * from "#lib/api/module-activator";
 export * from "#lib/api/object";
 export * from "#lib/api/request-road";

@@ -1,3 +1,4 @@
+import { reportFailure } from "#lib/api/failures";
 import { BaseObject } from "#lib/api/object";
 import { KLOR } from "#lib/utils";
 
@@ -77,7 +78,7 @@ function callWithin(context: unknown, handler: EventHandler, event: Event): void
   try {
     handler.call(context, event);
   } catch (error) {
-    console.error(error);
+    reportFailure(error);
   }
 }
 

@@ -28,6 +28,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "MVCTEST.FIND_TASKS": { ask: { open: boolean }; answer: Task[] };
     "MVCTEST.COUNT_TASKS": { ask: { open: boolean }; answer: number };
     "MVCTEST.LOSE_TASKS": { answer: never };
+    "MVCTEST.LOSE_SOME_TASKS": { answer: Task[] };
     "MVCTEST.UNSERVED": { answer: never };
     "MVCTEST.UNWRITTEN": { answer: never };
     "MVCTEST.UNKNOWN": { answer: never };
@@ -51,6 +52,16 @@ class LoseTasks extends Operation<"MVCTEST.LOSE_TASKS"> {
   }
 }
 
+class LoseSomeTasks extends Operation<"MVCTEST.LOSE_SOME_TASKS"> {
+  protected override async perform(): Promise<never> {
+    throw new Error("Half of the task table is missing");
+  }
+
+  protected override recover(): Task[] {
+    return [];
+  }
+}
+
 class CountTasks extends Command<"MVCTEST.COUNT_TASKS"> {
   override async executeAsync(ask: { open: boolean }, responder?: Waiting<number>): Promise<void> {
     const tasks = await this.operate("MVCTEST.FIND_TASKS", ask);
@@ -65,11 +76,27 @@ class SeeLoss extends CommandWithResponder<"MVCTEST.LOSE_TASKS"> {
   }
 }
 
+/** Hands the answer to somebody else than who asked. */
+class SeeLossElsewhere extends SeeLoss {
+  static readonly heard = vi.fn();
+
+  override executeAsync(ask: undefined): void {
+    super.executeAsync(ask);
+  }
+
+  override result(...answer: [answer?: never]): void {
+    SeeLossElsewhere.heard(...answer);
+  }
+}
+
 const classes = {
   FindTasks,
   LoseTasks,
+  LoseSomeTasks,
   CountTasks,
   SeeLoss,
+  SeeLossElsewhere,
+  RelayLoseSomeTasks: relay("MVCTEST.LOSE_SOME_TASKS"),
   RelayFindTasks: relay("MVCTEST.FIND_TASKS"),
   RelayUnserved: relay("MVCTEST.UNSERVED"),
   Home: class {
@@ -107,12 +134,15 @@ beforeAll(() => {
         { event: "MVCTEST.FIND_TASKS", command: "test.tasks.RelayFindTasks" },
         { event: "MVCTEST.COUNT_TASKS", command: "test.tasks.CountTasks" },
         { event: "MVCTEST.LOSE_TASKS", command: "test.tasks.SeeLoss" },
+        { event: "MVCTEST.LOSE_TASKS_ELSEWHERE", command: "test.tasks.SeeLossElsewhere" },
+        { event: "MVCTEST.LOSE_SOME_TASKS", command: "test.tasks.RelayLoseSomeTasks" },
         { event: "MVCTEST.UNSERVED", command: "test.tasks.RelayUnserved" },
         { event: "MVCTEST.UNWRITTEN", command: "test.tasks.Unwritten" },
       ]),
       configuration("MODEL", [
         { operationId: "MVCTEST.FIND_TASKS", operation: "test.tasks.FindTasks" },
         { operationId: "MVCTEST.LOSE_TASKS", operation: "test.tasks.LoseTasks" },
+        { operationId: "MVCTEST.LOSE_SOME_TASKS", operation: "test.tasks.LoseSomeTasks" },
       ]),
       configuration("TASKS.VIEW", [home, lost]),
       configuration("NOBODY.VIEW", [home]),
@@ -142,6 +172,20 @@ describe("a request", () => {
       engine.triggerEvent(new Event("MVCTEST.FIND_TASKS", engine, { request: { open: true }, responder }));
     });
     expect(answer).toEqual([TASKS[0]]);
+  });
+
+  it("that fails reaches whoever its answer would reach", async () => {
+    const engine = createEngine();
+    const answer = await new Promise((responder) => {
+      engine.triggerEvent(new Event("MVCTEST.LOSE_TASKS", engine, { request: undefined, responder }));
+    });
+    expect(answer).toBeUndefined();
+    engine.triggerEvent(new Event("MVCTEST.LOSE_TASKS_ELSEWHERE", engine, {}));
+    await vi.waitFor(() => expect(SeeLossElsewhere.heard).toHaveBeenCalledExactlyOnceWith());
+  });
+
+  it("that fails is answered with what its operation has for that case", async () => {
+    expect(await request(createEngine(), "MVCTEST.LOSE_SOME_TASKS")).toEqual([]);
   });
 
   it("reaches the engine that it was sent to, and no other", () => {

@@ -1,3 +1,4 @@
+import { reportFailure } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { noteCommand, noteResponse } from "#modules/com.tarvonel.client.native.laptop/src/traffic";
 import { wireCommandOf } from "#modules/com.tarvonel.client.native.laptop/src/wire-commands";
@@ -63,7 +64,7 @@ export class Client extends AbstractClient {
     try {
       callback?.handler.call(callback.context, response);
     } catch (error) {
-      console.error(error);
+      reportFailure(error);
     }
   }
 }

@@ -69,6 +69,46 @@ it("gives each answer to its own question, and a failure to who awaits it", asyn
   expect(heard).toEqual(expect.arrayContaining([[{ n: 1 }], "Error: File Not Found"]));
 });
 
+it("uncovers the screen that waits for a handler that fails, on whatever road it was told", async () => {
+  const heard = await stage.page.evaluate(async () => {
+    const heard: string[] = [];
+    let covers = 0;
+    const view = { isApplicationBlocked: () => covers > 0, unblockApplication: () => covers--, done() {} };
+    const application = Object.assign(new road.AbstractApplication(), { getCurrentView: () => view });
+    road.AbstractApplication.currentApp = application;
+    road.catchFailures();
+
+    const fail = () => {
+      throw new Error("no such field");
+    };
+    const ask = () => road.Facade.createSQLRequest();
+    const roads: Record<string, () => void> = {
+      "a callback of the answer": () => {
+        const request = ask();
+        request.bind("REQUEST_COMPLETED", () => void heard.push("told"));
+        request.execute({ query: "SELECT 1" }).done(fail);
+      },
+      "straight-line code": async () => {
+        await ask().execute({ query: "SELECT 1" });
+        fail();
+      },
+      "an object's handler": () => {
+        const request = ask();
+        request.bind("REQUEST_COMPLETED", fail, {});
+        request.execute({ query: "SELECT 1" });
+      },
+    };
+    for (const [name, go] of Object.entries(roads)) {
+      covers = 1;
+      go();
+      for (let wait = 0; covers && wait < 100; wait++) await new Promise((next) => setTimeout(next, 10));
+      heard.push(`${name}: ${covers}`);
+    }
+    return heard;
+  });
+  expect(heard).toEqual(["told", "a callback of the answer: 0", "straight-line code: 0", "an object's handler: 0"]);
+});
+
 it("tells the technician when the container dies in the middle", async () => {
   await stage.page.evaluate(() => void road.Facade.createConnectivityRequest().execute({ delay: 60_000 }));
   await stage.container.stop();

@@ -1,4 +1,4 @@
-import { ModuleActivator } from "#lib/api";
+import { catchFailures, ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { Constants } from "./constants.ts";
 import { Runtime } from "./impl/runtime.ts";
@@ -23,6 +23,7 @@ class Module extends ModuleActivator {
 
   #handleReady(): void {
     this._logger.info("Client ready to run!");
+    catchFailures();
     this.#runtime.start();
   }
 }

@@ -52,15 +52,17 @@ export class CommandWithResponder<Name extends RequestName = RequestName>
 
   override executeAsync(request: Ask<Name>, responder?: Waiting<Answer<Name>>): void | PromiseLike<void> {
     super.executeAsync(request, responder);
-    this.#responder = responderOf(responder);
+    this.#responder = responder && responderOf(responder);
   }
 
-  result(data: Answer<Name>): void {
-    this.#responder?.result(data);
+  result(data?: Answer<Name>): void {
+    this.#responder?.result(data as Answer<Name>);
   }
 
-  fault(data: unknown): void {
-    this.#responder?.fault(data);
+  /** Reaches whoever waits for the answer, also where a subclass hands that to somebody else in its `result`. */
+  fault(reason: unknown): void {
+    if (this.#responder) this.#responder.fault(reason);
+    else this.result();
   }
 }
 

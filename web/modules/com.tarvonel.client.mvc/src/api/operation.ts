@@ -27,10 +27,7 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     const responder = responderOf(waiting);
     this.#attempt(request).then(
       (answer) => responder.result(answer),
-      (error) => {
-        KLOR.getLoggingService().getLogger("MVC-OPERATION").error(error);
-        responder.fault(error);
-      },
+      (reason) => responder.fault(reason),
     );
   }
 
@@ -39,8 +36,18 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     throw new Error(`${this.getClassName()} does nothing`);
   }
 
+  /** What the responder gets as its answer when the work has failed. Without this, it hears of the fault. */
+  protected recover(reason: unknown, _request: Ask<Name>): Answer<Name> | PromiseLike<Answer<Name>> {
+    throw reason;
+  }
+
   async #attempt(request: Ask<Name>): Promise<Answer<Name>> {
-    return this.perform(request);
+    try {
+      return await this.perform(request);
+    } catch (reason) {
+      KLOR.getLoggingService().getLogger("MVC-OPERATION").error(reason);
+      return this.recover(reason, request);
+    }
   }
 }
 

@@ -1,5 +1,5 @@
 import { Event, type EventDispatcher } from "#lib/api";
-import type { Outcome } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import { answerOf, type Waiting } from "./responder.ts";
 
 /**
@@ -44,7 +44,11 @@ export function request<Name extends RequestName>(
 ): Outcome<Answer<Name>> {
   const bus = "getEventBus" in engine ? engine.getEventBus() : engine;
   return answerOf((responder) => {
-    if (!bus.isBound(name)) return responder.fault(new Error(`No module answers ${name}`));
+    if (!bus.isBound(name)) {
+      const message = `No module answers ${name}`;
+      KLOR.getLoggingService().getLogger("MVC-REQUEST").warning(message);
+      return responder.fault(new Error(message));
+    }
     bus.triggerEvent(new Event<RequestData<Name>>(name, engine, { request: ask as Ask<Name>, responder }));
   });
 }

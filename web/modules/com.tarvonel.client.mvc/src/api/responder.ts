@@ -4,14 +4,14 @@ import { Deferred, KLOR, type Outcome } from "#lib/utils";
 /** Takes the answer of a request back to its screen. */
 export class Responder extends AbstractResponder {}
 
-/** Who waits for an answer. Some screens pass a plain function, which hears of no failure. */
-export type Waiting<Answer = unknown> = Responds<Answer> | ((answer: Answer) => void);
+/** Who waits for an answer. Some screens pass a plain function; after a failure it is called without an answer. */
+export type Waiting<Answer = unknown> = Responds<Answer> | ((answer?: Answer) => void);
 
 const NOBODY: Responds = { result() {}, fault() {} };
 
 /** A responder in any case, also where nobody waits. */
 export function responderOf<Answer>(waiting?: Waiting<Answer>): Responds<Answer> {
-  return typeof waiting === "function" ? { result: waiting, fault() {} } : (waiting ?? NOBODY);
+  return typeof waiting === "function" ? { result: waiting, fault: () => waiting() } : (waiting ?? NOBODY);
 }
 
 /** Lets an answer be awaited: whoever is asked gets a responder. */

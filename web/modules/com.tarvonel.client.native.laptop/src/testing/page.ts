@@ -2,4 +2,5 @@
 import "#lib/framework";
 import "#modules/com.tarvonel.client.native.laptop/src/module";
 
+export { AbstractApplication, catchFailures } from "#lib/api";
 export { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";

@@ -37,11 +37,11 @@ describe("opening a record", () => {
     ]);
   });
 
-  it("says so when there is no view, and fails when that was read", async () => {
+  it("says so when there is no view, and fails when that was read or closed by the back key", async () => {
     const shown: string[] = [];
-    const showMessage = ({ text, handler }: Message) => {
+    const showMessage = ({ text, handler, backAnswers }: Message) => {
       shown.push(text);
-      handler("OK");
+      if (backAnswers) handler("");
     };
     Object.assign(getConsole()!, { getApplicationMessageUIHandler: () => ({ showMessage }) });
     await expect(hooks.createNavigation({ recordId: RECORD })).rejects.toThrow("View not configured");

@@ -247,7 +247,7 @@ export class PlatformSpecifics extends BaseObject {
     await new Promise((handler) =>
       getConsole()!
         .getApplicationMessageUIHandler()
-        .showMessage({ type: "INFO", text, buttons: ["OK"], handler }),
+        .showMessage({ type: "INFO", text, buttons: ["OK"], handler, backAnswers: true }),
     );
     throw new Error(text);
   }

@@ -136,8 +136,11 @@ export class Facade extends BaseObject {
     let answer = response instanceof Error ? { data: response.message } : response;
     if (hasSucceeded(answer)) answer = request._read(answer);
     if (hasSucceeded(answer)) {
-      outcome.resolve(answer);
-      request._executeSuccess(answer);
+      try {
+        outcome.resolve(answer);
+      } finally {
+        request._executeSuccess(answer); // also when somebody who awaits the answer has failed
+      }
     } else {
       outcome.reject(new ServiceRequestError(answer));
       request._executeError(answer);

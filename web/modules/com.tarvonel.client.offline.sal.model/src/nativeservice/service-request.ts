@@ -1,4 +1,4 @@
-import { type AbstractApplication, Event, EventDispatcher } from "#lib/api";
+import { Event, EventDispatcher, getBlockableScreen } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
@@ -28,8 +28,8 @@ export abstract class ServiceRequest<Asked = undefined, Answer extends object = 
 
   /** Closes a screen that would otherwise go on waiting for the handler that failed. */
   callbackErrorHandler(): void {
-    const view = KLOR.getCurrentApplication<ConsoleApplication>()?.getCurrentView?.();
-    if (!view?.isApplicationBlocked) {
+    const view = getBlockableScreen();
+    if (!view) {
       Facade.logger.warning("Either current view is null or view does not define isApplicationBlocked!");
     } else if (view.isApplicationBlocked()) {
       view.unblockApplication();
@@ -59,16 +59,6 @@ export abstract class ServiceRequest<Asked = undefined, Answer extends object = 
 
 /** A request that needs nothing is sent without an argument. */
 type Arguments<Asked> = undefined extends Asked ? [asked?: Asked] : [asked: Asked];
-
-interface ConsoleApplication extends AbstractApplication {
-  getCurrentView?(): ConsoleView | undefined;
-}
-
-interface ConsoleView {
-  isApplicationBlocked?(): boolean;
-  unblockApplication(): void;
-  done(): void;
-}
 
 const requests = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice");
 requests.Class("ServiceRequestEvent", ServiceRequestEvent);

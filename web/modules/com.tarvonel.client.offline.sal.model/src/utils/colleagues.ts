@@ -28,6 +28,8 @@ export interface Message {
   buttons: string[];
   /** Gets the button that was pressed. */
   handler(buttonId: string): void;
+  /** The handler also hears, with an empty id, when the back key has closed the message. */
+  backAnswers: true;
 }
 
 export interface Synchronizer {
