@@ -1,4 +1,5 @@
 import type { AbstractLogTarget } from "#lib/services";
+import type { AbstractClient } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 interface Page {
   /** Set by hand, to see on the page itself what is logged before the container listens. */
@@ -13,9 +14,9 @@ export function declareOfflineLogTarget(): void {
   class OfflineLogTarget extends services.AbstractLogTarget {
     override log(message: unknown): void {
       try {
-        sendToContainer(String(message));
+        sendToContainer(this.textOf(message));
       } catch {
-        // logging never fails its caller
+        // a page without a container has nobody to tell
       }
     }
   }
@@ -23,11 +24,8 @@ export function declareOfflineLogTarget(): void {
 }
 
 function sendToContainer(message: string): void {
-  const facade = KLOR.getClass("com.tarvonel.client.offline.sal.model.nativeservice.Facade", true) as
-    | { createTraceRequest(): { execute(trace: { message: string }): unknown } }
-    | undefined;
-  const canSend = facade && KLOR.getClass("com.tarvonel.client.nativeservice.Client", true);
-  if (canSend) facade.createTraceRequest().execute({ message });
+  const client = KLOR.getClass("com.tarvonel.client.nativeservice.Client", true) as typeof AbstractClient | undefined;
+  if (client) client.execute({ type: "TRACE", parameters: { message, async: true } });
   else if ((globalThis as Page).debugEnabled) showOnPage(message);
 }
 

@@ -28,6 +28,25 @@ export class AbstractLogTarget extends BaseObject {
   }
 
   log(_message: unknown, _line: LogLine): void {}
+
+  /** Errors with their stack and their causes, other objects as JSON. */
+  protected textOf(message: unknown): string {
+    if (message instanceof Error) {
+      const text = message.stack ?? String(message);
+      return message.cause ? `${text}\nCaused by ${this.textOf(message.cause)}` : text;
+    }
+    try {
+      if (typeof message === "object" && message) return JSON.stringify(message);
+    } catch {
+      // an object that holds itself has no JSON
+    }
+    return String(message);
+  }
+
+  /** The line as people read it. */
+  protected lineOf(message: unknown, { timeStamp, source }: LogLine): string {
+    return `${timeStamp}: ${source} ${this.textOf(message)}`;
+  }
 }
 
 export class BrowserConsoleLogTarget extends AbstractLogTarget {
@@ -39,14 +58,14 @@ export class BrowserConsoleLogTarget extends AbstractLogTarget {
   }
 
   override log(message: unknown, line: LogLine): void {
-    console[consoleChannel(line.type)](textOf(message, line));
+    console[consoleChannel(line.type)](this.lineOf(message, line));
   }
 }
 
 /** Shows each line in a modal alert, for a device that has no console. */
 export class AlertLogTarget extends AbstractLogTarget {
   override log(message: unknown, line: LogLine): void {
-    alert(`${line.type}: ${textOf(message, line)}`);
+    alert(`${line.type}: ${this.lineOf(message, line)}`);
   }
 }
 
@@ -64,11 +83,6 @@ function consoleChannel(type: LogLevel): "info" | "error" | "warn" | "debug" | "
     default:
       return "log";
   }
-}
-
-function textOf(message: unknown, { timeStamp, source }: LogLine): string {
-  const text = message instanceof Error ? (message.stack ?? message) : message;
-  return `${timeStamp}: ${source} ${text}`;
 }
 
 const services = KLOR.Package("com.tarvonel.client.lib.services");

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { AbstractLogTarget, type LoggingPreferences, type LogLine } from "#lib/services";
 import { KLOR } from "#lib/utils";
 
@@ -8,7 +8,7 @@ const tests = KLOR.Package("com.tarvonel.client.test.logging");
 
 class Target extends AbstractLogTarget {
   override log(message: unknown, { type, source }: LogLine): void {
-    written.push(`${this.targetName} ${source} ${type} ${message}`);
+    written.push(`${this.targetName} ${source} ${type} ${this.textOf(message)}`);
   }
 }
 
@@ -38,6 +38,32 @@ describe("logging", () => {
       "file VIEW WARNING 2",
       "file VIEW CRITICAL 3",
     ]);
+  });
+
+  it("never fails its caller, and does not log without end about itself", () => {
+    class Broken extends Target {
+      override log(message: unknown, line: LogLine): void {
+        super.log(message, line);
+        service.getLogger("BROKEN").error("no way to the container");
+        throw new Error("no container");
+      }
+    }
+    tests.Class("Broken", Broken);
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const broken = { "class-name": "com.tarvonel.client.test.logging.Broken" };
+    service.setTargetSettings({
+      targets: { broken, file: definition },
+      loggers: { DEFAULT: { broken: "ERROR", file: "ERROR" } },
+    });
+    const endless = { toString: () => "endless", self: {} };
+    endless.self = endless;
+    for (const message of [{ status: 500 }, Object.create(null), endless]) service.getLogger("SYNC").error(message);
+    expect(written.filter((line) => line.startsWith("file SYNC"))).toEqual([
+      'file SYNC ERROR {"status":500}',
+      "file SYNC ERROR {}",
+      "file SYNC ERROR endless",
+    ]);
+    expect(written.filter((line) => line.startsWith("broken"))).toHaveLength(3);
   });
 
   it("makes a target as soon as its class has loaded", async () => {

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api/object";
-import type { AbstractLogTarget, LogTargetOptions } from "#lib/services/log-targets";
+import type { AbstractLogTarget, LogLine, LogTargetOptions } from "#lib/services/log-targets";
 import { KLOR } from "#lib/utils";
 
 /** From the chattiest on; a target that writes a level also writes those of a lower rank. */
@@ -154,8 +154,25 @@ export class Logger extends BaseObject {
     const line = { type, source: this.source, timeStamp: this.getTimestamp() };
     for (const target of this.service.getTargets(this.settings)) {
       const rank = RANKS[this.settings[target.targetName] as LogLevel] ?? RANKS.DEBUG;
-      if (rank >= RANKS[type]) target.log(typeof message === "function" ? message() : message, line);
+      if (rank >= RANKS[type]) writeLine(target, message, line);
     }
+  }
+}
+
+/** The targets that are writing a line. What their own road complains about would come back to them without end. */
+const writing = new Set<AbstractLogTarget>();
+
+/** Logging never fails its caller. */
+function writeLine(target: AbstractLogTarget, message: unknown, line: LogLine): void {
+  if (writing.has(target)) return;
+  try {
+    const made = typeof message === "function" ? message() : message;
+    writing.add(target);
+    target.log(made, line);
+  } catch (error) {
+    console.error(error);
+  } finally {
+    writing.delete(target);
   }
 }
 

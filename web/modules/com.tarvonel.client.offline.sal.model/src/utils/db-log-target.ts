@@ -9,7 +9,6 @@ export class DBLogTarget extends AbstractLogTarget {
   override isDefaultTarget = false;
   override defaultLogLevel = "DEBUG" as const;
   readonly tableName: string;
-  #isWriting = false;
 
   constructor(options: LogTargetOptions & { tableName?: string } = {}) {
     super(options);
@@ -17,18 +16,20 @@ export class DBLogTarget extends AbstractLogTarget {
   }
 
   override log(message: unknown, { type, source, timeStamp }: LogLine): void {
-    if (this.#isWriting) return; // the way to the database complains about itself
-    const text = message instanceof Error ? (message.stack ?? message.message) : String(message);
-    const line: Record<string, string> = { source, level: type, text, json: "", created_at: timeStamp };
+    const line: Record<string, string> = {
+      source,
+      level: type,
+      text: this.textOf(message),
+      json: "",
+      created_at: timeStamp,
+    };
     const queryArray = [insertInto(this.tableName, line)];
     if (!isTableInDatabase(this.tableName)) {
       const columns = Object.keys(line).map((column) => `${sqlName(column)} varchar`);
       queryArray.unshift(`CREATE TABLE IF NOT EXISTS ${sqlName(this.tableName)} (${columns.join(", ")})`);
       registerNewTableInDatabase(this.tableName);
     }
-    this.#isWriting = true;
     execQuery({ queryArray });
-    this.#isWriting = false;
   }
 }
 
