@@ -108,7 +108,7 @@ describe("a page that cannot start says why, in the log and to the person before
       fault: "a unit is missing",
       break: () => page.route(`${RUNTIME}/src/module.js`, (route) => route.fulfill({ status: 404 })),
       logged: ["MODULE-LOADER Error: module.js Failed to load"],
-      shown: "module.js Failed to load",
+      shown: "com.tarvonel.client.runtime: module.js Failed to load",
     },
     {
       fault: "a unit does not compile",
@@ -117,7 +117,17 @@ describe("a page that cannot start says why, in the log and to the person before
           route.fulfill({ contentType: "text/javascript", body: "class {" }),
         ),
       logged: ["MODULE-LOADER Error: module.js Failed to compile"],
-      shown: "module.js Failed to compile",
+      shown: "com.tarvonel.client.runtime: module.js Failed to compile",
+    },
+    {
+      fault: "a manifest never comes",
+      break: async () => {
+        await page.clock.install();
+        const asked = new Promise<void>((hear) => page.route(`${RUNTIME}/manifest/module.json`, () => hear()));
+        void asked.then(() => page.clock.fastForward("02:00"));
+      },
+      logged: ["Caused by Error: com.tarvonel.client.runtime does not answer"],
+      shown: "com.tarvonel.client.runtime failed to load",
     },
     {
       fault: "a definition of an undeclared id",

@@ -2,7 +2,7 @@ import { Event, EventDispatcher } from "#lib/api/event";
 import { ExtensionRunner } from "#lib/api/extension";
 import { MiniSplash } from "#lib/core/mini-splash";
 import { type Manifest, Module } from "#lib/core/module";
-import { loadManifest, loadModule } from "#lib/core/module-loader";
+import { fetchJson, loadManifest, loadModule } from "#lib/core/module-loader";
 import { LoadProgressMonitor } from "#lib/core/progress";
 import type {
   ConfigOf,
@@ -51,6 +51,8 @@ declare module "#lib/utils/klor" {
   }
 }
 
+/** How long each part of the start may take. Nobody can do anything with a page that loads for ever. */
+const PATIENCE = 60_000;
 const PASSES = ["beforeInitialize", "initialize", "afterInitialize"] as const;
 
 /**
@@ -65,6 +67,7 @@ export class Client extends EventDispatcher {
   readonly #definitions = new Map<string, InterfaceDefinition[]>();
   readonly #services = new Map<string, Service>();
   readonly #parameters = new Map<string, unknown>();
+  readonly iterateOverDefinitionsForDeclaration = this.forEachDefinition;
   readonly #progress = new LoadProgressMonitor();
   readonly #logger = KLOR.getLoggingService().getLogger();
   #loadVersion: LoadVersion = "debug";
@@ -98,7 +101,7 @@ export class Client extends EventDispatcher {
     this.#resolve("services", (module) => module.resolveServices());
     await this.#loadModules();
     this.#initializeModules();
-    await ExtensionRunner.run(this, "com.tarvonel.client.onFrameworkLoad");
+    await this.#runExtensions();
     this.triggerEvent(new ClientEvent("READY", this));
   }
 
@@ -106,14 +109,19 @@ export class Client extends EventDispatcher {
     const profiler = KLOR.getProfilingService();
     profiler.begin(address, "config", "load");
     try {
-      return await KLOR.ajax<Configuration>({ url: address, dataType: "json", cache: false });
+      return await inTime(address, fetchJson<Configuration>(address, false));
     } catch (error) {
-      const message = `The configuration ${address} cannot be read`;
-      this.#logger.error(message);
-      throw new Error(message, { cause: error });
+      throw this.#logged(`The configuration ${address} cannot be read`, error);
     } finally {
       profiler.end(address, "config", "load");
     }
+  }
+
+  /** Writes down why the start ends, with the cause, and answers the error to throw. */
+  #logged(message: string, cause?: unknown): Error {
+    const error = new Error(message, { cause });
+    this.#logger.error(error);
+    return error;
   }
 
   #apply(configuration: Configuration): void {
@@ -143,11 +151,9 @@ export class Client extends EventDispatcher {
 
   async #manifestOf({ id, codebase, manifest }: ConfiguredModule): Promise<Manifest> {
     try {
-      return manifest ?? (await loadManifest(id, codebase));
+      return manifest ?? (await inTime(id, loadManifest(id, codebase)));
     } catch (error) {
-      const message = `loadModuleManifestError: ${id} failed to load`;
-      this.#logger.error(message);
-      throw new Error(message, { cause: error });
+      throw this.#logged(`loadModuleManifestError: ${id} failed to load`, error);
     }
   }
 
@@ -159,15 +165,13 @@ export class Client extends EventDispatcher {
 
   #resolve(what: "definitions" | "services", register: (module: Module) => boolean): void {
     if ([...this.#modules.values()].every(register)) return;
-    const message = `There was an error during ${what} resolution! Client cannot proceed.`;
-    this.#logger.error(message);
-    throw new Error(message);
+    throw this.#logged(`There was an error during ${what} resolution! Client cannot proceed.`);
   }
 
   async #loadModules(): Promise<void> {
     await Promise.all(
       [...this.#modules.values()].map(async (module) => {
-        await loadModule(module);
+        await inTime(module.id, loadModule(module));
         this.#progress.finishStep({ stepTitle: `Module loaded: ${module.id}` });
         this.#logger.info(`${module.id} successfully loaded`);
         module.createActivator();
@@ -182,11 +186,18 @@ export class Client extends EventDispatcher {
         try {
           module[pass]();
         } catch (error) {
-          const message = `Error during ${pass}() of =>${module.id}`;
-          this.#logger.error(message);
-          throw new Error(message, { cause: error });
+          throw this.#logged(`Error during ${pass}() of =>${module.id}`, error);
         }
       }
+    }
+  }
+
+  async #runExtensions(): Promise<void> {
+    const name = "com.tarvonel.client.onFrameworkLoad";
+    try {
+      await inTime(name, ExtensionRunner.run(this, name));
+    } catch (error) {
+      throw this.#logged(`${name} has failed`, error);
     }
   }
 
@@ -214,6 +225,19 @@ export class Client extends EventDispatcher {
 
   getLoadVersion(): LoadVersion {
     return this.#loadVersion;
+  }
+
+  /** No platform has parameters of its own so far. */
+  getPlatformParameter(_name: string): undefined {
+    return undefined;
+  }
+
+  getDeclarationRegistry(): this {
+    return this;
+  }
+
+  getServiceRegistry(): this {
+    return this;
   }
 
   getProgressMonitor(): LoadProgressMonitor {
@@ -300,6 +324,18 @@ export class Client extends EventDispatcher {
 
   getServiceInstanceAsync<Id extends string>(id: Id, { handler, context }: HandlerOptions<ServiceOf<Id> | null>): void {
     handler.call(context, this.getServiceInstance(id) ?? null);
+  }
+}
+
+async function inTime<T>(name: string, work: PromiseLike<T>): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`${name} does not answer`)), PATIENCE);
+  });
+  try {
+    return await Promise.race([work, limit]);
+  } finally {
+    clearTimeout(timer);
   }
 }
 

@@ -6,17 +6,24 @@ import { isCachingEnabled, KLOR, loadScripts, loadTemplates, type Outcome } from
 
 const logger = () => KLOR.getLoggingService().getLogger("MODULE-LOADER");
 
+/** Fails with the word for what went wrong, such as "timeout". */
+export function fetchJson<T>(url: string, cache: boolean): Promise<T> {
+  return new Promise((resolve, reject) => {
+    KLOR.ajax<T>({ url, dataType: "json", cache })
+      .done(resolve)
+      .fail((_request: unknown, status: string, cause: unknown) => reject(new Error(status, { cause })));
+  });
+}
+
 /** Fetches the manifest of a configured module. */
 export async function loadManifest(id: string, codebase?: string): Promise<Manifest> {
-  const request = KLOR.ajax<Manifest>({
-    url: `${moduleFolder(id, codebase)}manifest/module.json`,
-    dataType: "json",
-    cache: isCachingEnabled(),
-  });
-  request.fail((_request: unknown, status: string) => {
-    logger().error(`Cannot load manifest for ${id}, XHR Status = ${status}`);
-  });
-  return measured(id, "manifest", request);
+  const address = `${moduleFolder(id, codebase)}manifest/module.json`;
+  try {
+    return await measured(id, "manifest", fetchJson<Manifest>(address, isCachingEnabled()));
+  } catch (error) {
+    logger().error(`Cannot load manifest for ${id}, XHR Status = ${(error as Error).message}`);
+    throw error;
+  }
 }
 
 /** Loads a module's units side by side, then its templates. */
@@ -32,7 +39,7 @@ async function load(module: Module): Promise<void> {
     module.setLoadedTemplates(await loadTemplates(module.templates, { prefix: `${folder}resources/templates/` }));
   } catch (error) {
     logger().error(error);
-    throw error;
+    throw new Error(`${module.id}: ${(error as Error).message}`, { cause: error });
   }
 }
 

@@ -1,6 +1,6 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import "#lib/framework";
-import { AbstractApplication } from "#lib/api";
+import { AbstractApplication, type BeforeRunOptions } from "#lib/api";
 import { type Manifest, Module } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import manifest from "../../manifest/module.json" with { type: "json" };
@@ -17,9 +17,22 @@ class Application extends AbstractApplication {
 }
 KLOR.Package("test").Class("Application", Application);
 
+/** Prepares for a while, and fails only then. */
+class LateApplication extends AbstractApplication {
+  override beforeRun({ handler, context }: BeforeRunOptions): void {
+    setTimeout(() => handler.call(context), 10);
+  }
+
+  override run(): void {
+    throw new Error("The database is locked");
+  }
+}
+KLOR.Package("test").Class("LateApplication", LateApplication);
+
 const application = [
   { id: "broken", "class-name": "test.Missing" },
   { id: "sound", "class-name": "test.Application" },
+  { id: "late", "class-name": "test.LateApplication" },
 ];
 const defines = [{ type: "com.tarvonel.client.runtime.application", id: "test", config: { application } }];
 const module = new Module(client, { ...manifest, defines } as unknown as Manifest);
@@ -48,4 +61,11 @@ it("runs the application that the configuration names, or tells the person befor
   expect(start("sound")).toBeUndefined();
   expect(steps).toEqual(["loaded", "run", "created"]);
   expect(KLOR.getCurrentApplication()).toBeInstanceOf(Application);
+});
+
+it("also tells when the application fails after it has prepared itself", async () => {
+  client.addApplicationParameter("application-id", "late");
+  runtime.start();
+  await vi.waitFor(() => expect(notice()?.textContent).toContain("The database is locked"));
+  notice()?.remove();
 });

@@ -49,17 +49,14 @@ export class Runtime extends BaseObject {
   }
 
   #startApplication(): void {
-    try {
+    orTell(() => {
       const { id, "class-name": className } = this.#findApplication();
       this.#application = KLOR.create<AbstractApplication>(className);
       this.#logger.info(`Running application <${id}> with class <${className}>`);
       AbstractApplication.currentApp = this.#application;
       this.#application.beforeRun({ handler: this.#run, context: this });
       KLOR.getClient().triggerEvent(new ClientEvent("APPLICATION_CREATED", this));
-    } catch (error) {
-      console.error(error);
-      showStartFailure(error as Error);
-    }
+    });
   }
 
   #findApplication(): ApplicationEntry {
@@ -80,7 +77,16 @@ export class Runtime extends BaseObject {
 
   #run(): void {
     KLOR.getClient().getProgressMonitor().finish();
-    this.#application?.run();
+    orTell(() => this.#application?.run()); // the application may have taken its time to prepare
+  }
+}
+
+function orTell(step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.error(error);
+    showStartFailure(error);
   }
 }
 
