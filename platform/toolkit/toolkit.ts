@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { byId, byItemId, byType } from "./core/living.ts";
 import { viewport } from "./core/viewport.ts";
-import { numberFormat } from "./fields/number-format.ts";
 import { texts } from "./texts.ts";
 import "./theme/structure.ts";
 
@@ -17,10 +16,9 @@ const toolkit = {
   byItemId,
   byType,
   viewport,
-  /** Takes the words and number signs of another language. */
-  speak(pack: { texts: Partial<typeof texts>; numbers?: Partial<typeof numberFormat> }): void {
+  /** Takes the words of another language. */
+  speak(pack: { texts: Partial<typeof texts> }): void {
     Object.assign(texts, pack.texts);
-    Object.assign(numberFormat, pack.numbers);
   },
 };
 

@@ -1,4 +1,4 @@
-/** How numbers read on every screen. Set from the device's formats, or by a language pack. */
+/** How numbers read on every screen. Set from the device's formats. */
 export const numberFormat = { group: ",", decimal: "." };
 
 /** Empty for what is no number. */

@@ -1,7 +1,9 @@
 import { KLOR } from "#lib/utils";
-import type { LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
+import type { Synchronizer } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { captionText, type LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import {
   type CardPanelOptions,
@@ -13,6 +15,7 @@ import { type Component, define, type Item, viewport } from "#toolkit/toolkit";
 import type { ConcreteConsoleApp } from "../console/concrete-console-app.ts";
 import type { RestoreData, View } from "../console/view.ts";
 import type { Application } from "../impl/application.ts";
+import { syncManager } from "../sync-manager.ts";
 import { SyncFeedback } from "./sync-feedback.ts";
 import { TitleBar } from "./title-bar.ts";
 
@@ -81,6 +84,7 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
   enableHardwareBack = true;
   readonly #states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
   readonly #popups = KLOR.getClient().getServiceInstance("com.tarvonel.client.transientstatemanager")!;
+  titleBar!: KLORHeaderBar;
   #titleBar!: TitleBar;
   #feedback!: SyncFeedback;
   /** Whether the back key offers to leave the application. */
@@ -94,7 +98,8 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
   protected override initialize(): void {
     super.initialize();
     viewport().add(this as unknown as Component);
-    this.#titleBar = new TitleBar(this.down<KLORHeaderBar>("#titleBar")!, () => this.back());
+    this.titleBar = this.down<KLORHeaderBar>("#titleBar")!;
+    this.#titleBar = new TitleBar(this.titleBar, () => this.back());
     KLOR.Msg.toast = (options) => this.#toast(options);
     this.#feedback = new SyncFeedback(this);
     this.#feedback.bind();
@@ -118,29 +123,67 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     isNew = false,
     restored?: RestoreData,
   ): void {
+    this.#attempt(() => view?.activate());
+    // the cards change once this call is over, and a view is told that it is shown before it gets what was left for it
+    if (view && !isNew) setTimeout(() => view.isDestroyed || this.#attempt(() => view.restore(restored)));
+    this.handleStateModified(state, app, view);
+  }
+
+  #attempt(change: () => void): void {
     try {
-      view?.activate();
-      if (!isNew) view?.restore(restored);
+      change();
     } catch (error) {
       KLOR.getLoggingService().getLogger("DPXCONSOLE-ROOT").error(`Error activating view: ${error}`);
     }
-    this.handleStateModified(state, app, view);
   }
 
   handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void {
     const prior = this.#states.getPriorState();
-    this.#titleBar.show(state, prior, view);
-    if (!state.leftItem) this.#isAtExit = !prior || (!this.#titleBar.isBackShowing && state.disableNavMenu === true);
+    // a view names itself once it is there; until then its launch button does
+    const windowTitle = state.windowTitle || captionText(app?.getAppConfig()["button-text"]);
+    this.#titleBar.show({ ...state, windowTitle }, prior, view);
+    if (!state.leftItem) this.#isAtExit = !prior || state.disableNavMenu === true;
     if (app) this.hightlightConsoleApp(app);
     this.navMenu.setHidden(state.disableNavMenu === true);
   }
 
-  setTitle(title: string): void {
-    this.#titleBar.setTitle(title);
+  /** A title without a tap handler loses the one before, unless it is to be kept. */
+  setTitle(title: string, onTap?: () => void, isTapKept = false): void {
+    this.#titleBar.setTitle(title, onTap, isTapKept);
   }
 
   setSubTitle(text: string): void {
     this.#titleBar.setSubTitle(text);
+  }
+
+  setBackText(text: string): void {
+    this.#titleBar.setBackText(text);
+  }
+
+  showBackButton(): void {
+    this.#titleBar.showBack(true);
+  }
+
+  hideBackButton(): void {
+    this.#titleBar.showBack(false);
+  }
+
+  /** Answers the cards that have an item id under it. */
+  addCards(cards: Item[]): Record<string, Component> {
+    const added = cards.map((card) => this.add(card));
+    return Object.fromEntries(added.flatMap((card) => (card.getItemId() ? [[card.getItemId()!, card]] : [])));
+  }
+
+  getSyncManager(): SyncService {
+    return syncManager();
+  }
+
+  getSyncImpl(): Synchronizer | undefined {
+    return this.console.__getSyncImpl();
+  }
+
+  updateLocaleInfo(): Promise<void> {
+    return this.console.updateLocaleInfo();
   }
 
   /** What leads back to the state below; screens with a left side of their own show it there. */
@@ -181,8 +224,10 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
 
   /** Begins a new history with an app. */
   launchConsoleApp(app: string): void {
+    const state: NavigationState = { app, options: {} };
+    if (this.console.isRepeated(state)) return;
     this.#states.reset();
-    this.#states.pushState({ app, options: {} });
+    this.#states.pushState(state);
   }
 
   #toast({ text = "", duration }: { text?: string; duration?: number }): void {

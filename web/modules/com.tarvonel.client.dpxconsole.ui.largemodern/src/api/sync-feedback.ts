@@ -1,12 +1,9 @@
 import type { Event } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import type { Progressbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { numberFormat } from "#toolkit/toolkit";
 import { syncManager } from "../sync-manager.ts";
 import type { DPXConsoleRootContainer } from "./root-container.ts";
 import { SyncDialogs } from "./sync-dialogs.ts";
@@ -70,7 +67,6 @@ export class SyncFeedback {
   }
 
   #onCompleted(): void {
-    void applyDeviceFormats();
     if (this.#isDataSync && this.isFollowing) {
       KLOR.Msg.toast({ text: translate("IPAD006_TAG256", "Data sync completed successfully") });
     }
@@ -119,20 +115,5 @@ export class SyncFeedback {
     for (const button of this.root.launchButtons) {
       if (button.showConflictBadge) button.setBadgeText(total > 0 ? String(total) : "");
     }
-  }
-}
-
-/** Numbers and dates read as the device is set. */
-async function applyDeviceFormats(): Promise<void> {
-  try {
-    const { data } = await Facade.createLocaleFormatRequest().execute();
-    if (!data) return;
-    numberFormat.decimal = data.number_decimal_separator;
-    numberFormat.group = data.number_group_separator;
-    DatetimeUtil.setDateFormat(DatetimeUtil.convertFormatToJSFormat(data.date));
-    DatetimeUtil.setTimeFormat(DatetimeUtil.convertFormatToJSFormat(data.time));
-    DatetimeUtil.setLongDateFormat(DatetimeUtil.convertFormatToJSFormat(data.long_date));
-  } catch {
-    KLOR.getLoggingService().getLogger("DPXCONSOLE-ROOT").debug("Unable to cache locale info");
   }
 }

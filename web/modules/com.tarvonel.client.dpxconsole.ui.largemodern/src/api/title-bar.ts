@@ -5,11 +5,13 @@ import type { Item, ItemSettings } from "#toolkit/toolkit";
 import type { View } from "../console/view.ts";
 
 type Items = Item | Item[];
+type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle">;
 
 /** Draws the title bar of a state: the way back, what is shown, and what can be done. */
 export class TitleBar {
   /** Whether the state can be left by the back button. */
   isBackShowing = false;
+  #center: Center = {};
 
   constructor(
     private readonly bar: KLORHeaderBar,
@@ -42,7 +44,8 @@ export class TitleBar {
     ]);
   }
 
-  #showCenter({ windowTitle, windowTitleTap, subTitle }: NavigationState): void {
+  #showCenter({ windowTitle, windowTitleTap, subTitle }: Center): void {
+    this.#center = { windowTitle, windowTitleTap, subTitle };
     this.bar.setCenterItem([
       {
         xtype: windowTitleTap ? "klor.button" : "klor.label",
@@ -60,7 +63,7 @@ export class TitleBar {
   }
 
   #showRight({ rightHeader, disableActionMenu, hideContextMenu }: NavigationState, view?: View): void {
-    const menuItems: ItemSettings[] = (disableActionMenu !== true && view?.menuItems) || [];
+    const menuItems: ItemSettings[] = (disableActionMenu !== true && view?.getMenuItems()) || [];
     this.bar.setRightItem([
       header("rightCustomHeader", rightHeader),
       { xtype: "klor.contextmenubutton", itemId: "menuButton" },
@@ -70,15 +73,26 @@ export class TitleBar {
     button.setHidden(hideContextMenu === true);
   }
 
-  /** Changes the title alone. */
-  setTitle(title: string): void {
-    this.bar.down("#titleLabel")?.setHtml(title || "---");
+  setTitle(windowTitle: string, onTap?: () => void, isTapKept = false): void {
+    this.#changeCenter({ windowTitle, windowTitleTap: isTapKept ? (onTap ?? this.#center.windowTitleTap) : onTap });
   }
 
-  setSubTitle(text: string): void {
-    const label = this.bar.down("#subTitle");
-    label?.setHtml(text);
-    label?.setHidden(!text);
+  setSubTitle(subTitle: string): void {
+    this.#changeCenter({ subTitle });
+  }
+
+  /** Where the screen has put something else in the middle, that stays. */
+  #changeCenter(changes: Center): void {
+    if (this.bar.down("#titleLabel")) this.#showCenter({ ...this.#center, ...changes });
+  }
+
+  setBackText(text: string): void {
+    this.bar.down("#backButton")?.setHtml(text);
+  }
+
+  showBack(isShowing: boolean): void {
+    this.isBackShowing = isShowing;
+    this.bar.down("#backButton")?.setHidden(!isShowing);
   }
 }
 

@@ -17,13 +17,27 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   readonly #menuItems = new Map<string, ItemSettings[]>();
   readonly #controller?: Engine;
   #isReady = false;
+  #isClosed = false;
 
   constructor(parameters: ConsoleAppParameters) {
     super(parameters);
     const className = parameters.appConfig.controller?.["class-name"];
     if (!className) return;
-    this.#controller = KLOR.create<Engine>(className, this);
-    this.#controller.initAsync({ handler: () => this.__onControllerInit() });
+    const controller = KLOR.create<Engine>(className, this);
+    this.#controller = controller;
+    void this.#guard(() => controller.initAsync({ handler: this.__onControllerInit, context: this }));
+  }
+
+  /** An engine that fails would leave the app's views waiting for ever. */
+  async #guard(work: () => unknown): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      await undefined; // first the app is complete, and its view on screen
+      if (this.#isClosed) return;
+      this.#application.getLogger().error(`Failed to start ${this.getAppTypeId()}: ${error}`);
+      this.#application.leaveFailed(this);
+    }
   }
 
   get #application(): Application {
@@ -35,12 +49,14 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   }
 
   __onControllerInit(): void {
-    this.#controller!.run({
+    if (this.#isClosed) return;
+    const options = {
       ...this.__options,
       consoleAppInstance: this,
       onReady: { handler: this.__onControllerReady, context: this },
       requestClose: { handler: this.popState, context: this },
-    });
+    };
+    void this.#guard(() => this.#controller!.run(options));
   }
 
   /** A view that fails takes nobody else with it. */
@@ -48,7 +64,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#isReady = true;
     for (const view of [...this.#views.values()]) {
       const isShown = this.#application.getCurrentView() === view;
-      if (view.hasOptions && !this.#build(view) && isShown) this.popState();
+      if (view.hasOptions && !this.#build(view) && isShown) this.#application.leaveFailed(this);
     }
   }
 
@@ -69,7 +85,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
 
   createView(viewId = this.__getDefaultViewName()): View {
     const config = this.__appConfig.views?.find(({ id }) => id === viewId);
-    if (!config) throw new Error(`${this.__appConfig.id} does not have a view named ${viewId}`);
+    if (!config) throw new Error(`${this.getAppTypeId()} does not have a view named ${viewId}`);
     const settings = { console: this, deliveryEngine: this.#controller, viewConfigId: viewId };
     const view = KLOR.create<View>(config["class-name"], settings);
     this.#views.set(view.getId()!, view);
@@ -85,7 +101,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   setViewOptions(viewInstanceId: string, options: ViewOptions): boolean {
     const view = this.#views.get(viewInstanceId);
     if (!view || view.hasOptions) return true;
-    view.takeOptions(options);
+    view.setOptions(options);
     if (this.#controller && !this.#isReady) return true;
     const isBuilt = this.#build(view);
     if (isBuilt) view.unblockApplication();
@@ -100,8 +116,10 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#application.pushState(state);
   }
 
+  /** Leaves the app's state; one that asks late takes nobody else's screen away. */
   popState(): void {
-    KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.back();
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    if (states.getState()?.consoleInstanceId === this.getId()) states.back();
   }
 
   showSpinner(target?: object): void {
@@ -138,6 +156,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   }
 
   override destroy(): void {
+    this.#isClosed = true;
     this.removeAllViews();
     this.#controller?.destroy();
     super.destroy();

@@ -5,7 +5,7 @@ import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/sr
 import type { BoxPanelOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORCard } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
-import { type Component, define, type ItemSettings } from "#toolkit/toolkit";
+import { type Accessors, type Component, define, type ItemSettings } from "#toolkit/toolkit";
 import type { Application } from "../impl/application.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
 
@@ -26,10 +26,18 @@ export interface Navigation extends NavigationState {
   nameMenuItems?: string;
 }
 
-export interface ViewSettings extends BoxPanelOptions {
-  console?: ConcreteConsoleApp;
+interface Membership {
+  console: ConcreteConsoleApp;
+  /** The feature's engine; an app may have none. */
   deliveryEngine?: AbstractDeliveryEngine;
   viewConfigId?: string;
+  /** What the title bar's menu offers while this view is shown. */
+  menuItems?: ItemSettings[];
+}
+
+export interface ViewSettings extends BoxPanelOptions, Partial<Membership> {
+  /** What the view was opened with. Whoever sets them again has the view take them over. */
+  options?: ViewOptions;
   /** Settings for wide and for narrow screens, applied again when the screen turns. */
   responsiveConfig?: { wideScreen?: ItemSettings; narrowScreen?: ItemSettings };
 }
@@ -37,15 +45,20 @@ export interface ViewSettings extends BoxPanelOptions {
 const WIDE = 600;
 
 /** A screen of the tablet console. It builds itself in `ready`, once its options and its engine's data are there. */
-export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard<Settings> {
-  static override readonly options: ViewSettings & Record<string, unknown> = { width: "100%" };
+export interface View<Settings extends ViewSettings = ViewSettings> extends Accessors<Membership> {
+  readonly settings: Settings;
+}
 
-  readonly console!: ConcreteConsoleApp;
-  readonly deliveryEngine?: AbstractDeliveryEngine;
-  readonly viewConfigId?: string;
-  menuItems?: ItemSettings[];
-  hasOptions = false;
-  protected viewOptions: ViewOptions = {};
+export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard<Settings> {
+  static override readonly options: ViewSettings & Record<string, unknown> = {
+    width: "100%",
+    console: undefined,
+    deliveryEngine: undefined,
+    viewConfigId: undefined,
+    menuItems: undefined,
+    options: undefined,
+  };
+
   #unbind: (() => void)[] = [];
   #blocks = 0;
   #rootView?: View;
@@ -71,17 +84,31 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     for (const [name, value] of Object.entries(settings)) this.writeOption(name, value);
   }
 
-  takeOptions(options: ViewOptions): void {
-    this.viewOptions = options;
-    this.hasOptions = true;
-    this.updateOptions(options);
+  get console(): ConcreteConsoleApp {
+    return this.getConsole();
+  }
+
+  get deliveryEngine(): AbstractDeliveryEngine | undefined {
+    return this.getDeliveryEngine();
+  }
+
+  get hasOptions(): boolean {
+    return this.readOption("options") !== undefined;
+  }
+
+  getOptions(): ViewOptions {
+    return (this.readOption("options") as ViewOptions | undefined) ?? {};
+  }
+
+  setOptions(options: ViewOptions): void {
+    this.writeOption("options", options);
   }
 
   /** Called with what the view was opened with, before it is built. */
   protected updateOptions(_options: ViewOptions): void {}
 
   getOption(key: string): unknown {
-    return this.viewOptions[key];
+    return this.getOptions()[key];
   }
 
   __ready(): void {
@@ -119,7 +146,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.console.pushState({
       ...this.handleMenuItems(navigation),
       consoleInstanceId: this.console.getId(),
-      app: this.console.getAppConfig().id,
+      app: this.console.getAppTypeId(),
     });
   }
 
@@ -133,13 +160,13 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   showViewInDialog({ view: viewId, options = {} }: NavigationState): void {
     const view = this.console.createView(viewId);
     view.#rootView = this as unknown as View;
-    view.takeOptions(options);
+    view.setOptions(options);
     view.__ready();
     view.#dialog = KLOR.showDialog(view as unknown as Component, view.getDialogConfig());
   }
 
   getViewConfig(): string | undefined {
-    return this.viewConfigId;
+    return this.getViewConfigId();
   }
 
   getDialogConfig(): DialogConfig {
@@ -156,8 +183,8 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   /** Menu entries carry functions and stay with the view; the rest is navigation. */
   protected handleMenuItems({ menuItems, nameMenuItems, ...state }: Navigation): NavigationState {
     if (menuItems !== undefined) {
-      this.menuItems = typeof menuItems === "string" ? this.console.getMenuItems(menuItems) : menuItems;
-      if (nameMenuItems) this.console.registerMenuItems(nameMenuItems, this.menuItems ?? []);
+      this.setMenuItems(typeof menuItems === "string" ? this.console.getMenuItems(menuItems) : menuItems);
+      if (nameMenuItems) this.console.registerMenuItems(nameMenuItems, this.getMenuItems() ?? []);
     }
     return state;
   }
@@ -186,7 +213,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   #restoreData(data: unknown): RestoreData {
-    return { data, viewId: this.viewConfigId, viewOptions: this.viewOptions };
+    return { data, viewId: this.getViewConfigId(), viewOptions: this.getOptions() };
   }
 
   doneDialog(data?: unknown): void {

@@ -8,11 +8,15 @@ import {
   type MessageOptions,
   notifications,
 } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
-import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { TransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
+import { numberFormat } from "#toolkit/toolkit";
 import type { DPXConsoleRootContainer } from "../api/root-container.ts";
 import type { ConcreteConsoleApp } from "../console/concrete-console-app.ts";
 import type { RestoreData, View } from "../console/view.ts";
+
+const DOUBLE_TAP = 500;
 
 /** The console on a tablet. Whatever is shown is a state of the history: launching an app and opening a view push one. */
 export class Application extends ConsoleApplication {
@@ -21,6 +25,8 @@ export class Application extends ConsoleApplication {
   #currentView?: View;
   #currentApp?: ConcreteConsoleApp;
   #restoreData?: RestoreData;
+  /** The state that was opened last, and what it was to show. */
+  #latest?: { state: NavigationState; target: NavigationState; time: number };
 
   constructor() {
     super();
@@ -52,40 +58,67 @@ export class Application extends ConsoleApplication {
 
   #handleStateChange({ data: state }: Event<NavigationState>): void {
     if (!state) return;
+    try {
+      this.#show(state);
+    } catch (error) {
+      this.#logger.error(error);
+      this.#leave(state);
+    }
+  }
+
+  #show(state: NavigationState): void {
+    if (state.viewInstanceId === undefined) this.#latest = { state, target: targetOf(state), time: Date.now() };
     const app = this.#appOf(state);
-    if (!app) return;
-    const isNew = state.viewInstanceId === undefined;
-    const view = isNew ? app.createView(state.view) : app.getView(state.viewInstanceId);
+    // an engine may have gone elsewhere while it was made
+    if (this.#states.getState() !== state) return void this.#end(app);
+    if (!app) return void this.#leave(state);
+    state.consoleInstanceId = app.getId();
+    const known = app.getView(state.viewInstanceId);
+    const view = known ?? app.createView(state.view);
     const root = this.getRoot()!;
-    if (view && isNew) {
+    if (!known) {
       root.add(view);
-      const ids = { viewInstanceId: view.getId(), consoleInstanceId: app.getId() };
-      this.#states.modifyState({ ...ids, stateParameters: { noEvent: true } });
+      state.viewInstanceId = view.getId();
     }
     const restored = this.#restoreData;
     this.#restoreData = undefined;
     [this.#currentApp, this.#currentView] = [app, view];
     // the view has to be there before it gets its options: it may change its title then
-    root.handleStateChange(state, app, view, isNew, restored);
-    if (view && isNew && !app.setViewOptions(view.getId()!, state.options ?? {})) this.#leave(state);
+    root.handleStateChange(state, app, view, !known, restored);
+    if (!known && !app.setViewOptions(view.getId()!, state.options ?? {})) this.#leave(state);
   }
 
-  /** A view that could not be built: back to the one before, or to the start. */
+  /** What is shown of the app could not be built. */
+  leaveFailed(app: ConcreteConsoleApp): void {
+    const state = this.#states.getState();
+    if (state?.consoleInstanceId === app.getId()) this.#leave(state);
+  }
+
+  /** Back to what was there before, or to the start. */
   #leave(state: NavigationState): void {
     if (this.#states.getState() !== state) return;
+    const app = this.#findApp(state);
+    // whoever comes forward to the state again has it made anew
+    delete state.consoleInstanceId;
+    delete state.viewInstanceId;
+    KLOR.Msg.toast({ text: translate("TODO", "This screen could not be opened.") });
     if (this.#states.getPriorState()) this.#states.back();
+    else if (state.app !== this.__getFirstConsoleApp()) this.__openFirstConsoleApp();
     else this.#logger.error("There is no view to go back to");
+    this.#end(app);
   }
 
+  #findApp({ consoleInstanceId }: NavigationState): ConcreteConsoleApp | undefined {
+    return this.findConsoleAppByWindowId(consoleInstanceId!) as ConcreteConsoleApp | undefined;
+  }
+
+  /** Every state that names no app gets one of its own, also when another of its kind is open. */
   #appOf(state: NavigationState): ConcreteConsoleApp | undefined {
     if (state.consoleInstanceId === undefined) {
-      // an app with a launch button stays, so there is one of it, however often it is launched
-      const running = this.findConsoleAppByAppId(state.app!);
-      if (running?.isSingleton() && running.getAppConfig().discover) return running as ConcreteConsoleApp;
       state.options ??= {};
       return (this.createConsoleApp(state.app!, state.options) || undefined) as ConcreteConsoleApp | undefined;
     }
-    const app = this.findConsoleAppByWindowId(state.consoleInstanceId) as ConcreteConsoleApp | undefined;
+    const app = this.#findApp(state);
     if (app) return app;
     const id = state.consoleInstanceId;
     this.#logger.error(`consoleAppInstance ${id} not found; unable handle state change`);
@@ -95,17 +128,27 @@ export class Application extends ConsoleApplication {
   }
 
   #handleStateModified({ data: state }: Event<NavigationState>): void {
-    const app = this.findConsoleAppByWindowId(state!.consoleInstanceId!) as ConcreteConsoleApp | undefined;
+    const app = this.#findApp(state!);
     this.getRoot()?.handleStateModified(state!, app, app?.getView(state!.viewInstanceId));
   }
 
-  /** Apps with a launch button stay; the others go with the last state that leads to them. */
   #handleStateDestroyed({ data: state }: Event<NavigationState>): void {
-    const app = this.findConsoleAppByWindowId(state!.consoleInstanceId!) as ConcreteConsoleApp | undefined;
-    if (!app) return;
-    const isStillNeeded = app.getAppConfig().discover || this.#states.findByField("consoleInstanceId", app.getId());
-    if (isStillNeeded) app.viewRemoved(state!.viewInstanceId);
-    else this.destroyConsoleApp(app);
+    const app = this.#findApp(state!);
+    app?.viewRemoved(state!.viewInstanceId);
+    this.#end(app);
+  }
+
+  /** An app lives as long as a state leads to it. */
+  #end(app?: ConcreteConsoleApp): void {
+    if (app && !this.#states.findByField("consoleInstanceId", app.getId())) this.destroyConsoleApp(app);
+  }
+
+  override setUserInfo(user?: UserInfo): void {
+    if (user?.["DecimalSeparator"]) {
+      numberFormat.decimal = String(user["DecimalSeparator"]);
+      numberFormat.group = String(user["ThousandSeparator"] ?? "");
+    }
+    super.setUserInfo(user);
   }
 
   enableProgressBar(): void {
@@ -116,8 +159,16 @@ export class Application extends ConsoleApplication {
     this.getRoot()?.disableProgressBar();
   }
 
+  /** Whether the state shows what has just been opened: the second of two quick taps asks for the same again. */
+  isRepeated(state: NavigationState): boolean {
+    const latest = this.#latest;
+    if (!latest || latest.state !== this.#states.getState() || Date.now() - latest.time > DOUBLE_TAP) return false;
+    return isAlike(latest.target, targetOf(state));
+  }
+
   /** A state without a title keeps the one that is shown. */
   pushState(state: NavigationState): void {
+    if (this.isRepeated(state)) return;
     state.options ??= {};
     const current = this.#states.getState();
     if (!("windowTitle" in state) && current) {
@@ -174,6 +225,26 @@ export class Application extends ConsoleApplication {
   override showMessage(options: MessageOptions): void {
     notifications("showMessage")?.showMessage(options);
   }
+}
+
+function targetOf({ app, view, consoleInstanceId, options }: NavigationState): NavigationState {
+  return { app, view, consoleInstanceId, options: { ...options } };
+}
+
+/** Compares plain data. Functions and records are made anew for each tap; the ids beside them tell which are meant. */
+function isAlike(one: unknown, other: unknown): boolean {
+  if (!isPlain(one) || !isPlain(other)) return one === other || (isMade(one) && isMade(other));
+  const names = new Set([...Object.keys(one), ...Object.keys(other)]);
+  return [...names].every((name) => isAlike(one[name], other[name]));
+}
+
+function isPlain(value: unknown): value is Record<string, unknown> {
+  const prototype = value instanceof Object && Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === Array.prototype;
+}
+
+function isMade(value: unknown): boolean {
+  return value instanceof Object && !isPlain(value);
 }
 
 KLOR.Package("com.tarvonel.client.dpxconsole.ui.largemodern.impl").Class("Application", Application);

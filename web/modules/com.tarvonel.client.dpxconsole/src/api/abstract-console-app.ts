@@ -13,7 +13,8 @@ export interface ViewConfig {
 
 /** How a module declares a console app. */
 export interface ConsoleAppConfig {
-  id: string;
+  /** Stands in for the one in `app`. */
+  id?: string;
   app: { id: string; "class-name": string };
   /** The feature's engine. */
   controller?: { "class-name": string };
@@ -47,6 +48,10 @@ declare module "#lib/core" {
   interface Definitions {
     "com.tarvonel.client.dpxconsole.consoleapp": ConsoleAppConfig;
   }
+}
+
+export function appIdOf({ id, app }: ConsoleAppConfig): string {
+  return id ?? app.id;
 }
 
 /** Lets the work in progress end before a hook runs. */
@@ -83,7 +88,7 @@ export class AbstractConsoleApp extends BaseObject {
   }
 
   getAppTypeId(): string {
-    return this.__appConfig.app.id;
+    return appIdOf(this.__appConfig);
   }
 
   getAppConfig(): ConsoleAppConfig {

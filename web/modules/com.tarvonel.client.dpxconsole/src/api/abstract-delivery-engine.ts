@@ -24,9 +24,14 @@ export class AbstractDeliveryEngine extends BaseObject {
     return null;
   }
 
-  initAsync(_options: Callback): void {}
+  /** Calls the handler when the engine is prepared. Like `run` it may answer a promise, whose failure closes the app. */
+  initAsync(_options: Callback): unknown {
+    return undefined;
+  }
 
-  run(_options?: EngineOptions): void {}
+  run(_options?: EngineOptions): unknown {
+    return undefined;
+  }
 
   getInterface(): this {
     return this;

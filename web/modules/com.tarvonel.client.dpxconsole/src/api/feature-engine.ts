@@ -28,23 +28,21 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
   #eventBus?: EngineEventBus;
   #view?: View;
 
-  override initAsync({ handler, context }: Callback): void {
+  override async initAsync({ handler, context }: Callback): Promise<void> {
     this.#eventBus = new EngineEventBus(this.busName);
-    void openRequestRoad(this.#eventBus, this.viewName).then((view) => {
-      this.#view = view;
-      handler.call(context);
-    });
+    this.#view = await openRequestRoad(this.#eventBus, this.viewName);
+    handler.call(context);
   }
 
   getEventBus(): EngineEventBus {
     return this.#eventBus!;
   }
 
-  override run(options: EngineOptions = {}): void {
+  override run(options: EngineOptions = {}): unknown {
     this.options = options;
     const { consoleAppInstance, onReady } = options;
     this.root = this.#view?.createComponent("ROOTCONTAINER", { deliveryEngine: this, consoleAppInstance });
-    onReady?.handler.call(onReady.context ?? this);
+    return onReady?.handler.call(onReady.context ?? this);
   }
 
   reset(): void {

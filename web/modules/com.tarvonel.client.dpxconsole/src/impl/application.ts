@@ -17,6 +17,8 @@ import { type ApplicationError, type MessageOptions, notifications, type StateRe
 /** What a synchronizer also does, beside what every console asks of it. */
 export interface Synchronizer extends AbstractSync {
   getSyncUserInfo?(): PromiseLike<UserInfo | undefined>;
+  /** Adds how the device writes dates and numbers. */
+  refreshUserInfo?(user: UserInfo): PromiseLike<void>;
   performSync?(type: string): unknown;
   stopSync?(): void;
   showConnectionError?(syncType?: string): void;
@@ -51,10 +53,15 @@ export class Application extends AbstractApplication {
   protected readonly __logger = KLOR.getLoggingService().getLogger("CONSOLE-IMPL");
   protected readonly apps = new ConsoleApps();
   readonly #handlers: StateHandlers = {};
-  #userInfo?: UserInfo;
+  __userInfo?: UserInfo;
   #view?: View;
   #root?: RootContainer;
   #synchronizer?: Synchronizer;
+
+  override triggerEvent(event: Event): void {
+    KLOR.getLoggingService().getLogger("DPXConsoleApplication").info(`DPXConsole event triggered: ${event.type}`);
+    super.triggerEvent(event);
+  }
 
   /** Brings the request road in place. */
   override beforeRun({ handler, context }: BeforeRunOptions): void {
@@ -102,7 +109,7 @@ export class Application extends AbstractApplication {
   }
 
   #runSync(): void {
-    const synchronizer = this.#createSynchronizer();
+    const synchronizer = this.__getSyncImpl();
     this.#root = this.#view?.createComponent<RootContainer>("ROOTCONTAINER", {
       renderTo: KLOR.getDisplayRootId(),
       console: this,
@@ -110,24 +117,32 @@ export class Application extends AbstractApplication {
     this.showSpinner(this.#root);
     this.__discoverConsoleApps();
     if (!synchronizer) return;
-    this.bind("SYNC_FINISHED_INITIALIZING", ({ data }: Event<{ lastSync?: LastSync; runningInitial?: boolean }>) => {
-      this.setUserInfo(data?.lastSync?.user);
-      this.hideSpinner(this.#root);
-      setTimeout(() => void this.#open(data?.lastSync), data?.runningInitial ? AFTER_FIRST_SYNC : 0);
-    });
-    this.bind("SYNC_COMPLETED_IMPL", async () => this.setUserInfo(await synchronizer.getSyncUserInfo?.()));
+    this.bind(
+      "SYNC_FINISHED_INITIALIZING",
+      async ({ data }: Event<{ lastSync?: LastSync; runningInitial?: boolean }>) => {
+        await this.updateLocaleInfo(data?.lastSync?.user);
+        this.hideSpinner(this.#root);
+        setTimeout(() => void this.#open(data?.lastSync), data?.runningInitial ? AFTER_FIRST_SYNC : 0);
+      },
+    );
+    this.bind("SYNC_COMPLETED_IMPL", async () => this.updateLocaleInfo(await synchronizer.getSyncUserInfo?.()));
     synchronizer.run();
+  }
+
+  /** Dates and numbers read as the device is set, at each start and after each sync. */
+  async updateLocaleInfo(user: UserInfo | undefined = this.__userInfo): Promise<void> {
+    if (user) await this.#synchronizer?.refreshUserInfo?.(user);
+    this.setUserInfo(user);
   }
 
   async #open(lastSync?: LastSync): Promise<void> {
     // the table of texts comes with the first sync
-    if (KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")?.getDictionary("IPAD").isEmpty) {
+    if (KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")?.getDictionary("IPAD").isEmpty()) {
       await this.#loadTags();
     }
-    this.#userInfo = lastSync?.user ?? this.#userInfo;
     this.#root?.setUserInfo?.(this.getUserInfo());
     this.__openFirstConsoleApp();
-    if (this.#userInfo?.["reSync"]) void this.#syncAfterSignIn();
+    if (lastSync?.user?.["reSync"]) void this.#syncAfterSignIn();
     KLOR.getClient().triggerEvent(new Event("CONSOLE_APP_LAUNCHED", this));
     if (KLOR.getClient().getApplicationParameter("InstallBase")) this.#wakeExplorer();
   }
@@ -142,7 +157,7 @@ export class Application extends AbstractApplication {
     void Facade.createSendExternalRequest().execute({ appName: "Asterwell", externalRequest });
   }
 
-  #createSynchronizer(): Synchronizer | undefined {
+  __getSyncImpl(): Synchronizer | undefined {
     const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.synchronizer") ?? [];
     if (!definition) this.__logger.error("Unable to load console synchronizer");
     else this.#synchronizer ??= KLOR.create<Synchronizer>(definition.config.impl["class-name"], this);
@@ -158,19 +173,19 @@ export class Application extends AbstractApplication {
   }
 
   runManualSyncBackground(): void {
-    this.#createSynchronizer()?.performSync?.("ONECALLSYNC");
+    this.__getSyncImpl()?.performSync?.("ONECALLSYNC");
   }
 
   /** A copy, which the caller may change. */
   getUserInfo(): UserInfo {
-    return structuredClone(this.#userInfo ?? {});
+    return structuredClone(this.__userInfo ?? {});
   }
 
   /** Takes over how the technician reads dates and times. Everybody hears of a new session. */
   setUserInfo(user?: UserInfo): void {
     if (!user) return;
-    const isNew = this.#userInfo?.["UserSessionId"] !== user["UserSessionId"] || !this.#userInfo;
-    this.#userInfo = user;
+    const isNew = this.__userInfo?.["UserSessionId"] !== user["UserSessionId"] || !this.__userInfo;
+    this.__userInfo = user;
     user["TimezoneOffset"] ??= DatetimeUtil.getLocalUTCOffsetString();
     if (user["DateFormat"]) DatetimeUtil.setDateFormat(String(user["DateFormat"]));
     if (user["TimeFormat"]) DatetimeUtil.setTimeFormat(String(user["TimeFormat"]));

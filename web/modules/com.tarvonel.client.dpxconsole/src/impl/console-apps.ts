@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { AbstractConsoleApp, Caption, ConsoleAppConfig } from "../api.ts";
+import { type AbstractConsoleApp, appIdOf, type Caption, type ConsoleAppConfig } from "../api.ts";
 import { translate } from "../utils/translation-service.ts";
 
 /** What the shell makes a launch button of. */
@@ -30,7 +30,7 @@ export class ConsoleApps {
       ({ config }) => config,
     );
     if (configs.length === 0) return undefined;
-    for (const config of configs) this.#configs.set(config.app.id, config);
+    for (const config of configs) this.#configs.set(appIdOf(config), config);
     return configs
       .filter((config) => config.discover)
       .map((config) => launchable(config, context))
@@ -80,16 +80,16 @@ function launchable(config: ConsoleAppConfig, context: object): LaunchableApp {
   return {
     weight: Number(config.positionWeight) || 0,
     context,
-    key: config.app.id,
+    key: appIdOf(config),
     iconClass: config.icon?.["large-css-class"] ?? "",
-    tooltip: textOf(config.tooltip),
-    buttonText: textOf(config["button-text"]),
+    tooltip: captionText(config.tooltip),
+    buttonText: captionText(config["button-text"]),
     showConflictBadge,
     conflictBadgeCls: (showConflictBadge && config["conflict-badge-class"]) || "",
   };
 }
 
-function textOf(caption?: Caption): string {
+export function captionText(caption?: Caption): string {
   if (!caption) return "";
   const [tag, text] = typeof caption === "string" ? [caption, caption] : caption;
   return translate(tag, text);

@@ -23,11 +23,11 @@ export class EventCollection extends BaseObject {
 
   /** The fault handler is called once, with the first request that fails; the other handler then never is. */
   triggerAll(
-    handler: (collection: EventCollection) => void,
+    handler?: (collection: EventCollection) => void,
     context?: unknown,
     onFault?: (collection: EventCollection, item: EventCollectionItem) => void,
   ): void {
-    this.#onAnswered = handler.bind(context);
+    this.#onAnswered = handler?.bind(context);
     this.#onFault = onFault?.bind(context);
     // counted before anything is fired: an answer from memory comes at once
     this.#pending += this.#items.length;

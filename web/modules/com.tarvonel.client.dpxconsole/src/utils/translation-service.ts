@@ -41,7 +41,7 @@ export class Translation extends BaseObject {
     return Object.entries(this.#texts).map(([Key, Value]) => ({ Key, Value }));
   }
 
-  get isEmpty(): boolean {
+  isEmpty(): boolean {
     return Object.keys(this.#texts).length === 0;
   }
 
@@ -72,7 +72,7 @@ export class TranslationService extends BaseObject {
     for (const [name, texts] of modules) this.addData({ ...texts, ...modules.get("COMMON") }, name);
   }
 
-  get isEmpty(): boolean {
+  isEmpty(): boolean {
     return !this.#hasData;
   }
 

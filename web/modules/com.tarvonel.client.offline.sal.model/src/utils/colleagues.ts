@@ -54,7 +54,7 @@ export interface UserInfo {
 }
 
 export interface Translations {
-  isEmpty: boolean;
+  isEmpty(): boolean;
   setData(tags: object[]): void;
   getDictionary(name: string): { T(tag: string, text?: string): string };
 }

@@ -19,7 +19,7 @@ export class SystemData extends BaseObject {
     onError?(translations: Translations): void;
   }): void {
     const translations = getTranslations();
-    if (!translations.isEmpty || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
+    if (!translations.isEmpty() || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
     execQuery<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags" })
       .done((tags) => {
         translations.setData(tags);

@@ -16,8 +16,6 @@ export async function applyDeviceLocale(user: UserInfo): Promise<boolean> {
     LongDateFormat: longDate,
     TimeFormat: DatetimeUtil.getDefaultTimeFormat(),
     DateFormat: DatetimeUtil.getDefaultDateFormat(),
-    TimezoneOffset: DatetimeUtil.getTimezoneOffset(),
-    Timezone: DatetimeUtil.getTimezone() || user["Timezone"],
     DecimalSeparator: format.number_decimal_separator,
     ThousandSeparator: format.number_group_separator,
     CurrencyDecimalSeparator: format.currency_decimal_separator,

@@ -105,7 +105,6 @@ export class SyncImpl extends AbstractSync<SyncService> {
     this.#logger.info(`Connectivity status: ${isConnected}`);
 
     if (time && user && isValid) {
-      await this.refreshUserInfo(user);
       this.#finishStart({ time, user });
     } else if (time && user) {
       this.#isStarting = true;

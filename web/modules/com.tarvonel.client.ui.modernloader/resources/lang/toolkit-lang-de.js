@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "Scannen",
     undo: "Rückgängig",
   },
-  numbers: { group: ".", decimal: "," },
 });

@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "Escanear",
     undo: "Deshacer",
   },
-  numbers: { group: ".", decimal: "," },
 });

@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "Scanner",
     undo: "Rétablir",
   },
-  numbers: { group: "\u202f", decimal: "," },
 });

@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "Scansiona",
     undo: "Ripristina",
   },
-  numbers: { group: ".", decimal: "," },
 });

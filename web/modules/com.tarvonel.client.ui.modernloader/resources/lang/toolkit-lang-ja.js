@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "スキャン",
     undo: "元に戻す",
   },
-  numbers: { group: ",", decimal: "." },
 });

@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "스캔",
     undo: "실행 취소",
   },
-  numbers: { group: ",", decimal: "." },
 });

@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "Scannen",
     undo: "Ongedaan maken",
   },
-  numbers: { group: ".", decimal: "," },
 });

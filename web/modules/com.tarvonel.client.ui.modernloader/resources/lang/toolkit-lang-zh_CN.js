@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "扫描",
     undo: "撤销",
   },
-  numbers: { group: ",", decimal: "." },
 });

@@ -14,5 +14,4 @@ KLOR.toolkit.speak({
     scan: "掃描",
     undo: "復原",
   },
-  numbers: { group: ",", decimal: "." },
 });

@@ -1,0 +1,145 @@
+import { beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { page } from "vitest/browser";
+import "#lib/framework";
+import { AbstractApplication } from "#lib/api";
+import { InterfaceDefinition, Module } from "#lib/core";
+import { KLOR } from "#lib/utils";
+import {
+  AbstractDeliveryEngine,
+  type Callback,
+  type EngineOptions,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { define } from "#toolkit/toolkit";
+import core from "../../com.tarvonel.client.dpxconsole/manifest/module.json";
+import widgets from "../../com.tarvonel.client.ui.components.modern/manifest/module.json";
+import shell from "../manifest/module.json";
+import { DPXConsoleRootContainer } from "./api.ts";
+import { type RestoreData, View } from "./console.ts";
+import { Application } from "./impl/application.ts";
+
+/** What has happened, in order. */
+const log: string[] = [];
+
+/** Prepares itself later, like every engine that asks the database, and fails when it is told to. */
+class Engine extends AbstractDeliveryEngine {
+  override async initAsync({ handler, context }: Callback): Promise<void> {
+    await new Promise((done) => setTimeout(done, 5));
+    handler.call(context);
+  }
+
+  override async run({ order, onReady }: EngineOptions = {}): Promise<void> {
+    log.push(`run ${order}`);
+    if (order === "broken") throw new Error("The record can't be read");
+    onReady?.handler.call(onReady.context);
+  }
+
+  override destroy(): void {
+    log.push("end");
+  }
+}
+
+class Screen extends View {
+  override ready(): void {
+    log.push(`ready ${this.getOption("order")}`);
+  }
+
+  override onShow(): void {
+    log.push(`show ${this.getOption("order")}`);
+  }
+
+  override restore({ data }: Partial<RestoreData> = {}): void {
+    log.push(`restore ${data}`);
+  }
+}
+
+/** Shows without a container what a started console shows. */
+class Console extends Application {
+  declare readonly apps: Application["apps"];
+  root?: DPXConsoleRootContainer;
+
+  override getRoot<Root = DPXConsoleRootContainer>(): Root | undefined {
+    return this.root as Root | undefined;
+  }
+}
+
+let app: Console;
+const states = () => KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+const shown = () => app.getCurrentView()?.getOption("order");
+
+beforeAll(() => {
+  prepareWidgets();
+  const client = KLOR.getClient();
+  for (const manifest of [core, widgets, shell]) {
+    const module = new Module(client, manifest);
+    for (const service of module.services) if (!service.id.endsWith("translation")) client.registerService(service);
+  }
+  define("test.Screen", "test.screen", Screen);
+  KLOR.Package("test").Class("Engine", Engine);
+  for (const id of ["calendar", "record"]) {
+    const type = "com.tarvonel.client.dpxconsole.consoleapp";
+    const config = {
+      app: { id, "class-name": "com.tarvonel.client.dpxconsole.ui.largemodern.console.ConcreteConsoleApp" },
+      controller: { "class-name": "test.Engine" },
+      views: [{ id: "home", "class-name": "test.Screen", "default-view": true }],
+      discover: id === "calendar",
+      "button-text": "Calendar",
+    };
+    client.registerDefinition(new InterfaceDefinition<Record<string, unknown>>(undefined as never, type, id, config));
+  }
+  client.addApplicationParameter("dpxconsole-runtime-start", "calendar");
+  app = new Console();
+  AbstractApplication.currentApp = app;
+  app.root = DPXConsoleRootContainer.create({ console: app });
+  app.apps.discover(app);
+});
+
+beforeEach(() => {
+  states().reset();
+  log.length = 0;
+});
+
+it("gives each launch an engine and options of its own, and ends what no state leads to any more", async () => {
+  for (const order of ["first", "second"]) {
+    app.launchConsoleApp("calendar", { order });
+    await vi.waitFor(() => expect(log).toContain(`ready ${order}`));
+  }
+  expect(log.filter((entry) => !entry.startsWith("show"))).toEqual([
+    "run first",
+    "ready first",
+    "run second",
+    "ready second",
+  ]);
+  states().back();
+  app.launchConsoleApp("record", { order: "third" });
+  expect(log).toContain("end");
+});
+
+it("goes back from what can't be opened, says so, and opens it when it can", async () => {
+  app.launchConsoleApp("calendar", { order: "today" });
+  await vi.waitFor(() => expect(log).toContain("ready today"));
+  app.launchConsoleApp("record", { order: "broken" });
+  await vi.waitFor(() => expect(log).toContain("end"));
+  expect(shown()).toBe("today");
+  await expect.element(page.getByText("This screen could not be opened.")).toBeVisible();
+  app.launchConsoleApp("unknown");
+  app.pushState({ app: "record", view: "unknown" });
+  expect(shown()).toBe("today");
+  app.launchConsoleApp("record", { order: "whole" });
+  await vi.waitFor(() => expect(log).toContain("ready whole"));
+});
+
+it("opens a record once for two quick taps", () => {
+  app.launchConsoleApp("calendar");
+  for (const order of ["one", "one", "two"]) app.launchConsoleApp("record", { order, onClose: () => undefined });
+  expect([states().getIndex(), shown()]).toEqual([2, "two"]);
+});
+
+it("shows a view before it gets what the one above has left", async () => {
+  app.launchConsoleApp("calendar", { order: "list" });
+  app.launchConsoleApp("record", { order: "detail" });
+  await vi.waitFor(() => expect(log).toContain("ready detail"));
+  log.length = 0;
+  app.getCurrentView()!.done("saved");
+  await vi.waitFor(() => expect(log).toEqual(["show list", "restore saved"]));
+});
