@@ -15,7 +15,7 @@ export interface AjaxOptions {
   /** The method under its older name. */
   type?: string;
   /** Text is sent as it is; members become query parameters of a GET, and form data of anything else. */
-  data?: string | Record<string, unknown>;
+  data?: string | Record<string, unknown> | null;
   /** How the answer is read; if nothing is said, as the server declares it. */
   dataType?: "json" | "text" | "xml";
   contentType?: string;
@@ -30,6 +30,10 @@ export interface AjaxOptions {
   success?: Callback;
   /** Called like `fail`. */
   error?: Reaction;
+  /** Called after those, with the request and its status. */
+  complete?: (request: XMLHttpRequest, status: string) => void;
+  /** What `this` is in all callbacks. */
+  context?: unknown;
 }
 
 /**
@@ -37,47 +41,51 @@ export interface AjaxOptions {
  * the status of a failure is "error", "timeout" or "parsererror".
  */
 function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
-  const { dataType, contentType, headers = {}, async = true, timeout = 0 } = options;
+  const { dataType, contentType, async = true, timeout = 0, context, complete } = options;
   const type = (options.method ?? options.type ?? "GET").toUpperCase();
   const { url, body } = placeData(type, options);
   const answer = new Deferred<T>();
   if (options.success) answer.done(options.success);
   if (options.error) answer.fail(options.error);
+  if (complete) answer.done(() => complete.call(context, request, "success")).fail(complete);
   const request = new XMLHttpRequest();
+  const fail = (status: string, error: unknown) => {
+    answer.rejectWith(context ?? answer, [request, status, error]);
+  };
 
   request.onload = () => {
     const { status, statusText } = request;
     // a page that was opened as a file gets its neighbours without a status
     const isAnswer = (status >= 200 && status < 300) || status === 304 || (status === 0 && request.responseText !== "");
-    if (!isAnswer) return void answer.reject(request, "error", statusText);
+    if (!isAnswer) return fail("error", statusText);
     let data: unknown;
     try {
       data = read(request, dataType);
     } catch (error) {
-      return void answer.reject(request, "parsererror", error);
+      return fail("parsererror", error);
     }
-    answer.resolve(data as T, "success", request);
+    answer.resolveWith(context ?? answer, [data, "success", request]);
   };
-  request.onerror = () => void answer.reject(request, "error", "");
-  request.ontimeout = () => void answer.reject(request, "timeout", "timeout");
+  request.onerror = () => fail("error", "");
+  request.ontimeout = () => fail("timeout", "timeout");
 
-  request.open(type, url, async);
-  if (async) request.timeout = timeout;
-  if (body !== undefined) {
-    request.setRequestHeader("Content-Type", contentType ?? "application/x-www-form-urlencoded; charset=UTF-8");
-  }
-  if (options.cache === false) request.setRequestHeader("Cache-Control", "no-cache");
-  for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
   try {
+    request.open(type, url, async);
+    if (async) request.timeout = timeout;
+    if (body !== undefined) {
+      request.setRequestHeader("Content-Type", contentType ?? "application/x-www-form-urlencoded; charset=UTF-8");
+    }
+    if (options.cache === false) request.setRequestHeader("Cache-Control", "no-cache");
+    for (const [name, value] of Object.entries(options.headers ?? {})) request.setRequestHeader(name, value);
     request.send(body);
   } catch (error) {
-    answer.reject(request, "error", error); // only a request that holds up the page fails here
+    fail("error", error); // a bad address or header, or a request that holds up the page
   }
   return answer.promise();
 }
 
 function placeData(type: string, { url, data }: AjaxOptions): { url: string; body?: string } {
-  const text = typeof data === "object" ? String(new URLSearchParams(pairsOf(data))) : data;
+  const text = data && typeof data === "object" ? String(new URLSearchParams(pairsOf(data))) : data;
   if (type !== "GET" && type !== "HEAD") return { url, body: text ?? "" };
   return { url: text ? `${url}${url.includes("?") ? "&" : "?"}${text}` : url };
 }

@@ -17,6 +17,8 @@ it.each([
   ["a line comment", '{"a": 1} // done'],
   ["a text in single quotes", "{'a': 1}"],
   ["a key without quotes", "{a: 1}"],
+  ["two values without a comma", "[1 /* and */ 2]"],
+  ["a comma without a value", "[,]"],
   ["script", '{"a": alert(1)}'],
 ])("refuses %s", (_name, text) => {
   expect(() => readJson(` ${text} `)).toThrow(`Invalid JSON: ${text}`);

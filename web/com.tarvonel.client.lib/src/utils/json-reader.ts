@@ -17,7 +17,7 @@ export function readJson(text: unknown): unknown {
 
 function readTolerantly(text: string): unknown {
   try {
-    return JSON.parse(strictTokens(text).join(""));
+    return JSON.parse(strictTokens(text).join(" "));
   } catch {
     throw new Error(`Invalid JSON: ${text}`);
   }
@@ -30,7 +30,7 @@ function strictTokens(text: string): string[] {
     const token = TOKEN.exec(text)?.[0];
     if (token === undefined) throw new SyntaxError("no JSON token");
     if (/^(\s|\/\*)/.test(token)) continue;
-    if ((token === "}" || token === "]") && tokens.at(-1) === ",") tokens.pop();
+    if (/^[}\]]/.test(token) && tokens.at(-1) === "," && !/^[[{,:]/.test(tokens.at(-2) ?? ",")) tokens.pop();
     tokens.push(token);
   }
   return tokens;

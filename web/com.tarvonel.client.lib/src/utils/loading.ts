@@ -74,17 +74,20 @@ async function loadTemplate(prefix: string, name: string): Promise<Template> {
   }
 }
 
-/** Calls back once every script has run, or with the error of one that has not. */
+/** Calls back once every script has run, or with the error of one that has not. The caller's deferred hears of it too. */
 function requireScript(
   references: ScriptReference | ScriptReference[],
   callback?: () => void,
   errback?: (error: Error) => void,
   context?: unknown,
   options?: LoadingOptions,
+  loaded: Deferred<void> = new Deferred(),
 ): void {
-  Deferred.of(loadScripts([references].flat(), options))
-    .done(() => callback?.call(context))
-    .fail((error: Error) => errback?.call(context, error));
+  loaded.done(() => callback?.call(context)).fail((error: Error) => errback?.call(context, error));
+  loadScripts([references].flat(), options).then(
+    () => loaded.resolve(),
+    (error) => loaded.reject(error),
+  );
 }
 
 function requireTemplate(

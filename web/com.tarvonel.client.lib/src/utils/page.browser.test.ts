@@ -19,12 +19,31 @@ it.each([
 it.each([
   ["error", { url: "blob:nowhere" }],
   ["error", { url: "blob:nowhere", async: false }],
+  ["error", { url: "http://[" }],
+  ["error", { url: file("done"), headers: { "no name": "" } }],
   ["parsererror", { url: file("{"), dataType: "json" as const }],
 ])("a request fails with the status %s: %o", async (status, options) => {
   const heard = await new Promise((resolve) =>
     KLOR.ajax(options).fail((_request: unknown, what: string) => resolve(what)),
   );
   expect(heard).toBe(status);
+});
+
+it("a request without data calls back on the caller's own object, and once more at the end", async () => {
+  const heard: unknown[] = [];
+  const screen = { hear: (...what: unknown[]) => heard.push(...what) };
+  await KLOR.ajax({
+    url: file("done"),
+    data: null,
+    context: screen,
+    success(this: typeof screen, data: unknown) {
+      this.hear(data);
+    },
+    complete(this: typeof screen, _request: XMLHttpRequest, status: string) {
+      this.hear(status);
+    },
+  });
+  expect(heard).toEqual(["done", "success"]);
 });
 
 it("a burst of window sizes is told once, to the latest who asked", async () => {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import "#lib/services";
 import { Deferred, KLOR } from "#lib/utils";
 
 const done = (...values: unknown[]) => new Deferred().resolve(...(values as [unknown]));
@@ -44,6 +45,10 @@ describe("steps one after another", () => {
     expect(outcomeOf(KLOR.syncWhen(steps, true))).toEqual(["resolved", ["refused"], "broken", "last"]);
     expect(outcomeOf(KLOR.syncWhen([() => "no work" as never], true))[0]).toBe("rejected");
   });
+
+  it("may be many that are done at once", () => {
+    expect(outcomeOf(KLOR.syncWhen(Array(20_000).fill(done())))[0]).toBe("resolved");
+  });
 });
 
 describe("items over lanes", () => {
@@ -84,6 +89,15 @@ describe("items over lanes", () => {
     const onError = vi.fn();
     expect(KLOR.executeUntilDone({ data: [1, 2, 3], process, onError }).state()).toBe("resolved");
     expect(onError).toHaveBeenCalledTimes(2);
+  });
+
+  it("go on when a process answers nothing, and when the listener fails too", () => {
+    const onError = vi.fn(() => {
+      throw new Error("broken");
+    });
+    const process = vi.fn(() => undefined as never);
+    expect(KLOR.executeUntilDone({ data: [1, 2], process, onError }).state()).toBe("resolved");
+    expect([process, onError].map(({ mock }) => mock.calls.length)).toEqual([2, 2]);
   });
 });
 

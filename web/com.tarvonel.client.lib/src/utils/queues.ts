@@ -22,7 +22,7 @@ function syncWhen(steps: readonly Step[], goOn = false): Outcome<unknown> {
   const waiting = Array.isArray(steps) ? [...steps] : [];
   const results: unknown[] = [];
 
-  const next = () => {
+  repeat((next) => {
     const step = waiting.shift();
     if (!step) return void run.resolveWith(run, results);
     const own = new Deferred();
@@ -37,7 +37,7 @@ function syncWhen(steps: readonly Step[], goOn = false): Outcome<unknown> {
     });
     let work: PromiseLike<unknown>;
     try {
-      work = begin(step, own, results);
+      work = checked(typeof step === "function" ? step(own, ...results) : step);
     } catch (error) {
       return void run.reject(error);
     }
@@ -45,14 +45,12 @@ function syncWhen(steps: readonly Step[], goOn = false): Outcome<unknown> {
       (...values: unknown[]) => void own.resolve(firstOf(values)),
       (...reasons: unknown[]) => void (goOn ? own.resolve(firstOf(reasons)) : own.reject(...reasons)),
     );
-  };
-  next();
+  });
   return run.promise();
 }
 
-function begin(step: Step, own: Deferred, results: unknown[]): PromiseLike<unknown> {
-  const work = typeof step === "function" ? step(own, ...results) : step;
-  if (!isOutcome(work)) throw new TypeError("A step has to answer a deferred");
+function checked(work: unknown): PromiseLike<unknown> {
+  if (!isOutcome(work)) throw new TypeError("A piece of asynchronous work has to answer a deferred");
   return work;
 }
 
@@ -72,7 +70,7 @@ export interface Processing<Item> {
 
 /** Feeds items to a process. Each lane takes its items in their order and works on one at a time. */
 function executeUntilDone<Item>(options: Processing<Item>): Deferred<void> {
-  const { data, onSuccess, onError, inParallelProcessCount } = options;
+  const { data, onSuccess, inParallelProcessCount } = options;
   const run = new Deferred<void>().done(() => onSuccess?.());
   const count = inParallelProcessCount || 1;
   const lanes = Array.from({ length: count }, (_, lane) => data.filter((_item, index) => index % count === lane));
@@ -83,7 +81,7 @@ function executeUntilDone<Item>(options: Processing<Item>): Deferred<void> {
       if (run.state() !== "pending") return;
       if (lane.length === 0) return void (--busy === 0 && run.resolve());
       process(options, lane.shift()!).then(next, (reason: unknown) => {
-        if (onError?.(reason)) run.reject(reason);
+        if (endsRun(options, reason)) run.reject(reason);
         next();
       });
     });
@@ -94,9 +92,19 @@ function executeUntilDone<Item>(options: Processing<Item>): Deferred<void> {
 /** An item that can't even be begun has failed like any other. */
 function process<Item>(options: Processing<Item>, item: Item): PromiseLike<unknown> {
   try {
-    return options.process(item);
+    return checked(options.process(item));
   } catch (error) {
     return new Deferred().reject(error);
+  }
+}
+
+/** Who fails while hearing of a failure has not asked for the end. */
+function endsRun<Item>({ onError }: Processing<Item>, reason: unknown): boolean {
+  try {
+    return Boolean(onError?.(reason));
+  } catch (error) {
+    KLOR.getLoggingService().getLogger().error(error);
+    return false;
   }
 }
 

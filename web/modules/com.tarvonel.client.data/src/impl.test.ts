@@ -42,6 +42,10 @@ it.each(["Company", "ZAVAZ__Company", "Company__c", "Account", "ZAVAZ__Company__
   expect(FieldSet.fieldSets["Order"]!.getField(name)?.name).toBe("ZAVAZ__Company__c");
 });
 
+it("finds no field that isn't there", () => {
+  expect(FieldSet.fieldSets["Order"]!.getField("constructor")).toBeUndefined();
+});
+
 describe("a record", () => {
   let order: WorkOrder;
 
@@ -107,6 +111,7 @@ describe("a record", () => {
       fieldapiname: "ZAVAZ__Status__c",
     });
     expect(order["ZAVAZ__Urgent__c"]).toBe(false);
+    order["ZAVAZ__Due__c"] = { fieldvalue: null, fieldapiname: "ZAVAZ__Due__c" };
     expect(order.getRawValues()).toEqual({ ...row, ZAVAZ__Due__c: undefined });
     expect(new WorkOrder(order).getTableName()).toBe("Order");
     expect(String(order)).toBe("Record ( Order:a0W1)");

@@ -71,6 +71,7 @@ describe("an online service", () => {
 
 it.each<[CallParameters, string]>([
   [{}, ""],
+  [{ data: null }, ""],
   [{ data: { name: "A&B" } }, "getParams=%7B%22name%22%3A%22A%26B%22%7D"],
   [{ data: { name: "A&B" }, method: "POST" }, '{"name":"A&B"}'],
   [{ data: "as it is", method: "POST" }, "as it is"],

@@ -7,8 +7,9 @@ export class FieldSet extends BaseObject {
   /** By table; a newer set takes the place of an older one. */
   static readonly fieldSets: Record<string, FieldSet> = {};
 
-  readonly fields: Record<string, Field> = {};
-  readonly fieldsByLabel: Record<string, Field> = {};
+  // without a prototype, no field is called "constructor" unless there is one
+  readonly fields: Record<string, Field> = Object.create(null);
+  readonly fieldsByLabel: Record<string, Field> = Object.create(null);
   /** The name of the field that stands for a record on screen. */
   readonly nameField?: string;
 

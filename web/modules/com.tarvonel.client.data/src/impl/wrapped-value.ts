@@ -11,5 +11,5 @@ export function wrap(name: string, value: unknown): WrappedValue {
 /** The shown value of a wrapped one; every other value as it is. */
 export function unwrap(value: unknown): unknown {
   const wrapped = value as Partial<WrappedValue> | null | undefined;
-  return typeof wrapped?.fieldvalue === "object" ? wrapped.fieldvalue.value : value;
+  return typeof wrapped?.fieldvalue === "object" ? wrapped.fieldvalue?.value : value;
 }

@@ -6,11 +6,15 @@ export type Result = boolean | "missing value";
 type Operator = (left: unknown, right: unknown) => Result;
 
 const isEqual = (left: unknown, right: unknown) => order(left, right) === 0;
-const texts = (value: unknown) =>
+const texts = (value: unknown, separator: RegExp) =>
   String(value)
-    .split(/[;,]/)
+    .split(separator)
     .map((text) => text.trim());
-const haveCommon = (left: unknown, right: unknown) => texts(left).some((text) => texts(right).includes(text));
+/** Records separate their choices by semicolons; people write lists with commas too, which may also belong to a choice. */
+const haveCommon = (field: unknown, list: unknown) => {
+  const listed = [...texts(list, /;/), ...texts(list, /[;,]/)];
+  return texts(field, /;/).some((text) => listed.includes(text));
+};
 
 /** What is compared, by name. Those of dates look at whole days. */
 export const operators: Record<string, Operator> = {

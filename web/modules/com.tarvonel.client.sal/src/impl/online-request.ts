@@ -13,7 +13,7 @@ export interface CallParameters {
   /** The method of a service that is called by name. */
   methodName?: string;
   method?: string;
-  data?: string | object;
+  data?: string | object | null;
   headers?: Record<string, string>;
   async?: boolean;
   responseType?: "json" | "text" | "xml";
@@ -76,8 +76,8 @@ export class ApexRestRequest extends RestRequest {
   }
 }
 
-function bodyOf(method: string, data: string | object = ""): string {
-  if (typeof data === "string") return data;
+function bodyOf(method: string, data?: string | object | null): string {
+  if (!data || typeof data === "string") return data || "";
   const text = JSON.stringify(data);
   return method === "GET" ? `getParams=${encodeURIComponent(text)}` : text;
 }

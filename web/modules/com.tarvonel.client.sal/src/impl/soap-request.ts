@@ -6,10 +6,10 @@ const ENVELOPE = "http://schemas.xmlsoap.org/soap/envelope/";
 
 /** Calls the CRM server's SOAP API. The answer is the text of an envelope. */
 export class SoapRequest extends RestRequest {
-  override callAsync({ methodName = "", data = "" }: CallParameters = {}): Outcome {
+  override callAsync({ methodName = "", data }: CallParameters = {}): Outcome {
     return super.callAsync({
       method: "POST",
-      data: this._getData(data, { methodName }),
+      data: this._getData(data ?? "", { methodName }),
       headers: { SOAPAction: methodName },
       contentType: "text/xml",
       responseType: "text",
