@@ -40,6 +40,15 @@ describe("the user's time", () => {
     expect(DatetimeUtil.convertToTimezone("2026-03-29 02:30:00", null, true)).toBe("2026-03-29 01:30:00");
   });
 
+  it.each([
+    ["America/Los_Angeles", "2026-11-01 01:30:00", "2026-11-01 08:30:00"],
+    ["Europe/Berlin", "2026-10-25 02:30:00", "2026-10-25 00:30:00"],
+    ["Australia/Lord_Howe", "2026-04-05 01:45:00", "2026-04-04 14:45:00"],
+  ])("is the first of two in the hour that the clock repeats in %s", (zone, user, server) => {
+    DatetimeUtil.setTimezone(zone);
+    expect(DatetimeUtil.convertToTimezone(user, null, true)).toBe(server);
+  });
+
   it("keeps to a fixed offset where no zone is named", () => {
     DatetimeUtil.setTimezoneOffset("+05:30");
     expect(DatetimeUtil.convertToTimezone("2015-03-08 20:00:00")).toBe("2015-03-09 01:30:00");
@@ -137,6 +146,25 @@ it.each([
 
 it("tells hours to 12 from hours to 24", () => {
   expect(["h:mm A", "HH [h] mm"].map(DatetimeUtil.isFormat24HourTime)).toEqual([12, 24]);
+});
+
+it("writes what is no date as nothing, and what has no format in the user's own", () => {
+  expect(DatetimeUtil.getFormattedDatetime(null)).toBe("");
+  DatetimeUtil.setTimeFormat("HH:mm");
+  for (const setFormat of [DatetimeUtil.setDateFormat, DatetimeUtil.setTimeFormat]) setFormat("");
+  expect(DatetimeUtil.getFormattedDatetime("2026-12-22 14:30:00", null)).toBe("12/22/2026 14:30");
+  expect(DatetimeUtil.parseDateOnly("2026-12-22", null).getDate()).toBe(22);
+});
+
+it.each([
+  ["1/5/2026", "MM/DD/YYYY"],
+  ["01/5/2026", "MM/DD/YYYY"],
+  ["01/05/2026", "M/D/YYYY"],
+  ["5. Januar 2026", "DD. MMMM YYYY"],
+])("reads the day %s, whatever zeros %s has", (text, format) => {
+  DatetimeUtil.setLocale("de");
+  expect(DatetimeUtil.parseDateOnly(text, format)).toEqual(new Date(2026, 0, 5));
+  expect(DatetimeUtil.isValidDate(DatetimeUtil.parseDateOnly("13/32/2026", "MM/DD/YYYY"))).toBe(false);
 });
 
 it("gives a date-only value back as it was, on every device", () => {

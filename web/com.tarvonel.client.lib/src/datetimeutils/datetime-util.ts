@@ -48,16 +48,13 @@ export class DatetimeUtil extends BaseObject {
   static #timeFormat = "HH:mm";
   static #longDateFormat = "LL";
   static #amPm?: [am: string, pm: string];
-  static #invalidDate = "Invalid date";
 
   /** Chooses the locale, unless there is none of that name, and changes some of its texts. */
   static setLocale(locale?: string | LocaleTexts, texts?: LocaleTexts): void {
     const changes = typeof locale === "string" ? texts : (texts ?? locale);
     if (typeof locale === "string") DatetimeUtil.#locale = findLocale(locale) ?? DatetimeUtil.#locale;
     if (DatetimeUtil.#amPm) DatetimeUtil.setAmPmText(...DatetimeUtil.#amPm);
-    if (!changes) return;
-    changeTexts(DatetimeUtil.#locale, changes);
-    DatetimeUtil.#invalidDate = "";
+    if (changes) changeTexts(DatetimeUtil.#locale, changes);
   }
 
   static getLocale(): string {
@@ -70,16 +67,16 @@ export class DatetimeUtil extends BaseObject {
     changeTexts(DatetimeUtil.#locale, { meridiem: (hour: number) => (hour < 12 ? am : pm) });
   }
 
-  static setDateFormat(format: string): void {
-    DatetimeUtil.#dateFormat = format;
+  static setDateFormat(format?: string | null): void {
+    if (format) DatetimeUtil.#dateFormat = format;
   }
 
-  static setTimeFormat(format: string): void {
-    DatetimeUtil.#timeFormat = format;
+  static setTimeFormat(format?: string | null): void {
+    if (format) DatetimeUtil.#timeFormat = format;
   }
 
-  static setLongDateFormat(format: string): void {
-    DatetimeUtil.#longDateFormat = format;
+  static setLongDateFormat(format?: string | null): void {
+    if (format) DatetimeUtil.#longDateFormat = format;
   }
 
   static getDefaultDateFormat(): string {
@@ -108,8 +105,8 @@ export class DatetimeUtil extends BaseObject {
     return isDateOnly(kind) ? SAVED_DATE : SAVED_DATETIME;
   }
 
-  static isFormat24HourTime(format: string): 12 | 24 {
-    return isTwelveHourFormat(format) ? 12 : 24;
+  static isFormat24HourTime(format?: string | null): 12 | 24 {
+    return isTwelveHourFormat(format ?? "") ? 12 : 24;
   }
 
   static setTimezoneOffset(offset: number | string): void {
@@ -146,7 +143,7 @@ export class DatetimeUtil extends BaseObject {
   /** Turns a text in server time into one in the user's time, or back. An offset holds only where no zone is named. */
   static convertToTimezone(date: string, offset?: number | string | null, toServer = false): string {
     const stated = readStatedTime(date);
-    if (!stated) return DatetimeUtil.#invalidDate;
+    if (!stated) return "";
     const isGiven = offset !== undefined && offset !== null && !DatetimeUtil._timeZoneStr;
     const zone = isGiven ? fixedOffset(minutesOf(offset)) : DatetimeUtil.#zone;
     const time = stated.clock - (stated.offset ?? 0);
@@ -154,12 +151,12 @@ export class DatetimeUtil extends BaseObject {
   }
 
   /** Writes the time that a value states, whatever its zone; a date by the device's clock. */
-  static getFormattedDatetime(value: DateValue, format = DatetimeUtil.getDefaultDatetimeFormat()): string {
+  static getFormattedDatetime(value: DateValue, format?: string | null): string {
     return DatetimeUtil.#write(DatetimeUtil.#clockOf(value), format);
   }
 
   /** Writes a value's time in UTC. A text without a zone is server time already. */
-  static getFormattedUTCDatetime(value: DateValue, format = DatetimeUtil.getDefaultDatetimeFormat()): string {
+  static getFormattedUTCDatetime(value: DateValue, format?: string | null): string {
     return DatetimeUtil.#write(DatetimeUtil.#timeOf(value), format);
   }
 
@@ -174,15 +171,15 @@ export class DatetimeUtil extends BaseObject {
   static convertDatetimeForSave(value: DateValue): string {
     if (typeof value === "string") return DatetimeUtil.getFormattedUTCDatetime(value, SAVED_DATETIME);
     const clock = DatetimeUtil.#clockOf(value);
-    return Number.isNaN(clock) ? DatetimeUtil.#invalidDate : saved(fromClock(clock, DatetimeUtil.#zone));
+    return Number.isNaN(clock) ? "" : saved(fromClock(clock, DatetimeUtil.#zone));
   }
 
-  static getCurrentDatetime(format = DatetimeUtil.getDefaultDatetimeFormat()): string {
+  static getCurrentDatetime(format?: string | null): string {
     return DatetimeUtil.#write(DatetimeUtil.#userClock(), format);
   }
 
-  static getCurrentDatetimeGMT(format = SAVED_DATETIME): string {
-    return DatetimeUtil.#write(Date.now(), format);
+  static getCurrentDatetimeGMT(format?: string | null): string {
+    return DatetimeUtil.#write(Date.now(), format || SAVED_DATETIME);
   }
 
   /** Now in UTC; nobody has to convert it. */
@@ -219,8 +216,8 @@ export class DatetimeUtil extends BaseObject {
   }
 
   /** The start of the named day on the device's clock, so that the date reads the same wherever the technician is. */
-  static parseDateOnly(value: DateValue, format = SAVED_DATE): Date {
-    const isForeign = typeof value === "string" && format !== SAVED_DATE;
+  static parseDateOnly(value: DateValue, format?: string | null): Date {
+    const isForeign = typeof value === "string" && format && format !== SAVED_DATE;
     const clock = isForeign ? readDisplayedTime(value, [format], DatetimeUtil.#locale) : DatetimeUtil.#clockOf(value);
     return deviceDate(Math.floor(clock / DAY) * DAY);
   }
@@ -260,12 +257,12 @@ export class DatetimeUtil extends BaseObject {
     return `${DatetimeUtil.#nameOfDay(clock, daysAhead)}, ${time}`;
   }
 
-  static convertFormatToFormat(format: string, tokens: Record<string, string>): string {
-    return convertFormat(format, tokens);
+  static convertFormatToFormat(format: string | null | undefined, tokens: Record<string, string>): string {
+    return convertFormat(format ?? "", tokens);
   }
 
-  static convertFormatToJSFormat(pattern: string): string {
-    return convertDevicePattern(pattern);
+  static convertFormatToJSFormat(pattern?: string | null): string {
+    return convertDevicePattern(pattern ?? "");
   }
 
   /** The screen toolkit takes our formats as they are. */
@@ -284,11 +281,13 @@ export class DatetimeUtil extends BaseObject {
     return now + DatetimeUtil.#zone.offsetAt(now);
   }
 
-  static #write(clock: number, format: string): string {
-    if (Number.isNaN(clock)) return DatetimeUtil.#invalidDate;
+  static #write(clock: number, format?: string | null): string {
+    if (Number.isNaN(clock)) return "";
     return format === SAVED_DATETIME
       ? saved(clock)
-      : dayjs(clock, { utc: true, locale: DatetimeUtil.#locale }).format(format);
+      : dayjs(clock, { utc: true, locale: DatetimeUtil.#locale }).format(
+          format || DatetimeUtil.getDefaultDatetimeFormat(),
+        );
   }
 
   /** What the clock shows that a value comes from. */
@@ -320,7 +319,7 @@ function isDateOnly(kind?: string | null): boolean {
 }
 
 function minutesOf(offset: number | string): number {
-  return typeof offset === "number" ? offset : parseOffset(offset);
+  return typeof offset === "number" ? offset || 0 : parseOffset(offset);
 }
 
 /** By far the most frequent form, and the only one that needs no library. */

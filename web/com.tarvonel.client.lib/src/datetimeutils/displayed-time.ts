@@ -29,8 +29,18 @@ function readHalfDay(text: string, format: string, locale: string): number {
   return Number.NaN;
 }
 
+/** People leave out leading zeros, or write them where the format has none. */
 function read(text: string, format: string, locale: string): dayjs.Dayjs {
-  return (dayjs.utc as typeof dayjs)(tidy(text), tidy(format), locale, true);
+  const digits = tidy(format).replace(/(\[[^\]]*\])|(?<![MD])(M|D)\2(?!\2)/g, (_, literal?: string, token?: string) => {
+    return literal ?? token!;
+  });
+  const time = (dayjs.utc as typeof dayjs)(tidy(text), digits, locale);
+  const isWhole = withoutZeros(time.format(tidy(format))) === withoutZeros(tidy(text));
+  return isWhole ? time : dayjs.utc(Number.NaN);
+}
+
+function withoutZeros(text: string): string {
+  return text.replace(/(?<!\d)0+(?=\d)/g, "");
 }
 
 function withoutHalfDay(format: string): string {

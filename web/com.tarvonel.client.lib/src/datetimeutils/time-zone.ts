@@ -40,10 +40,11 @@ export class NamedZone implements TimeZone {
   }
 }
 
-/** UTC of what the user's clock shows. A time that the clock skips is read as if it had not. */
+/** UTC of what the user's clock shows: the first time that it does. A time that the clock skips is read as if it had not. */
 export function fromClock(clock: number, zone: TimeZone): number {
-  const offset = zone.offsetAt(clock - zone.offsetAt(clock));
-  return clock - Math.min(offset, zone.offsetAt(clock - offset));
+  const [before, after] = [zone.offsetAt(clock - DAY), zone.offsetAt(clock + DAY)];
+  const isChanged = zone.offsetAt(clock - before) === after && zone.offsetAt(clock - after) === after;
+  return clock - (isChanged ? after : before);
 }
 
 /** Minutes east of UTC of a text that ends with an offset such as "-07:30" or "0730"; 0 without one. */
