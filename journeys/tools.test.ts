@@ -31,6 +31,10 @@ async function open(form: "tablet" | "laptop"): Promise<void> {
   await button("Sync Data Now").waitFor();
 }
 
+const dataSyncHasSucceeded = async () => {
+  await device.page.getByText("Data sync completed successfully").waitFor();
+  await button("Sync Data Now").and(device.page.locator(":enabled")).waitFor();
+};
 const hasSucceeded = (id: string) => device.page.locator(`#${id}`, { hasText: "Success" }).waitFor();
 
 /** The technician and a dispatcher change the same work order. */
@@ -55,8 +59,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Tools").first().tap();
   await button("Sync Data Now").tap();
   await button("Start Sync").tap();
-  await page.getByText("Data sync completed successfully").waitFor();
-  await hasSucceeded("dataSyncStatus");
+  await dataSyncHasSucceeded();
 
   await button("Sync Config Now").tap();
   await button("OK").tap();
@@ -67,7 +70,9 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await hasSucceeded("purgeSyncStatus");
 
   await page.setViewportSize({ width: 820, height: 1180 });
+  await device.editOrder("WO-00003", "City", "Rome");
   await page.locator("#resetAppButton").tap();
+  await page.getByText("1 record has changes that were never sent").waitFor();
   await button("Yes").tap();
   await page.getByText("Welcome to Tarvonel Field Service").waitFor();
   await button("Sync Data Now").waitFor();
@@ -88,7 +93,7 @@ it("serves who has only a keyboard", async () => {
   };
   await press("Sync Data Now");
   await press("Start Sync");
-  await hasSucceeded("dataSyncStatus");
+  await dataSyncHasSucceeded();
   await press("About");
   await press("App Reset");
   await page.getByText("Are you sure you want to do this?").waitFor();
@@ -131,7 +136,7 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
   await button("Start Sync")
     .tap({ timeout: 2000 })
     .catch(() => undefined); // one of the taps may have said not to ask again
-  await hasSucceeded("dataSyncStatus");
+  await dataSyncHasSucceeded();
 }, 300_000);
 
 /** Taps something that can be reached by finger, except the way out of the application. */

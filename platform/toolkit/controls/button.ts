@@ -7,6 +7,8 @@ export interface ButtonOptions extends ComponentOptions {
   iconCls?: string;
   iconAlign?: "left" | "right" | "top" | "bottom";
   badgeText?: string;
+  /** Has the keyboard at once when its dialog opens. */
+  autofocus?: boolean;
   handler?: (button: Button, event: Event) => void;
   scope?: unknown;
   /** Tints the touch area, to see it. */
@@ -39,6 +41,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     iconCls: undefined,
     iconAlign: "left",
     badgeText: undefined,
+    autofocus: undefined,
     handler: undefined,
     scope: undefined,
     tapMask: undefined,
@@ -60,6 +63,8 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     for (const part of ["mask", "badge", "icon", "text"] satisfies Part[]) {
       const element = document.createElement("span");
       element.className = `x-button-${part}`;
+      // the button is called by its text alone; the count describes it
+      if (part === "badge") element.ariaHidden = "true";
       element.hidden = part === "badge" || part === "text";
       button.append(element);
     }
@@ -107,6 +112,11 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     const badge = this.part("badge");
     badge.textContent = text;
     badge.hidden = !text;
+    this.element.ariaDescription = text || null;
+  }
+
+  protected updateAutofocus(isFirst: boolean): void {
+    this.element.autofocus = isFirst;
   }
 
   protected override updateDisabled(disabled: boolean): void {

@@ -30,6 +30,22 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
   }
 }
 
+/** What the device holds of the technician's work that the server has never got. */
+const UNSENT = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncLogTransient", "ClientWriteIntent"]
+  .map((table) => `SELECT Id FROM ${table}${table === "ClientSuccSyncLog" ? " WHERE change_type = 'client'" : ""}`)
+  .join(" UNION ");
+
+/** Counts the records with changes that were never sent. */
+export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
+  protected override async perform(): Promise<number | null> {
+    try {
+      return (await execQuery({ query: UNSENT })).length;
+    } catch {
+      return null;
+    }
+  }
+}
+
 /** Whether the technician's profile shows the key with which other programs read the data; laptops only. */
 export class AllowApiAccess extends Operation<"TOOLSPAGES.ALLOW_API_ACCESS"> {
   protected override async perform(): Promise<unknown> {
@@ -47,4 +63,5 @@ export class AllowApiAccess extends Operation<"TOOLSPAGES.ALLOW_API_ACCESS"> {
 const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.toolspages.operations");
 operations.Class("UpdateConflict", UpdateConflict);
 operations.Class("GetOutputDocsCount", GetOutputDocsCount);
+operations.Class("CountUnsentRecords", CountUnsentRecords);
 operations.Class("AllowApiAccess", AllowApiAccess);

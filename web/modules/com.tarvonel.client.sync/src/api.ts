@@ -117,6 +117,9 @@ export interface RequestState {
   requestEventName: string;
   requestEventType?: string;
   startDate: Date;
+  /** These two go into the report on how the application is used. */
+  time: number;
+  status: string;
   canFail?: boolean;
   error?: boolean;
   errorMessage?: string;

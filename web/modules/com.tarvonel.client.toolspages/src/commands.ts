@@ -12,6 +12,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: boolean;
     };
     "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT": { ask: object; answer: number };
+    /** Null when nobody can tell. */
+    "TOOLSPAGES.COUNT_UNSENT_RECORDS": { ask: object; answer: number | null };
     "TOOLSPAGES.ALLOW_API_ACCESS": { ask: object; answer: unknown };
   }
 }
@@ -19,4 +21,5 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 const commands = KLOR.Package("com.tarvonel.client.toolspages.commands");
 commands.Class("UpdateConflict", relay("TOOLSPAGES.UPDATE_CONFLICT"));
 commands.Class("GetOutputDocsCount", relay("TOOLSPAGES.GET_OUTPUT_DOCS_COUNT"));
+commands.Class("CountUnsentRecords", relay("TOOLSPAGES.COUNT_UNSENT_RECORDS"));
 commands.Class("AllowApiAccess", relay("TOOLSPAGES.ALLOW_API_ACCESS"));

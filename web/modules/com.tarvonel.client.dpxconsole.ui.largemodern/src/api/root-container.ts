@@ -101,6 +101,9 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     this.titleBar = this.down<KLORHeaderBar>("#titleBar")!;
     this.#titleBar = new TitleBar(this.titleBar, () => this.back());
     KLOR.Msg.toast = (options) => this.#toast(options);
+    const { element } = this.#notice;
+    element.role = "status";
+    element.addEventListener("click", () => this.#notice.hide(), { signal: this.lifetime });
     this.#feedback = new SyncFeedback(this);
     this.#feedback.bind();
     document.hardwareBackHandler = () => this.hardwareBack();
@@ -230,11 +233,14 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     this.#states.pushState(state);
   }
 
+  get #notice(): Component {
+    return this.down("#toastLabel")!;
+  }
+
   #toast({ text = "", duration }: { text?: string; duration?: number }): void {
-    const label = this.down("#toastLabel")!;
-    label.setHtml(text);
-    KLOR.timer.job(`${this.getId()}.showToast`, duration || TOAST, () => label.hide());
-    label.show();
+    this.#notice.setHtml(text);
+    KLOR.timer.job(`${this.getId()}.showToast`, duration || TOAST, () => this.#notice.hide());
+    this.#notice.show();
   }
 
   enableProgressBar(): void {

@@ -143,6 +143,7 @@ export class SyncDialogs {
         itemId,
         ui: "klor-button-square",
         cls: isMain ? "x-main-button" : undefined,
+        autofocus: isMain,
       };
     });
     return (await KLOR.Msg.alert({ ...message, buttons })) as string;

@@ -1,4 +1,5 @@
 import { Deferred, type Outcome } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { RequestState, ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { clientInfo } from "./client-info.ts";
@@ -156,6 +157,8 @@ function stateOf(step: string, { methodName, data, subDesc, canFail }: ServerReq
     requestEventName: subDesc ? `${eventName} (${subDesc})` : eventName,
     requestEventType: eventType,
     startDate: new Date(),
+    time: Date.now(),
+    status: translate("IPAD022_TAG002", "Running..."),
     canFail,
   };
 }

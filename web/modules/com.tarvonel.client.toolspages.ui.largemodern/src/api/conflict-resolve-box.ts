@@ -65,7 +65,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
         },
         { xtype: "klor.label", text: translate("TODO", showViewInfo ? `${explanation}.` : explanation) },
         ...(showViewInfo ? [this.#identity(objectType, name)] : []),
-        { xtype: "klor.label", cls: "tools-conflict-details", text: escapeMarkup(syncDetails ?? "") },
+        { xtype: "klor.label", cls: "tools-conflict-details", text: linesOf(syncDetails) },
         ...(choices ? resolutionPanel(choices, this.#choice, (choice) => this.#choose(choice)) : []),
       ],
     };
@@ -109,6 +109,10 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   #close(): void {
     this.parent?.destroy();
   }
+}
+
+function linesOf(text = ""): string {
+  return escapeMarkup(text).replaceAll("\n", "<br>");
 }
 
 function button(text: string, handler: () => void): Item {

@@ -4,11 +4,14 @@ import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/im
 
 const TIMES = 3;
 
-/** The server writes a conflict's times in its user's zone: "Last modified date in Online:2014-05-14 11:17:34; …". */
+/** The server writes a conflict's times in its user's zone: "Last modified date in Online:2014-05-14 11:17:34; …". Each gets a line. */
 export function convertErrorMessageTimezone(message = ""): string {
   const offset = KLOR.getCurrentApplication<Application>()?.getUserInfo()["SalesForceTimezoneOffset"];
-  const parts = message.split(";");
-  return parts.map((part, index) => (index < TIMES && offset ? withDeviceTime(part, String(offset)) : part)).join("");
+  const lines = message.split(";").map((part) => part.trim());
+  return lines
+    .filter(Boolean)
+    .map((line, index) => (index < TIMES && offset ? withDeviceTime(line, String(offset)) : line))
+    .join("\n");
 }
 
 /** Leaves a part alone that holds no time. */

@@ -1,6 +1,46 @@
+import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { escapeMarkup } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** When a sync ran last; a device that knows no such run answers a dash in place of the time. */
-export function lastRunText(time: unknown): string {
-  return time instanceof Date ? DatetimeUtil.humanizeRelativeDate(time, 1) : "-";
+export type RunKind = "DATA" | "CONFIG" | "PURGE";
+export type Outcome = "success" | "failure" | "offline" | "canceled" | "unknown";
+
+export interface LastRun {
+  /** When it was; a dash where none is known. */
+  time: string;
+  outcome: Outcome;
+  /** How it ended, as markup. */
+  status: string;
+}
+
+const OUTCOMES: [outcome: Outcome, tag: string, text: string][] = [
+  ["success", "IPAD018_TAG060", "Success"],
+  ["failure", "IPAD018_TAG061", "Failed"],
+  ["offline", "TODO", "No Connectivity"],
+  ["canceled", "TODO", "Canceled"],
+];
+
+/** When a sync of that kind ran last, and how it ended. The first sync brings data and configuration too. */
+export async function lastRunOf(bus: EventDispatcher, kind: RunKind): Promise<LastRun> {
+  const kinds = kind === "PURGE" ? [kind] : [kind, "INITIAL"];
+  const runs = await Promise.all(kinds.map((syncType) => request(bus, "SYNC.GET_SYNC_STATUS", { syncType })));
+  const [latest] = runs.toSorted((one, other) => timeOf(other.statusTime) - timeOf(one.statusTime));
+  const { statusTime, statusToUpdate } = latest!;
+  const time = statusTime instanceof Date ? DatetimeUtil.humanizeRelativeDate(statusTime, 1) : "-";
+  return { time, ...outcomeOf(statusToUpdate) };
+}
+
+function timeOf(time: unknown): number {
+  return time instanceof Date ? time.getTime() : 0;
+}
+
+/** It was written down in the language of that moment; a first sync knows English only. */
+function outcomeOf(stored: unknown): Pick<LastRun, "outcome" | "status"> {
+  const written = String(stored ?? "").trim();
+  const known = OUTCOMES.find(([, tag, text]) => written === text || written === translate(tag, text));
+  if (!known) return { outcome: "unknown", status: escapeMarkup(written) || "-" };
+  const [outcome, tag, text] = known;
+  return { outcome, status: translate(tag, text) };
 }

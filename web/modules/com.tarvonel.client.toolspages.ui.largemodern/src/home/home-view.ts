@@ -11,12 +11,12 @@ import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import { type Button, byId, type CheckField, type Component, define, type Panel } from "#toolkit/toolkit";
-import { lastRunText } from "../api/run-times.ts";
+import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { openConflict } from "../conflicts/conflict-list-view.ts";
 import { confirm } from "./confirmation.ts";
 import { ConnectionWatch, isConnected } from "./connection.ts";
 import { LOCATION, LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
+import { StatusArea } from "./status-area.ts";
 
 type SyncType = Parameters<ToolActions["startSync"]>[0];
 
@@ -37,8 +37,8 @@ export class HomeView extends View implements ToolActions {
   msgbox: Component | null = null;
   #progress?: ProgressBox;
   readonly #watch = new ConnectionWatch((isOnline) => this.#onConnection(isOnline));
-  #nav?: KLORNavContainer;
-  #conflicts = 0;
+  #sections?: KLORNavContainer;
+  #status?: StatusArea;
   /** A start is being decided: the buttons stay as they are. */
   #isDeciding = false;
   /** How the run that is about to stop has ended. */
@@ -73,13 +73,14 @@ export class HomeView extends View implements ToolActions {
       isLaptop ? this.#readLocationState() : undefined,
     ]);
     if (this.isDestroyed) return;
-    this.#nav?.destroy();
-    this.#nav = this.add<KLORNavContainer>({
+    this.#sections?.destroy();
+    this.#sections = this.add<KLORNavContainer>({
       xtype: "klor.navcontainer",
       itemId: "toolsPanel",
       flex: 1,
       items: toolPanels(isLaptop, access === "true", this.#actions),
     });
+    this.#status = new StatusArea(this, this.#sections);
     if (location) this.#showLocationState(location);
     this.onShow();
   }
@@ -96,17 +97,9 @@ export class HomeView extends View implements ToolActions {
   }
 
   override onShow(): void {
-    if (!this.#nav || this.isHidden()) return;
-    const isRunning = syncManager().getIsRunning();
-    if (isRunning) this.disableButtons();
-    for (const id of ["dataSyncStatus", "configSyncStatus", "purgeSyncStatus", "srSyncStatus"]) {
-      setText(id, translate("IPAD006_TAG163", "Loading..."));
-    }
-    void this.#showSyncStatus("DATA", isRunning);
-    void this.#showSyncStatus("CONFIG", isRunning);
-    void this.#showSyncStatus("PURGE", isRunning);
-    void this.#showQueue();
-    void this.#showAbout();
+    if (!this.#status || this.isHidden()) return;
+    if (syncManager().getIsRunning()) this.disableButtons();
+    this.#status.refresh();
     this.#watch.start();
   }
 
@@ -120,11 +113,11 @@ export class HomeView extends View implements ToolActions {
   }
 
   disableButtons(): void {
-    for (const id of ACTIONS) byId(id)?.disable();
+    for (const id of ACTIONS) this.down(`#${id}`)?.disable();
   }
 
   enableButtons(): void {
-    for (const id of ACTIONS) byId(id)?.enable();
+    for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
   #refreshSoon(): void {
@@ -175,7 +168,7 @@ export class HomeView extends View implements ToolActions {
       this.application.enableProgressBar();
       byId("syncMenuProgress")?.show();
     }
-    byId("dataSyncResolveButton")?.hide();
+    this.down("#dataSyncResolveButton")?.hide();
     void this.#perform("ONECALLSYNC");
     return true;
   }
@@ -192,13 +185,17 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #startPurge(): Promise<boolean> {
-    if (!(await isConnected())) {
+    const [isOnline, isOld] = await this.#wait(async () => {
+      const isOnline = await isConnected();
+      return [isOnline, isOnline && (await this.#isConfigurationOld())];
+    });
+    if (!isOnline) {
       this.#storeStatus("PURGE", "No Connectivity");
       this.application.getSyncImpl()?.showConnectionError?.("PURGE");
       this.#refreshSoon();
       return false;
     }
-    if (await this.#isConfigurationOld()) return this.#offerConfigSync();
+    if (isOld) return this.#offerConfigSync();
     if (this.application.checkForMessageId("toolsSyncWindowPurge")) return false;
     const isConfirmed = await confirm({
       text: translate("TODO", "Purge Data? You will not be able to use the app during this process."),
@@ -208,6 +205,16 @@ export class HomeView extends View implements ToolActions {
     });
     if (isConfirmed) this.#openProgress("PURGE");
     return isConfirmed;
+  }
+
+  /** Says that something happens, as long as the server takes to answer. */
+  async #wait<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    this.blockApplication();
+    try {
+      return await work();
+    } finally {
+      this.unblockApplication();
+    }
   }
 
   /** A purge goes by the configuration: an old one could take the wrong records away. */
@@ -234,17 +241,15 @@ export class HomeView extends View implements ToolActions {
     if (isConfirmed) this.#openProgress("CONFIG");
     else {
       await Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
-      this.application.getRoot()?.showConflicts();
+      await this.#status?.showBadges();
     }
     return isConfirmed;
   }
 
   async #startReset(): Promise<boolean> {
+    const engine = this.deliveryEngine as DeliveryEngineImpl;
     const isConfirmed = await confirm({
-      text: translate(
-        "TODO",
-        "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.<br><br>Are you sure you want to do this?",
-      ),
+      text: resetQuestion(await request(engine, "TOOLSPAGES.COUNT_UNSENT_RECORDS", {})),
       itemId: "toolsSyncWindow",
       cancel: { tag: "IPAD006_TAG166", text: "No" },
       confirm: { tag: "IPAD006_TAG224", text: "Yes" },
@@ -262,7 +267,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #waitForConnection(): Promise<boolean> {
-    while (!(await isConnected())) {
+    while (!(await this.#wait(isConnected))) {
       const answer = await KLOR.Msg.alert({
         title: translate("IPAD011_TAG008", "Connection Error"),
         text: translate(
@@ -317,12 +322,12 @@ export class HomeView extends View implements ToolActions {
     this.disableButtons();
     const manager = syncManager();
     const type = manager.getSyncType();
-    if (manager.isDataSync(type)) this.#showDataTitle(true);
+    if (manager.isDataSync(type)) this.#status?.showDataTitle(true);
   }
 
   #onSyncStopped(type?: string): void {
     this.enableButtons();
-    this.#showDataTitle(false);
+    this.#status?.showDataTitle(false);
     this.#closeProgress();
     const hasSucceeded = this.#hasSucceeded;
     this.#hasSucceeded = false;
@@ -345,55 +350,12 @@ export class HomeView extends View implements ToolActions {
     this.#refreshSoon();
   }
 
-  // What the sections show
-
-  #showDataTitle(isRunning: boolean): void {
-    const title = translate("TODO", isRunning ? "Data Sync - In Progress" : "Data Sync");
-    this.down<Panel>("#dataSyncTitle")?.setTitle(title);
-  }
-
-  async #showSyncStatus(syncType: "DATA" | "CONFIG" | "PURGE", isRunning: boolean): Promise<void> {
-    const { statusTime, statusToUpdate } = await request(this.application, "SYNC.GET_SYNC_STATUS", { syncType });
-    if (this.isDestroyed) return;
-    const kind = syncType.toLowerCase();
-    setText(`${kind}LastSync`, lastRunText(statusTime));
-    const status = String(statusToUpdate ?? "").trim();
-    setText(`${kind}SyncStatus`, escapeMarkup(status || "-"));
-    if (syncType !== "DATA") return;
-    this.#showDataTitle(isRunning);
-    if (!isRunning) this.#showConflictStatus(status);
-  }
-
-  #showConflictStatus(stored: string): void {
-    syncManager().getConflictCount((found) => {
-      const label = byId("dataSyncStatus");
-      if (!found || !label || this.isDestroyed) return;
-      const { count } = found;
-      this.#conflicts = count;
-      label.toggleCls("tools-sync-status-conflicts", count > 0);
-      label.toggleCls("tools-sync-status-success", count === 0 && stored === translate("IPAD018_TAG060", "Success"));
-      byId("dataSyncResolveButton")?.setHidden(count === 0);
-      label.setHtml(escapeMarkup(statusText(stored, count)));
-      void this.#showBadges(count);
-    });
-  }
-
-  async #showBadges(conflicts: number): Promise<void> {
-    const [data, config, purge] = (this.#nav?.getHeaderPanel().getInnerItems() ?? []) as Button[];
-    data?.setBadgeText(conflicts > 0 ? String(conflicts) : "");
-    const [isConfigDue, isPurgeDue] = await Promise.all(
-      ["IS_CONFIG_SYNC_DUE", "IS_DATA_PURGE_DUE"].map(async (key) => (await Cache.readFromDBCache(key)) === "true"),
-    );
-    if (this.isDestroyed) return;
-    config?.setBadgeText(isConfigDue ? "1" : "");
-    purge?.setBadgeText(isPurgeDue ? "1" : "");
-    this.application.getRoot()?.showConflicts();
-  }
-
   async resolveConflict(): Promise<void> {
-    if (this.#conflicts > 1) {
-      const title = translate("TODO", "Sync Conflicts ({{conflictCount}})");
-      const windowTitle = KLOR.string.substitute(title, { conflictCount: this.#conflicts });
+    const conflictCount = this.#status?.conflicts ?? 0;
+    if (conflictCount > 1) {
+      const windowTitle = KLOR.string.substitute(translate("TODO", "Sync Conflicts ({{conflictCount}})"), {
+        conflictCount,
+      });
       this.changeView({ view: "syncconflict", windowTitle, disableNavMenu: false });
       return;
     }
@@ -402,21 +364,6 @@ export class HomeView extends View implements ToolActions {
       this.unblockApplication();
       if (first) openConflict(first);
     });
-  }
-
-  async #showQueue(): Promise<void> {
-    const count = await request(this.deliveryEngine as DeliveryEngineImpl, "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT", {});
-    setText("srSyncStatus", `${count} ${translate("TODO", "Report(s) queued")}`);
-    byId("srSyncStatus")?.toggleCls("tools-sync-status-conflicts", count > 0);
-  }
-
-  async #showAbout(): Promise<void> {
-    const information = await this.application.getAppInfo();
-    const { version, org_tag, org_type, user_name, user_login } = information ?? {};
-    setText("versionLabel", escapeMarkup(version ?? ""));
-    setText("serverLabel", escapeMarkup(translate(org_tag ?? "NA", org_type ?? "")));
-    setText("userLabel", escapeMarkup(user_name ?? ""));
-    setText("emailLabel", escapeMarkup(user_login ?? ""));
   }
 
   // Location, session, key
@@ -433,8 +380,8 @@ export class HomeView extends View implements ToolActions {
   }
 
   #showLocationState({ isOn, isAllowed }: { isOn: boolean; isAllowed: boolean }): void {
-    setText("locationTrackingText", translate("TODO", isOn ? LOCATION : LOCATION_OFF));
-    const box = byId<CheckField>("locationTrackingCheckBox");
+    this.down("#locationTrackingText")?.setHtml(translate("TODO", isOn ? LOCATION : LOCATION_OFF));
+    const box = this.down<CheckField>("#locationTrackingCheckBox");
     box?.setChecked(isAllowed);
     box?.setDisabled(!isOn);
   }
@@ -460,7 +407,7 @@ export class HomeView extends View implements ToolActions {
 
   /** Shows the key with which other programs read the data. It is kept nowhere. */
   async viewApiKey(): Promise<void> {
-    const button = byId("apiKeyButton");
+    const button = this.down("#apiKeyButton");
     button?.disable();
     try {
       const { data } = await Facade.createGenerateApiKeyRequest().execute();
@@ -481,18 +428,18 @@ export class HomeView extends View implements ToolActions {
   }
 }
 
-function setText(id: string, markup: string): void {
-  byId(id)?.setHtml(markup);
-}
-
-/** How the last data sync ended, and what it has left to decide. */
-function statusText(stored: string, conflicts: number): string {
-  const offline = translate("TODO", "No Connectivity");
-  const known = [translate("IPAD018_TAG060", "Success"), translate("IPAD018_TAG061", "Failed"), offline];
-  const status = known.includes(stored) ? stored : "-";
-  if (conflicts === 0) return status;
-  const text = `${status === offline ? "No Connectivity" : "Incomplete"} - {{conflictCount}} Conflict${conflicts > 1 ? "s" : ""}`;
-  return KLOR.string.substitute(translate("TODO", text), { conflictCount: conflicts });
+/** Names what would be lost for good; `unsent` is null when nobody can tell. */
+function resetQuestion(unsent: number | null): string {
+  const warning =
+    unsent === null
+      ? "Changes that were never sent to the server will be lost."
+      : `${unsent} record${unsent === 1 ? " has" : "s have"} changes that were never sent to the server. They will be lost.`;
+  const parts = [
+    "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.",
+    ...(unsent === 0 ? [] : [`<b>${warning}</b>`]),
+    "Are you sure you want to do this?",
+  ];
+  return translate("TODO", parts.join("<br><br>"));
 }
 
 define("com.tarvonel.client.toolspages.ui.largemodern.homeview.HomeView", "dpx.tools.home", HomeView);

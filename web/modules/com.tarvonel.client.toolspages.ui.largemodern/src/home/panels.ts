@@ -66,7 +66,7 @@ function dataSync(actions: ToolActions): Item {
 function configSync(actions: ToolActions): Item {
   const about =
     "Config sync keeps forms, business rules, and actions up to date. You only need to use this option when instructed to do so by your administrator. You will be unable to use the application during this process.";
-  return panel(T("Config Sync"), [
+  return panel(T("Config Sync", "IPAD006_TAG237"), [
     [label(T(about)), ...lastRun("config", "Last Sync", "IPAD006_TAG244")],
     [button("configSyncButton", T("Sync Config Now"), () => actions.startSync("CONFIG"))],
   ]);
@@ -128,13 +128,13 @@ function about(offersApiKey: boolean, actions: ToolActions): Item {
   return panel(T("About"), [
     [
       subheader("Version"),
-      label("version", "versionLabel"),
+      label("", "versionLabel"),
       subheader("Server"),
-      label("server", "serverLabel"),
+      label("", "serverLabel"),
       subheader("User ID"),
-      label("user", "userLabel"),
+      label("", "userLabel"),
       subheader("Username"),
-      label("email", "emailLabel"),
+      label("", "emailLabel"),
       ...(offersApiKey ? key : []),
     ],
   ]);

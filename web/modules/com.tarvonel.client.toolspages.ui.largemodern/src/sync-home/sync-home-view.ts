@@ -3,11 +3,10 @@ import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
-import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { define, type Item } from "#toolkit/toolkit";
-import { lastRunText } from "../api/run-times.ts";
+import { lastRunOf, type Outcome, type RunKind } from "../api/run-times.ts";
 import type { StatusCardOptions, SyncStatusCard } from "../api/status-card.ts";
 import { displayDate } from "./display-date.ts";
 
@@ -19,7 +18,7 @@ interface CardKind {
   title: string;
   setting: string;
   syncType: "ONECALLSYNC" | "CONFIG" | "PURGE";
-  status: "DATA" | "CONFIG" | "PURGE";
+  status: RunKind;
 }
 
 const CARDS: CardKind[] = [
@@ -46,6 +45,10 @@ const CARDS: CardKind[] = [
   },
 ];
 const BUTTONS = ["#data_button", "#config_button", "#purge_button", "#reset_button"];
+const OUTCOMES: Partial<Record<Outcome, Text>> = {
+  success: ["IPAD006_TAG205", "Success"],
+  failure: ["IPAD006_TAG158", "Failure"],
+};
 const CANCEL: Text = ["IPAD006_TAG140", "Cancel"];
 const IN_PROGRESS: Text = ["IPAD018_TAG059", "In Progress"];
 const CONFLICTS: Text = ["IPAD006_TAG134", "{{conflictCount}} Sync issues need your attention (view)"];
@@ -181,17 +184,12 @@ export class SyncHomeView extends View {
     else this.#card(card).setNextSync(isRunning ? translate("IPAD006_TAG186", "Running...") : next());
   }
 
-  async #showLastSync({ card, status: syncType }: CardKind, isRunning: boolean): Promise<void> {
-    const { statusTime, statusToUpdate } = await request(this.application, "SYNC.GET_SYNC_STATUS", { syncType });
+  async #showLastSync({ card, status: kind }: CardKind, isRunning: boolean): Promise<void> {
+    const { time, outcome } = await lastRunOf(this.application, kind);
     if (this.isDestroyed) return;
-    this.#card(card).setLastSync(lastRunText(statusTime));
-    const failure = translate("IPAD006_TAG158", "Failure");
-    const texts: Record<string, string> = {
-      [translate("IPAD018_TAG060", "Success")]: translate("IPAD006_TAG205", "Success"),
-      [translate("IPAD018_TAG061", "Failed")]: failure,
-    };
-    const status = texts[String(statusToUpdate)] ?? " ";
-    if (syncType !== "DATA") this.#card(card).setStatus(status, status === failure);
+    this.#card(card).setLastSync(time);
+    const status = OUTCOMES[outcome] ? translate(...OUTCOMES[outcome]) : " ";
+    if (kind !== "DATA") this.#card(card).setStatus(status, outcome === "failure");
     else if (!isRunning) this.#showDataStatus(status);
   }
 

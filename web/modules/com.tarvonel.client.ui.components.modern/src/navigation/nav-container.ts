@@ -27,6 +27,8 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   readonly #links: Container;
   readonly #content: Container;
   readonly #sectionOf = new Map<Component, number>();
+  /** The link that was tapped last stays marked until the technician scrolls. */
+  #isChosen = false;
 
   constructor(settings: NavContainerOptions) {
     super(settings);
@@ -49,6 +51,32 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   protected override initialize(): void {
     super.initialize();
     this.addPanels([this.settings.items ?? []].flat());
+    const { innerElement } = this.#content;
+    const options = { passive: true, signal: this.lifetime };
+    for (const event of ["pointerdown", "wheel", "keydown"]) {
+      innerElement.addEventListener(event, () => (this.#isChosen = false), options);
+    }
+    innerElement.addEventListener("scroll", () => this.#markSection(), options);
+    this.on("painted", this.#markSection, this, { own: true });
+  }
+
+  /** Where the technician reads moves down the frame with the way through the content, so that each section has its turn. */
+  #markSection(): void {
+    if (this.#isChosen) return;
+    const { scrollTop, scrollHeight, clientHeight } = this.#content.innerElement;
+    const line = clientHeight * (scrollTop / Math.max(scrollHeight - clientHeight, 1));
+    const frame = this.#content.element.getBoundingClientRect().y;
+    const reached = this.#content
+      .getInnerItems()
+      .findLastIndex((section) => section.element.getBoundingClientRect().y - frame <= line);
+    const links = this.#links.getInnerItems().filter((link) => this.#sectionOf.has(link));
+    this.#mark(links.findLast((link) => this.#sectionOf.get(link)! <= reached) ?? links[0]);
+  }
+
+  #mark(current?: Component): void {
+    if (!current || current.element.ariaCurrent) return;
+    for (const link of this.#links.getInnerItems()) link.element.ariaCurrent = link === current ? "true" : null;
+    current.element.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
 
   /** The links, in order. */
@@ -74,7 +102,11 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     if (settings) {
       const link = this.#links.insert(following < 0 ? links.length : following, settings);
       this.#sectionOf.set(link, position);
-      link.on("tap", () => this.scrollToItem(this.#content.getAt(this.#sectionOf.get(link)!)!));
+      link.on("tap", () => {
+        this.#isChosen = true;
+        this.#mark(link);
+        this.scrollToItem(this.#content.getAt(this.#sectionOf.get(link)!)!);
+      });
     }
     this.#content.insert(position, section);
   }

@@ -63,6 +63,13 @@ describe("long content", () => {
     await userEvent.click(links[2]!.element);
     const third = nav.element.querySelectorAll(".klor-nav-sections .x-panel")[3]!;
     await vi.waitFor(() => expect(Math.abs(third.getBoundingClientRect().y)).toBeLessThan(20));
+
+    const current = () => nav.element.querySelector("[aria-current]")?.textContent;
+    expect(current()).toBe("Three");
+    const content = nav.element.querySelector(".klor-nav-sections > .x-inner")!;
+    content.dispatchEvent(new WheelEvent("wheel"));
+    content.scrollTo({ top: 0 });
+    await vi.waitFor(() => expect(current()).toBe("Zero"));
   });
 
   it("keeps a bar with three parts", () => {

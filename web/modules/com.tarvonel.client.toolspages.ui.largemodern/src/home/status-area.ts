@@ -1,0 +1,99 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
+import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import type { Button, Panel } from "#toolkit/toolkit";
+import { type LastRun, lastRunOf, type RunKind } from "../api/run-times.ts";
+
+const KINDS: RunKind[] = ["DATA", "CONFIG", "PURGE"];
+
+/** What the tools' sections tell: how each sync has ended, what waits for somebody, and what runs here. */
+export class StatusArea {
+  /** How many changes the server has not taken. */
+  conflicts = 0;
+
+  constructor(
+    private readonly view: View,
+    private readonly sections: KLORNavContainer,
+  ) {}
+
+  refresh(): void {
+    const isRunning = syncManager().getIsRunning();
+    for (const id of [...KINDS.map((kind) => `${kind.toLowerCase()}SyncStatus`), "srSyncStatus"]) {
+      this.#write(id, translate("IPAD006_TAG163", "Loading..."));
+    }
+    for (const kind of KINDS) void this.#showRun(kind, isRunning);
+    void this.#showQueue();
+    void this.#showAbout();
+  }
+
+  showDataTitle(isRunning: boolean): void {
+    const title = translate("TODO", isRunning ? "Data Sync - In Progress" : "Data Sync");
+    this.sections.down<Panel>("#dataSyncTitle")?.setTitle(title);
+  }
+
+  async #showRun(kind: RunKind, isRunning: boolean): Promise<void> {
+    const run = await lastRunOf(this.view.application, kind);
+    const name = kind.toLowerCase();
+    this.#write(`${name}LastSync`, run.time);
+    this.#write(`${name}SyncStatus`, run.status, run.outcome);
+    if (kind !== "DATA") return;
+    this.showDataTitle(isRunning);
+    if (!isRunning) this.#showConflicts(run);
+  }
+
+  #showConflicts(run: LastRun): void {
+    syncManager().getConflictCount((found) => {
+      if (!found || this.sections.isDestroyed) return;
+      this.conflicts = found.count;
+      if (found.count > 0) this.#write("dataSyncStatus", conflictText(run, found.count), "failure");
+      this.sections.down("#dataSyncResolveButton")?.setHidden(found.count === 0);
+      void this.showBadges();
+    });
+  }
+
+  async showBadges(): Promise<void> {
+    const isDue = async (key: string) => (await Cache.readFromDBCache(key)) === "true";
+    const due = await Promise.all([isDue("IS_CONFIG_SYNC_DUE"), isDue("IS_DATA_PURGE_DUE")]);
+    if (this.sections.isDestroyed) return;
+    const links = this.sections.getHeaderPanel().getInnerItems() as Button[];
+    for (const [position, count] of [this.conflicts, ...due.map(Number)].entries()) {
+      links[position]?.setBadgeText(count > 0 ? String(count) : "");
+    }
+    this.view.application.getRoot()?.showConflicts();
+  }
+
+  async #showQueue(): Promise<void> {
+    const engine = this.view.deliveryEngine as DeliveryEngineImpl;
+    const count = await request(engine, "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT", {});
+    this.#write("srSyncStatus", `${count} ${translate("TODO", "Report(s) queued")}`, count > 0 ? "failure" : undefined);
+  }
+
+  async #showAbout(): Promise<void> {
+    const { version, org_tag, org_type, user_name, user_login } = (await this.view.application.getAppInfo()) ?? {};
+    const texts = {
+      versionLabel: version,
+      serverLabel: translate(org_tag ?? "NA", org_type ?? ""),
+      userLabel: user_name,
+      emailLabel: user_login,
+    };
+    for (const [id, text] of Object.entries(texts)) this.#write(id, escapeMarkup(text ?? ""));
+  }
+
+  #write(id: string, markup: string, outcome?: LastRun["outcome"]): void {
+    const label = this.sections.down(`#${id}`);
+    label?.setHtml(markup);
+    label?.toggleCls("tools-sync-status-success", outcome === "success");
+    label?.toggleCls("tools-sync-status-conflicts", outcome === "failure");
+  }
+}
+
+function conflictText({ outcome, status }: LastRun, conflictCount: number): string {
+  const start = outcome === "offline" ? status : "Incomplete";
+  const text = translate("TODO", `${start} - {{conflictCount}} Conflict${conflictCount > 1 ? "s" : ""}`);
+  return KLOR.string.substitute(text, { conflictCount });
+}
