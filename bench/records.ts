@@ -1,9 +1,5 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
-import { startContainer } from "#container/container";
-import { ScriptedOrg } from "#container/testing/scripted-org";
-import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { startOrg } from "#org/org";
+import { Device } from "../journeys/device.ts";
 import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
@@ -19,40 +15,30 @@ declare const com: {
   };
 };
 
-/** Work orders saved with their change log and read with their references, against plain statements of the same page. */
+/** Work orders saved and edited with their change log, and read with their references, against plain statements. */
 export async function measureRecords(): Promise<Measurement[]> {
-  const dataFolder = await mkdtemp(join(tmpdir(), "records-"));
-  const org = await ScriptedOrg.start();
-  const browser = await openBrowser();
-  const container = await startContainer({
-    org: { address: org.address, clientId: "bench" },
-    dataFolder,
-    webFolder: resolve("dist/web"),
-  });
+  const [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+  const device = new Device(browser, "tablet", org.address);
   try {
-    const page = await browser.newPage();
-    const isRunning = () => page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
-    await page.goto(container.entrance);
-    await isRunning();
-    await page.evaluate(
-      (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),
-      emptyDevice(),
-    );
-    await page.reload();
-    await isRunning();
+    await device.start();
+    await device.signIn();
+    await device.page.locator("#dataSyncButton").waitFor();
 
-    const against = (work: Work, plain: Work) =>
-      median(5, async () => (await page.evaluate(work, RECORDS)) / (await page.evaluate(plain, RECORDS)));
     const name = `${RECORDS.toLocaleString("en")} records`;
+    const against = async (what: string, work: Work, plain: Work, goal: number): Promise<Measurement> => {
+      const run = async () =>
+        (await device.page.evaluate(work, RECORDS)) / (await device.page.evaluate(plain, RECORDS));
+      return { name: `${name} ${what}`, ratio: await median(5, run), goal };
+    };
     return [
-      { name: `${name} written with their change log`, ratio: await against(save, insertPlainly), goal: 3 },
-      { name: `${name} read with their references`, ratio: await against(readWithReferences, selectPlainly), goal: 2 },
+      await against("written with their change log", save, insertPlainly, 3),
+      await against("read with their references", readWithReferences, selectPlainly, 2),
+      await against("edited one after the other", edit, updatePlainly, 3),
     ];
   } finally {
+    await device.throwAway();
     await browser.close();
-    await container.stop();
-    org.stop();
-    await rm(dataFolder, { recursive: true });
+    await org.stop();
   }
 }
 
@@ -98,6 +84,33 @@ async function selectPlainly(records: number): Promise<number> {
   const start = performance.now();
   for (const { Id } of ids) {
     await execQuery({ query: "SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = ?", queryBinds: [Id] });
+  }
+  return performance.now() - start;
+}
+
+/** As screens do it: read, change, write, and tell the change log. */
+async function edit(records: number): Promise<number> {
+  const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const ids = await execQuery<{ Id: string }>({ query: `SELECT Id FROM ZAVAZ__Service_Order__c LIMIT ${records}` });
+  const start = performance.now();
+  for (const { Id } of ids) {
+    const order = await Data.getRecord({ Id });
+    order.setValue("City", `Oslo ${start}`);
+    const { change } = await order.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  }
+  return performance.now() - start;
+}
+
+async function updatePlainly(records: number): Promise<number> {
+  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const ids = await execQuery<{ Id: string }>({ query: `SELECT Id FROM ZAVAZ__Service_Order__c LIMIT ${records}` });
+  const start = performance.now();
+  for (const { Id } of ids) {
+    await execQuery({
+      query: "UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__City__c = ? WHERE Id = ?",
+      queryBinds: [`Rome ${start}`, Id],
+    });
   }
   return performance.now() - start;
 }
