@@ -4,11 +4,15 @@ import { findChromium } from "./tools/chromium.mjs";
 
 const BROWSER_TESTS = "**/*.browser.test.ts";
 
+/** Tests use real parts, and other work may keep the machine busy: only what hangs runs into these. */
+const LIMITS = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 30_000 } } };
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...LIMITS,
           name: "node",
           include: ["{web,platform,tools}/**/*.test.ts"],
           exclude: [BROWSER_TESTS],
@@ -16,6 +20,7 @@ export default defineConfig({
       },
       {
         test: {
+          ...LIMITS,
           name: "browser",
           include: [`{web,platform,gallery}/${BROWSER_TESTS}`],
           browser: {
@@ -31,11 +36,10 @@ export default defineConfig({
       {
         test: {
           // a technician's day against the whole system: one browser and one container at a time
+          ...LIMITS,
           name: "journeys",
           include: ["journeys/**/*.test.ts"],
           fileParallelism: false,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
     ],

@@ -16,7 +16,7 @@ beforeAll(async () => {
   const [pass] = await stage.page.context().cookies();
   cookie = `${pass!.name}=${pass!.value}`;
   secret = await stage.page.evaluate(() => localStorage.getItem("secret")!);
-}, 30_000);
+});
 afterAll(() => stage.close());
 
 /** A request of somebody who can write whatever he likes into it. */

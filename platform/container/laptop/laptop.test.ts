@@ -169,7 +169,7 @@ describe("the device", () => {
     await stage.execute("FILEIO", "COPYFILE", { FilePath: JSON.parse(Result)[0], TargetFileName: "visit.pdf" });
     const pdf = await stage.execute("FILEIO", "READTEXTFILE", { FileName: "{UploadDirectory}/visit.pdf" });
     expect(pdf.Result).toMatch(/^%PDF-[\s\S]*\/Subtype \/Image/);
-  }, 20_000);
+  });
 
   it.each<[method: string, parameters: object, target: string]>([
     ["BROWSER", { link: "maps.example/x y" }, "http://maps.example/x y"],

@@ -15,7 +15,7 @@ beforeAll(async () => {
   await stage.open();
   await stage.page.waitForURL(/offline-index/);
   await stage.page.addScriptTag({ content: await script });
-}, 30_000);
+});
 
 afterAll(() => stage.close());
 

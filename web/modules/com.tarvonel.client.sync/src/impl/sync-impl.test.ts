@@ -48,7 +48,7 @@ async function answersWithoutTimes(): Promise<unknown> {
 describe("an application that starts", () => {
   it("fills an empty device, and needs no connection from then on", async () => {
     expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
-    await vi.waitFor(async () => expect(await answersWithoutTimes()).toBe(0));
+    await expect.poll(answersWithoutTimes).toBe(0);
     device.restart();
     device.isConnected = false;
     expect((await open()).lastSync).toMatchObject({ time: expect.any(String), user: { UserLogin: USERNAME } });

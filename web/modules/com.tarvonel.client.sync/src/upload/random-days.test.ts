@@ -20,7 +20,7 @@ beforeAll(async () => {
   for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
   // this one tells the server of changed fields only, the others of whole records
   devices[0]!.device.run(insertInto("MobileDeviceSettings", { setting_id: "IPAD018_SET016", value: "true" }));
-}, 60_000);
+});
 afterAll(async () => {
   for (const device of devices) device.stop();
   await org.stop();

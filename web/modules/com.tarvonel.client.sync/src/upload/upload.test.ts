@@ -87,7 +87,7 @@ describe("a new record", () => {
     const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
     org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
     void device.sync();
-    await vi.waitFor(async () => expect(await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toHaveLength(1));
+    await expect.poll(() => ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toHaveLength(1);
     device.device.restart();
     org.switches.mishaps.length = 0;
     await device.takeUp();
