@@ -1,7 +1,7 @@
 import { type Accessors, Configurable } from "./configurable.ts";
 import type { Container } from "./container.ts";
 import { Floating, type FloatingOptions } from "./floating.ts";
-import { forget, giveId, remember } from "./living.ts";
+import { byId, forget, giveId, remember } from "./living.ts";
 import { createMask, type MaskOptions } from "./mask.ts";
 import type { Listener, Listeners, Observable } from "./observable.ts";
 import { namesOf } from "./registry.ts";
@@ -136,7 +136,15 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   protected override getBubbleTarget(): Observable | undefined {
-    return this.parent;
+    return this.holder;
+  }
+
+  /** What the component stands in: its parent, or whatever else has it among its elements, such as the grid of a cell. */
+  get holder(): Component | undefined {
+    if (this.parent) return this.parent as unknown as Component;
+    const around = this.element.parentElement?.closest<HTMLElement>(".x-component");
+    const holder = around ? byId(around.id) : undefined;
+    return holder?.element === around ? holder : undefined;
   }
 
   getParent(): Container | undefined {
@@ -352,13 +360,14 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** Finds the nearest parent of a class. */
   up<T extends Component>(wanted: abstract new (...args: never[]) => T): T | undefined {
-    let parent: Component | undefined = this.parent as Component | undefined;
-    while (parent && !(parent instanceof wanted)) parent = parent.parent as Component | undefined;
-    return parent as T | undefined;
+    let holder = this.holder;
+    while (holder && !(holder instanceof wanted)) holder = holder.holder;
+    return holder as T | undefined;
   }
 
   /** Ends the component with all that it holds. Whatever is asked of it later does nothing. */
   destroy(): void {
+    if (this.#floating?.isOpen) this.hide();
     if (this.isDestroyed) return;
     this.parent?.beforeItemLeaves(this as unknown as Component);
     this.fire("destroy", this);

@@ -88,13 +88,13 @@ describe("components", () => {
     expect(heard).toEqual(["step", "listener", "after", "step", "listener", "after"]);
   });
 
-  it("pass events on to their parents as far as they are told to", () => {
+  it("tell everything that they stand in, once, of events that climb", () => {
     const heard = vi.fn();
     const panel = make(Container.create({ items: { xtype: "klor.container", items: [{ xtype: "test.badge" }] } }));
     const badge = panel.down<Badge>("test.badge")!;
     panel.on("state", heard);
-    badge.enableBubble("state");
     badge.fire("state", 1);
+    badge.enableBubble("state");
     badge.parent!.enableBubble("state");
     badge.fire("state", 2);
     expect(heard.mock.calls).toEqual([[2]]);

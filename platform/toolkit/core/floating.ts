@@ -30,6 +30,8 @@ export class Floating {
   side?: Edge;
   #layer?: HTMLElement;
   #anchor?: Anchor;
+  /** What the component makes no sense without: it goes when that leaves the screen. */
+  owner?: HTMLElement;
   #lifetime?: AbortController;
   #focused?: HTMLElement;
 
@@ -50,6 +52,7 @@ export class Floating {
    */
   stand(target: HTMLElement, alignment = "tc-bc?"): void {
     this.#anchor = { target, alignment };
+    this.owner = target;
     if (this.isOpen) this.#place();
   }
 
@@ -61,9 +64,7 @@ export class Floating {
     layer.className = "x-floating";
     if (this.side) layer.dataset["side"] = this.side;
     layer.append(component.element);
-    // a modal dialog lets nobody touch what stands outside of it
-    const home = isModal ? undefined : this.#anchor?.target.closest<HTMLElement>("dialog");
-    (home ?? document.body).append(layer);
+    (isModal ? document.body : homeOfPopovers()).append(layer);
     this.#focused = document.activeElement as HTMLElement;
     this.#layer = layer;
     this.#lifetime = new AbortController();
@@ -82,6 +83,15 @@ export class Floating {
     }
     window.addEventListener("resize", () => this.#place(), { signal });
     this.#place();
+    this.#watchOwner(signal);
+  }
+
+  #watchOwner(signal: AbortSignal): void {
+    const { owner } = this;
+    if (!owner?.checkVisibility()) return;
+    const observer = new ResizeObserver(() => (owner.checkVisibility() ? this.#place() : this.component.hide()));
+    observer.observe(owner);
+    signal.addEventListener("abort", () => observer.disconnect());
   }
 
   hide(): void {
@@ -90,6 +100,10 @@ export class Floating {
     this.#layer = undefined;
     const hadFocus = layer?.contains(document.activeElement);
     layer?.remove();
+    for (const guest of layer?.querySelectorAll<HTMLElement>(":scope > .x-floating") ?? []) {
+      homeOfPopovers().append(guest);
+      guest.showPopover();
+    }
     if (hadFocus && this.#focused?.isConnected) this.#focused.focus({ preventScroll: true });
   }
 
@@ -105,9 +119,17 @@ export class Floating {
     this.#leave(event, "escape");
   }
 
+  /** The tap closes the component and does nothing else, whatever it hits. */
   #leaveByTapElsewhere(event: Event): void {
     const isInside = this.#layer?.contains(event.target as Node) || this.#anchor?.target.contains(event.target as Node);
-    if (!isInside && this.component.getHideOnMaskTap()) this.component.hide();
+    if (isInside || !this.component.getHideOnMaskTap()) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const tap = new AbortController();
+    const swallow = (click: MouseEvent) => click.detail > 0 && click.stopPropagation();
+    window.addEventListener("click", swallow, { capture: true, signal: tap.signal });
+    window.addEventListener("pointerdown", () => tap.abort(), { capture: true, once: true });
+    this.component.hide();
   }
 
   /** The layer covers the screen; the component stands in its middle unless something else is asked. */
@@ -120,6 +142,11 @@ export class Floating {
       : [component.getLeft(), component.getTop()].map((side) => Number.parseFloat(String(side ?? 0)));
     Object.assign(component.element.style, { position: "absolute", left: `${x}px`, top: `${y}px` });
   }
+}
+
+/** A modal dialog lets nobody touch what stands outside of it. */
+function homeOfPopovers(): HTMLElement {
+  return [...document.querySelectorAll<HTMLElement>("dialog:modal")].at(-1) ?? document.body;
 }
 
 function beside(size: DOMRect, { target, alignment }: Anchor): [x: number, y: number] {

@@ -70,11 +70,17 @@ export class Observable extends BaseObject {
     if (call("before").includes(false)) return false;
     if (step?.() === false) return false;
     const answers = [...call(undefined), ...call("after")];
-    if (this.#bubbling.has(event)) this.getBubbleTarget()?.fireAction(event, args);
+    if (this.#bubbling.has(event)) this.#passOn(event, args);
     return !answers.includes(false);
   }
 
-  /** From now on the events also reach the parents, as far as each passes them on. */
+  #passOn(event: string, args: unknown[]): void {
+    for (let above = this.getBubbleTarget(); above; above = above.getBubbleTarget()) {
+      if (!above.#isSuspended) for (const binding of above.#of(event)) above.#call(event, binding, args);
+    }
+  }
+
+  /** From now on the events also reach everything that this object stands in, up to the top. */
   enableBubble(...events: string[]): void {
     for (const event of events) this.#bubbling.add(event);
   }

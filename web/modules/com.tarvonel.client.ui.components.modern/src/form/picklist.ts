@@ -21,7 +21,13 @@ export class KLORPicklistModel extends KLORModel {
 /** The code that stands for no choice. */
 export const NO_VALUE = "noValue";
 
-export class KLORSelect<Options extends SelectFieldOptions = SelectFieldOptions> extends SelectField<Options> {}
+export class KLORSelect<Options extends SelectFieldOptions = SelectFieldOptions> extends SelectField<Options> {
+  protected override createOverlay(...args: Parameters<SelectField["createOverlay"]>): Panel {
+    const overlay = super.createOverlay(...args);
+    reportTransientState(overlay, () => overlay.hide(), this);
+    return overlay;
+  }
+}
 
 export interface PicklistOptions extends SelectFieldOptions {
   /** Stands for no choice; for the field's users. */
@@ -51,7 +57,6 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
   protected override createOverlay(...args: Parameters<SelectField["createOverlay"]>): Panel {
     const overlay = super.createOverlay(...args);
     overlay.addCls("klor-picklist-overlay");
-    reportTransientState(overlay, () => overlay.hide(), this);
     return overlay;
   }
 }

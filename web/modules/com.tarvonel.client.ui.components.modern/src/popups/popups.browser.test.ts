@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
-import { byId, byItemId, viewport } from "#toolkit/toolkit";
+import { byId, byItemId, type TextField, viewport } from "#toolkit/toolkit";
 import { NotificationManager } from "../notifications.ts";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 import type { TransientState } from "../transient-state.ts";
@@ -86,6 +86,22 @@ describe("a dialog", () => {
     pressBack();
     expect([maskTapHandler.mock.calls[0], dialog.isDestroyed]).toEqual([[dialog], false]);
   });
+});
+
+describe("the back key", () => {
+  const options = [{ label: "Red", value: "r" }];
+
+  it.each(["klor.field.date", "klor.field.picklist", "klor.field.multipicklist"])(
+    "closes what %s has opened, and not the dialog with everything that was typed",
+    async (xtype) => {
+      const field = { xtype, itemId: "choice", options };
+      const dialog = KLOR.showDialog({ xtype: "klor.fieldset", items: [{ xtype: "klor.container", items: [field] }] });
+      await userEvent.click(dialog.down<TextField>("#choice")!.input);
+      expect(open.length).toBe(2);
+      pressBack();
+      expect([dialog.isDestroyed, open.length]).toEqual([false, 1]);
+    },
+  );
 });
 
 describe("the explorer's window", () => {
