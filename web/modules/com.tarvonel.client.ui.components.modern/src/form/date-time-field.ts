@@ -22,6 +22,8 @@ export interface DateTimeFieldOptions extends TextFieldOptions {
   useTitles?: boolean;
 }
 
+const MINUTE = 60_000;
+
 /** A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. */
 export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
@@ -47,9 +49,8 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   protected applyValue(value: unknown): unknown {
     if (!value) return undefined;
     const parse = this.dateOnly && typeof value === "string" ? DatetimeUtil.parseDateOnly : DatetimeUtil.parseGMTDate;
-    const date = new Date(parse(value as string));
-    date.setSeconds(0);
-    return date;
+    const time = parse(value as string).getTime();
+    return new Date(Math.floor(time / MINUTE) * MINUTE);
   }
 
   get #date(): Date | undefined {
@@ -83,7 +84,9 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   showPicker(): void {
-    this.getPicker().show();
+    const picker = this.getPicker();
+    picker.floating.owner = this.element;
+    picker.show();
   }
 
   getPicker(): KLORDateTimePicker {

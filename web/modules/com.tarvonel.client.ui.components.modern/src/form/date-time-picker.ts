@@ -32,6 +32,8 @@ export class KLORDateTimePicker extends KLORPicker<DateTimePickerOptions> {
 
   readonly dateOnly: boolean = false;
   readonly format: string = DatetimeUtil.getDefaultDatetimeFormat();
+  /** What the picker was given. */
+  #moment: unknown;
   /** The time that the user's clock shows, as the device's clock would show it. */
   #local!: Date;
   #calendar?: KLORCalendarPanel;
@@ -48,27 +50,36 @@ export class KLORDateTimePicker extends KLORPicker<DateTimePickerOptions> {
   }
 
   protected override initialize(): void {
-    this.#local = this.#toLocal(this.settings.value);
+    this.#take(this.settings.value);
     this.add(this.dateOnly ? [this.getDateComponent(), this.getCalendarLabel()] : this.getTimeComponent());
     super.initialize();
     this.#show();
   }
 
+  #take(value: unknown): void {
+    this.#moment = value || new Date();
+    this.#local = this.#toLocal(this.#moment);
+  }
+
   #toLocal(value: unknown): Date {
-    const moment = value ? DatetimeUtil.parseGMTDate(value as Date) : new Date();
-    if (this.dateOnly) return value ? DatetimeUtil.parseDateOnly(value as Date) : moment;
+    if (this.dateOnly) return DatetimeUtil.parseDateOnly(value as Date);
+    const moment = DatetimeUtil.parseGMTDate(value as Date);
     const saved = DatetimeUtil.getFormattedUTCDatetime(moment, DatetimeUtil.getSaveFormat("datetime"));
     return DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(saved));
   }
 
+  /** Where nothing was changed, the very moment that was given: in autumn a clock shows the same time twice. */
   override getValue(): Date {
     if (this.dateOnly) return new Date(this.#local);
+    if (this.#local.getTime() === this.#toLocal(this.#moment).getTime()) {
+      return DatetimeUtil.parseGMTDate(this.#moment as Date);
+    }
     const shown = DatetimeUtil.getFormattedDatetime(this.#local, DatetimeUtil.getSaveFormat("datetime"));
     return DatetimeUtil.parseGMTDate(DatetimeUtil.convertToTimezone(shown, null, true));
   }
 
   setValue(value?: Date | string | number | null): void {
-    this.#local = this.#toLocal(value);
+    this.#take(value);
     this.#show();
   }
 

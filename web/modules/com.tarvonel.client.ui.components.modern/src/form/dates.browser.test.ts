@@ -1,14 +1,17 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { cdp, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(prepareWidgets);
-afterEach(() => {
+afterEach(async () => {
   clearScreen();
+  await deviceIn("");
   DatetimeUtil.setTimezone("UTC");
 });
 
+/** Moves the device's own clock to a zone; none brings back the machine's. */
+const deviceIn = (timezoneId: string) => cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
 const dayIn = (calendar: Element, day: string) => calendar.querySelector<HTMLElement>(`td[datetime="${day}"]`)!;
 
 describe("dates and times", () => {
@@ -19,6 +22,15 @@ describe("dates and times", () => {
     for (const field of [moment, day]) field.getPicker().onDoneButtonTap();
     expect([moment.getValue(), day.getValue()]).toEqual(["2010-02-01 22:12:00", "2010-02-01"]);
     expect(day.input.value).toBe(DatetimeUtil.getFormattedDatetime("2010-02-01", DatetimeUtil.getDefaultDateFormat()));
+  });
+
+  it.each(["00:30", "01:30"])("keep the one of two equal hours that they are in: %s", async (time) => {
+    await deviceIn("Europe/Berlin");
+    DatetimeUtil.setTimezone("Europe/Berlin");
+    const field = show("klor.field.datetime", { value: `2026-10-25 ${time}:20` });
+    expect(field.input.value).toContain("02:30");
+    field.getPicker().onDoneButtonTap();
+    expect(field.getValue()).toBe(`2026-10-25 ${time}:00`);
   });
 
   it("are chosen day and time apart, on the user's clock", async () => {
