@@ -49,6 +49,14 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
     this.box.value = String(value ?? "");
   }
 
+  override showStored(value: unknown): void {
+    this.setChecked(value === true || value === "true");
+  }
+
+  override getStored(): unknown {
+    return this.isChecked();
+  }
+
   isChecked(): boolean {
     return this.getChecked() === true;
   }

@@ -128,6 +128,16 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     this.writeOption("value", value);
   }
 
+  /** Shows what a record holds. Where that is not the value itself, a class says what it is. */
+  showStored(value: unknown): void {
+    this.setValue(value);
+  }
+
+  /** What a record shall hold of the field. */
+  getStored(): unknown {
+    return this.getValue();
+  }
+
   protected updateValue(value: unknown, old: unknown): void {
     this.showValue(value);
     this.updateReadOnlyValue();

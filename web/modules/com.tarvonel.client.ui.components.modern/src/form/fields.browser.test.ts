@@ -43,11 +43,16 @@ describe("numbers", () => {
 describe("telephone numbers", () => {
   it.each([
     ["123 456 7890", "(123) 456-7890", "123 456 7890"],
-    ["0171 12345678", "(017) 112-3456", "0171 12345678"],
+    ["0171 12345678", "0171 12345678", "0171 12345678"],
     ["+49 171 1234", "+49 171 1234", "+49 171 1234"],
-  ])("%s are shown as %s and saved whole", (value, shown, saved) => {
+  ])("%s are shown as %s, edited as they are and saved whole", async (value, shown, saved) => {
     const field = show("klor.field.phone", { value });
     expect([field.input.value, field.getValueHandler()]).toEqual([shown, saved]);
+    await userEvent.click(field.input);
+    expect(field.input.value).toBe(value);
+    await userEvent.keyboard("{End}{Backspace}5");
+    field.input.blur();
+    expect(field.getValueHandler()).toBe(`${saved.slice(0, -1)}5`);
   });
 });
 

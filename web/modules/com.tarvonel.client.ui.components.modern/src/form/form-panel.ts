@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
 import {
-  CheckField,
   type ContainerOptions,
   define,
   type Field,
@@ -9,7 +8,6 @@ import {
   type ModelField,
 } from "#toolkit/toolkit";
 import { KLORContainer } from "../controls/panels.ts";
-import { KLORPhoneField } from "./phone-field.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -53,7 +51,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
   isDirty = false;
 
   protected updateData(record: Model): void {
-    for (const editor of this.editors) show(record.get(editor.getName()!), editor);
+    for (const editor of this.editors) editor.showStored(record.get(editor.getName()!));
     this.resetOriginalValues();
   }
 
@@ -109,7 +107,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
 
   /** The record, with what the editors hold. */
   getData(): Model {
-    for (const editor of this.editors) this.#record.set(editor.getName()!, valueIn(editor));
+    for (const editor of this.editors) this.#record.set(editor.getName()!, editor.getStored());
     return this.#record;
   }
 
@@ -126,16 +124,6 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
   resetOriginalValues(): void {
     for (const editor of this.editors) editor.resetOriginalValue();
   }
-}
-
-function valueIn(editor: Field): unknown {
-  if (editor instanceof CheckField) return editor.isChecked();
-  return editor instanceof KLORPhoneField ? editor.getValueHandler() : editor.getValue();
-}
-
-function show(value: unknown, editor: Field): void {
-  if (editor instanceof CheckField) editor.setChecked(value === true);
-  else editor.setValue(value);
 }
 
 define("com.tarvonel.client.ui.components.modern.controls.form.KLORFormPanel", "klor.form", KLORFormPanel);

@@ -1,6 +1,6 @@
 import { define, type TextFieldOptions } from "#toolkit/toolkit";
 import { translate } from "../translate.ts";
-import { KLORLinkField, linkTo } from "./text-fields.ts";
+import { KLORLinkField } from "./text-fields.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -8,17 +8,19 @@ declare module "#lib/utils" {
   }
 }
 
-/** How many digits the pattern shows. */
-const DIGITS = 10;
-
 /**
- * A telephone number in the country's notation. The pattern has room for ten digits; a longer number keeps all of them in
- * `getValueHandler`, which is what a screen saves and dials.
+ * A telephone number in the country's notation, where it fits into that. Who edits it sees it as it was given, which is also
+ * what `getValueHandler` answers and a screen saves and dials.
  */
 export class KLORPhoneField extends KLORLinkField {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "tel", ui: "number" };
 
   #given = { text: "", shown: "" };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.input.addEventListener("blur", () => this.#showPattern(), { signal: this.lifetime });
+  }
 
   protected applyValue(value: unknown): unknown {
     return value ? this.__fixValue(value) : value;
@@ -26,9 +28,10 @@ export class KLORPhoneField extends KLORLinkField {
 
   override __fixValue(value: unknown): unknown {
     const text = String(value ?? "");
-    if (text === "" || /[+#]/.test(text) || text === this.#given.shown) return value;
-    const digits = text.replace(/\D/g, "");
     const pattern = translate("IPAD006_TAG229", "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}");
+    const digits = text.replace(/\D/g, "");
+    const isFitting = digits.length <= (pattern.match(/{\d+}/g)?.length ?? 0);
+    if (text === "" || /[+#]/.test(text) || text === this.#given.shown || !isFitting) return value;
     const shown = pattern.replace(/{(\d+)}/g, (_, place: string) => digits[Number(place)] ?? "");
     this.#given = { text, shown };
     return shown;
@@ -40,10 +43,23 @@ export class KLORPhoneField extends KLORLinkField {
     return value === this.#given.shown && value !== "" ? this.#given.text : value;
   }
 
-  override getReadOnlyValue(value: unknown): string {
-    const { text, shown } = this.#given;
-    const isCut = value === shown && text.replace(/\D/g, "").length > DIGITS;
-    return linkTo(isCut ? text : value);
+  override getStored(): unknown {
+    return this.getValueHandler();
+  }
+
+  protected override handleFocus(): void {
+    super.handleFocus();
+    this.showValue(this.getValue());
+  }
+
+  protected override showValue(value: unknown): void {
+    const isEdited = document.activeElement === this.input;
+    super.showValue(isEdited ? this.getValueHandler() : value);
+  }
+
+  #showPattern(): void {
+    this.keepOption("value", this.applyValue(this.getValue()));
+    this.showValue(this.getValue());
   }
 }
 
