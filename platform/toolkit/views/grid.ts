@@ -2,7 +2,9 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { TitleBar } from "../controls/title-bar.ts";
 import type { Length } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
+import type { ItemSettings } from "../core/container.ts";
 import type { Model } from "../data/model.ts";
+import { CellWidgets } from "./cell-widgets.ts";
 import { RecordView, type RecordViewOptions } from "./record-view.ts";
 
 export interface Column {
@@ -20,6 +22,8 @@ export interface Column {
   cls?: string;
   /** What a cell shows: a text, a template or an element. Texts never become markup. */
   renderer?(value: unknown, record: Model, dataIndex: string | undefined, column: Column): unknown;
+  /** Makes each cell a component, which gets its `record`. A field shows the record's value and writes it back. */
+  widget?: ItemSettings;
   [member: string]: unknown;
 }
 
@@ -31,6 +35,8 @@ export interface GridOptions extends RecordViewOptions {
   autoHeight?: boolean;
   /** Whether a tap on a heading sorts. */
   sortable?: boolean;
+  /** Begins each row with a check mark that shows whether it is chosen. */
+  checkColumn?: boolean;
 }
 
 /** Below this nobody can read a column. The grid scrolls sideways instead. */
@@ -47,10 +53,12 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     autoHeight: false,
     sortable: true,
     title: undefined,
+    checkColumn: false,
     columns: [],
   };
 
   #titleBar?: TitleBar;
+  readonly #widgets = new CellWidgets();
 
   protected updateTitle(title: string): void {
     this.#titleBar ??= this.createTitleBar();
@@ -68,7 +76,21 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
 
   override destroy(): void {
     this.#titleBar?.destroy();
+    this.#widgets.keepWithin(undefined);
     super.destroy();
+  }
+
+  override draw(): void {
+    super.draw();
+    this.#widgets.keepWithin(this.bodyElement);
+  }
+
+  protected override holdsComponents(): boolean {
+    return this.getVisibleColumns().some((column) => column.widget);
+  }
+
+  protected override isForRow(touched: HTMLElement): boolean {
+    return !touched.closest(".x-cell-widget > :not(.klor-readonly-editor)");
   }
 
   protected override initialize(): void {
@@ -122,6 +144,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     if (this.getHideHeaders() || !this.bodyElement.parentElement) return;
     const header = Object.assign(document.createElement("div"), { className: "x-grid-header" });
     header.setAttribute("role", "row");
+    if (this.getCheckColumn()) header.append(checkHeading());
     header.append(...this.getVisibleColumns().map((column) => this.#heading(column)));
     this.viewElement.prepend(header);
   }
@@ -156,12 +179,38 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 
   protected drawRow(record: Model): TemplateResult {
-    return html`${this.getVisibleColumns().map((column) => {
-      const value = record.get(column.dataIndex ?? "");
-      const content = column.renderer ? column.renderer(value, record, column.dataIndex, column) : value;
-      return html`<div class="x-cell ${column.cls ?? ""}" role="gridcell" style=${widthOf(column)}>${content ?? nothing}</div>`;
+    const check = this.getCheckColumn() ? drawCheck(this.isSelected(record)) : nothing;
+    return html`${check}${this.getVisibleColumns().map((column) => {
+      const kind = column.widget ? "x-cell-widget" : "";
+      return html`<div
+        class=${["x-cell", kind, column.cls].filter(Boolean).join(" ")}
+        role="gridcell"
+        style=${widthOf(column)}
+      >${this.#drawCell(record, column) ?? nothing}</div>`;
     })}`;
   }
+
+  #drawCell(record: Model, column: Column): unknown {
+    if (column.widget) return this.#widgets.of(record, column).element;
+    const value = record.get(column.dataIndex ?? "");
+    return column.renderer ? column.renderer(value, record, column.dataIndex, column) : value;
+  }
+}
+
+const CHECK_WIDTH = 56;
+
+function checkHeading(): HTMLElement {
+  const heading = Object.assign(document.createElement("div"), { className: "x-cell x-cell-sign x-cell-check" });
+  heading.role = "presentation";
+  heading.style.flex = `0 0 ${CHECK_WIDTH}px`;
+  return heading;
+}
+
+/** The row itself is what is tapped, and says whether it is selected. */
+function drawCheck(isSelected: boolean): TemplateResult {
+  return html`<div class="x-cell x-cell-sign x-cell-check" role="presentation" style="flex: 0 0 ${CHECK_WIDTH}px">
+    <input type="checkbox" class="x-check" tabindex="-1" aria-hidden="true" .checked=${isSelected} />
+  </div>`;
 }
 
 function length(value: Length): string {

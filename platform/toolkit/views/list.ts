@@ -50,6 +50,10 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     });
   }
 
+  protected override holdsComponents(): boolean {
+    return this.getUseComponents() === true;
+  }
+
   /** What a technician has typed into a row would be lost if it went with scrolling. */
   protected override drawsAllRows(): boolean {
     return this.getUseComponents() === true;

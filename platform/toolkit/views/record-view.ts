@@ -1,4 +1,5 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
 import { Component, type ComponentOptions } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import { listenToGestures } from "../core/gestures.ts";
@@ -29,9 +30,19 @@ export interface RecordView<Options extends RecordViewOptions = RecordViewOption
   readonly settings: Options;
 }
 
+/** How high a line of text is, to know how many a row has room for. */
+const LINE = 24;
+
+interface DrawnRow {
+  index: number;
+  /** From the top of all rows, where only those in view are drawn. */
+  start?: number;
+}
+
 /**
  * Shows the records of a store, one row each, and draws only those in view. A tap is told as "itemtap" (view, index, row
- * element, record, event) before anything is selected; a listener that stops the event keeps the selection as it is.
+ * element, record, event) before anything is selected; a listener that stops the event keeps the selection as it is. Each
+ * change of the selection fires "selectionchange" (view, records that were chosen or left).
  */
 export abstract class RecordView<Options extends RecordViewOptions = RecordViewOptions> extends Component<Options> {
   static override readonly options: RecordViewOptions & Record<string, unknown> = {
@@ -54,6 +65,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #scroller?: Scroller;
   #selected: Model[] = [];
   #rowToFocus?: number;
+  /** Where the keyboard was last. */
+  #focusedRow?: number;
   /** Before that nothing says how many rows are in view. */
   #isReady = false;
 
@@ -65,6 +78,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.initializeRows();
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
+    this.bodyElement.addEventListener("focusin", (event) => this.#rememberFocus(event), { signal });
     listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
     if (this.isScrolling()) {
       this.viewElement.dataset["scroll"] = "vertical";
@@ -95,6 +109,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return false;
   }
 
+  /** Whether rows hold components. Then each record keeps the elements of its row, wherever that moves. */
+  protected holdsComponents(): boolean {
+    return false;
+  }
+
   protected abstract drawRow(record: Model, index: number): TemplateResult;
 
   getScrollable(): Scroller | undefined {
@@ -117,10 +136,12 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   refresh(): void {
     if (this.isDestroyed || !this.#isReady) return;
     const count = this.getStore()?.getCount() ?? 0;
-    this.#selected = this.#selected.filter((record) => (this.getStore()?.indexOf(record) ?? -1) >= 0);
+    const gone = this.#selected.filter((record) => (this.getStore()?.indexOf(record) ?? -1) < 0);
+    this.#selected = this.#selected.filter((record) => !gone.includes(record));
     this.#window?.setCount(count);
     if (this.getScrollToTopOnRefresh()) this.#scroller?.scrollTo(null, 0);
     this.draw();
+    if (gone.length > 0) this.fire("selectionchange", this, gone);
     this.fire("refresh", this);
   }
 
@@ -128,19 +149,25 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const store = this.getStore();
     if (this.isDestroyed || !this.#isReady || !store) return;
     const count = store.getCount();
-    const rows = this.#window
+    const rows: DrawnRow[] = this.#window
       ? this.#window.rows.map(({ index, start }) => ({ index, start }))
-      : Array.from({ length: count }, (_, index) => ({ index, start: undefined }));
+      : Array.from({ length: count }, (_, index) => ({ index }));
+    const height = this.getItemHeight();
+    this.bodyElement.toggleAttribute("data-clamped", height !== null && !this.drawsAllRows());
+    this.bodyElement.style.setProperty("--lines", String(Math.max(Math.floor((height ?? 0) / LINE), 1)));
     this.bodyElement.style.height = this.#window ? `${this.#window.height}px` : "";
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
-    const isEmpty = count === 0 && (store.isLoaded || !this.getDeferEmptyText());
+    const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
+    const tabStop = this.#tabStopIn(rows);
+    const keyOf = ({ index }: DrawnRow, position: number) =>
+      this.holdsComponents() ? store.getAt(index)!.internalId : position;
     render(
-      isEmpty
-        ? this.drawEmptyText(this.getEmptyText() ?? "")
-        : rows.map(({ index, start }) => this.#row(store.getAt(index), index, start)),
+      emptyText
+        ? this.drawEmptyText(emptyText)
+        : repeat(rows, keyOf, (row) => this.#row(store.getAt(row.index), row, row.index === tabStop)),
       this.bodyElement,
     );
-    if (this.#window && this.getItemHeight() === null) {
+    if (this.#window && height === null) {
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
     if (this.#rowToFocus !== undefined) this.#focusDrawnRow();
@@ -150,19 +177,35 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return html`<p class="x-empty-text" .innerHTML=${markup}></p>`;
   }
 
-  #row(record: Model | undefined, index: number, start?: number): TemplateResult | undefined {
+  /** The tab key comes to the row where it was last, else to the first in view. */
+  #tabStopIn(rows: DrawnRow[]): number | undefined {
+    const top = this.viewElement.scrollTop;
+    const last = rows.find(({ index }) => index === this.#focusedRow);
+    return (last ?? rows.find(({ start = top }) => start >= top) ?? rows[0])?.index;
+  }
+
+  #rememberFocus(event: FocusEvent): void {
+    this.#focusedRow = this.rowOf(event.target)?.index;
+  }
+
+  /** Style classes that a row has for its record. */
+  protected rowClassesOf(record: Model): string[] {
+    return [this.getItemCls() ?? "", this.isSelected(record) ? "x-selected" : ""];
+  }
+
+  #row(record: Model | undefined, { index, start }: DrawnRow, isTabStop: boolean): TemplateResult | undefined {
     if (!record) return undefined;
     const height = this.getItemHeight();
-    const classes = ["x-row", this.getItemCls(), this.getStriped() && index % 2 ? "x-row-odd" : ""];
+    const classes = ["x-row", this.getStriped() && index % 2 ? "x-row-odd" : "", ...this.rowClassesOf(record)];
     const isSelected = this.isSelected(record);
     const style = `${start === undefined ? "" : `transform: translateY(${start}px);`}${height ? `height: ${height}px` : ""}`;
     return html`<div
-      class=${[...classes, isSelected ? "x-selected" : ""].filter(Boolean).join(" ")}
+      class=${classes.filter(Boolean).join(" ")}
       role=${this.rowRole}
       aria-selected=${this.getDisableSelection() ? "false" : String(isSelected)}
       aria-rowindex=${this.rowRole === "row" ? index + 2 : nothing}
       data-index=${index}
-      tabindex=${index === 0 ? "0" : "-1"}
+      tabindex=${isTabStop ? "0" : "-1"}
       style=${style}
     >${this.drawRow(record, index)}</div>`;
   }
@@ -181,10 +224,15 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   #tap(event: MouseEvent): void {
     const row = this.rowOf(event.target);
-    if (!row || event.cancelBubble) return;
+    if (!row || event.cancelBubble || !this.isForRow(event.target as HTMLElement)) return;
     const isGoingOn = this.fire("itemtap", this, row.index, row.element, row.record, event);
     if (!isGoingOn || event.cancelBubble || this.getDisableSelection()) return;
     this.doItemSelect(row.record);
+  }
+
+  /** Whether a tap on this element is meant for the row, and not for something in it. */
+  protected isForRow(_touched: HTMLElement): boolean {
+    return true;
   }
 
   #swipe(direction: string, event: PointerEvent): void {
@@ -225,10 +273,15 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   select(records: Model | Model[], keepExisting = false, suppressEvent = false): void {
     const wanted = [records].flat();
-    const kept = keepExisting ? this.#selected.filter((record) => !wanted.includes(record)) : [];
+    const old = this.#selected;
+    const kept = keepExisting ? old.filter((record) => !wanted.includes(record)) : [];
     this.#selected = [...kept, ...wanted];
     this.draw();
-    if (!suppressEvent) for (const record of wanted) this.fire("select", this, record);
+    if (suppressEvent) return;
+    for (const record of wanted) this.fire("select", this, record);
+    const left = old.filter((record) => !this.isSelected(record));
+    const chosen = wanted.filter((record) => !old.includes(record));
+    if (left.length + chosen.length > 0) this.fire("selectionchange", this, [...left, ...chosen]);
   }
 
   deselect(records: Model | Model[], suppressEvent = false): void {
@@ -236,7 +289,9 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     if (removed.length === 0) return;
     this.#selected = this.#selected.filter((record) => !removed.includes(record));
     this.draw();
-    if (!suppressEvent) for (const record of removed) this.fire("deselect", this, record);
+    if (suppressEvent) return;
+    for (const record of removed) this.fire("deselect", this, record);
+    this.fire("selectionchange", this, removed);
   }
 
   deselectAll(suppressEvent = false): void {

@@ -98,8 +98,9 @@ describe("a grid", () => {
 
   it("offers to delete a row that is swiped to the left, if anybody wants to know", async () => {
     const shown = grid({ autoHeight: true });
+    const rowAt = (index: number) => shown.element.querySelectorAll(".x-row")[index]!;
     const swipe = () => {
-      const row = shown.element.querySelectorAll(".x-row")[1]!;
+      const row = rowAt(1);
       const { right, y } = row.getBoundingClientRect();
       touch("pointerdown", row, right - 10, y + 10);
       touch("pointermove", window, right - 200, y + 10);
@@ -109,6 +110,13 @@ describe("a grid", () => {
     expect(swipe()).toBeNull();
     const heard = vi.fn();
     shown.on("deleterow", (_grid, index: number, _row, record: Model) => heard(index, record.get("name")));
+    const button = swipe()!;
+    const { x, y } = rowAt(0).getBoundingClientRect();
+    expect(button.contains(document.elementFromPoint(x + 5, y + 5))).toBe(false);
+    expect(button.getBoundingClientRect().y).toBeGreaterThanOrEqual(rowAt(1).getBoundingClientRect().y);
+    shown.getStore()!.sort("name");
+    expect(rowAt(1).querySelector("button")).toBeNull();
+    shown.getStore()!.sort([]);
     await userEvent.click(swipe()!);
     await vi.waitFor(() => expect(heard.mock.calls).toEqual([[1, "Part 1"]]));
     await vi.waitFor(() => expect(document.querySelector(".klor-grid-swipe-delete-button")).toBeNull());

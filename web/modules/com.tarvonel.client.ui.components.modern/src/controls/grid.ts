@@ -1,3 +1,4 @@
+import { html, type TemplateResult } from "lit-html";
 import { define, Grid, type GridOptions, type Model, texts } from "#toolkit/toolkit";
 import { KLORButton } from "./buttons.ts";
 
@@ -20,13 +21,31 @@ const FADE = 150;
 export class KLORGrid<Options extends GridOptions = GridOptions> extends Grid<Options> {
   static override readonly options: GridOptions & Record<string, unknown> = { ui: "klor-default" };
 
+  /** The row that was swiped, and the button in it. */
+  #swiped?: { record: Model; button: KLORButton };
+
   protected override initialize(): void {
     super.initialize();
     this.on("itemswipe", this.#offerDeletion, this, { own: true });
   }
 
-  #offerDeletion(_grid: this, index: number, row: HTMLElement, record: Model, event: { direction: string }): void {
-    if (event.direction !== "left" || !this.hasListener("deleterow") || row.classList.contains(SWIPED)) return;
+  protected override drawRow(record: Model): TemplateResult {
+    const row = super.drawRow(record);
+    return this.#swiped?.record === record ? html`${row}${this.#swiped.button.element}` : row;
+  }
+
+  protected override rowClassesOf(record: Model): string[] {
+    return [...super.rowClassesOf(record), this.#swiped?.record === record ? SWIPED : ""];
+  }
+
+  override refresh(): void {
+    this.#endOffer();
+    super.refresh();
+  }
+
+  #offerDeletion(_grid: this, _index: number, _row: HTMLElement, record: Model, event: { direction: string }): void {
+    if (event.direction !== "left" || !this.hasListener("deleterow") || this.#swiped?.record === record) return;
+    this.#endOffer();
     const button = KLORButton.create({
       text: "",
       cls: DELETE_BUTTON,
@@ -35,20 +54,31 @@ export class KLORGrid<Options extends GridOptions = GridOptions> extends Grid<Op
     });
     button.on("tap", (_button, tap: Event) => {
       tap.stopPropagation();
-      this.fire("deleterow", this, index, row, record);
+      this.fire("deleterow", this, this.getStore()!.indexOf(record), button.element.closest(".x-row"), record);
     });
     button.element.addEventListener("click", (click) => click.stopPropagation());
-    row.append(button.element);
-    row.classList.add(SWIPED);
+    this.#swiped = { record, button };
+    this.draw();
+    const remove = () => setTimeout(() => this.#fadeOut(button), STAYS);
+    document.addEventListener("pointerdown", remove, { once: true, capture: true, signal: button.lifetime });
+  }
 
-    const remove = async () => {
-      await button.element.animate({ opacity: 0 }, FADE).finished.catch(() => undefined);
-      button.destroy();
-      row.classList.remove(SWIPED);
-    };
-    const { lifetime: signal } = this;
-    document.addEventListener("pointerdown", () => setTimeout(remove, STAYS), { once: true, capture: true, signal });
-    signal.addEventListener("abort", () => button.destroy(), { once: true });
+  async #fadeOut(button: KLORButton): Promise<void> {
+    await button.element.animate({ opacity: 0 }, FADE).finished.catch(() => undefined);
+    if (this.#swiped?.button === button) this.#endOffer();
+  }
+
+  #endOffer(): void {
+    const button = this.#swiped?.button;
+    if (!button) return;
+    this.#swiped = undefined;
+    button.destroy();
+    this.draw();
+  }
+
+  override destroy(): void {
+    this.#swiped?.button.destroy();
+    super.destroy();
   }
 }
 
