@@ -48,6 +48,16 @@ async function fillDevice(): Promise<void> {
   await device.page.waitForFunction(() => noted.opened !== undefined);
 }
 
+/** How the technician reads dates, times and numbers. */
+function formats(): Promise<unknown> {
+  return device.page.evaluate(() => {
+    const user = KLOR.getCurrentApplication<
+      AbstractApplication & { getUserInfo(): Record<string, unknown> }
+    >()!.getUserInfo();
+    return ["DateFormat", "TimeFormat", "DecimalSeparator", "TimezoneOffset"].map((name) => user[name] ?? null);
+  });
+}
+
 /** What the device shows of a work order, and what it is configured to call and do. */
 function stateOfDevice(): Promise<Record<string, unknown>> {
   return device.page.evaluate(async () => {
@@ -68,6 +78,8 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   expect(progress.length).toBeGreaterThan(5);
   expect(progress).toEqual(progress.toSorted((first, second) => first - second));
   expect(progress.at(-1)).toBe(1);
+  const known = ["M/D/YY", "h:mm A", ".", expect.stringMatching(/^[+-]\d\d:\d\d$/)];
+  await expect.poll(formats).toEqual(known);
 
   await device.stop();
   await device.start();
@@ -76,6 +88,7 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   await device.isRunning();
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined, undefined, { timeout: 5000 });
+  await expect.poll(formats).toEqual(known);
 });
 
 it("takes over a new configuration, and keeps what is not sent yet", async () => {

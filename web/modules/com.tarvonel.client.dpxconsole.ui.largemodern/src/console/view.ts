@@ -173,11 +173,13 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return { hideOnMaskTap: true, maskTapHandler: () => this.done(undefined) };
   }
 
-  /** Changes the title bar and the menu that belong to this view. */
+  /** Changes the title bar and the menu that belong to this view; it may be another one that is shown. */
   setViewInfo(info: Navigation): void {
-    const state = this.handleMenuItems(info);
+    const changes = this.handleMenuItems(info);
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
-    if (states.getState()?.viewInstanceId === this.getId()) states.modifyState(state);
+    const state = states.findByField("viewInstanceId", this.getId());
+    if (state && state === states.getState()) states.modifyState(changes);
+    else if (state) Object.assign(state, changes);
   }
 
   /** Menu entries carry functions and stay with the view; the rest is navigation. */
