@@ -135,6 +135,24 @@ it("opens a record once for two quick taps", () => {
   expect([states().getIndex(), shown()]).toEqual([2, "two"]);
 });
 
+it("keeps a view covered until it is complete, and takes its dialog away with it", async () => {
+  app.launchConsoleApp("record", { order: "one" });
+  await vi.waitFor(() => expect(log).toContain("ready one"));
+  const view = app.getCurrentView()!;
+  const isCovered = () => view.element.querySelector(":scope > .x-mask") !== null;
+  view.blockApplication();
+  app.showSpinner();
+  app.hideSpinner();
+  expect(isCovered()).toBe(true);
+  view.unblockApplication();
+  expect(isCovered()).toBe(false);
+
+  view.showViewInDialog({ options: { order: "part" } });
+  expect(document.querySelector("dialog[open]")).not.toBeNull();
+  states().reset();
+  expect(document.querySelector("dialog[open]")).toBeNull();
+});
+
 it("shows a view before it gets what the one above has left", async () => {
   app.launchConsoleApp("calendar", { order: "list" });
   app.launchConsoleApp("record", { order: "detail" });

@@ -64,16 +64,18 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#isReady = true;
     for (const view of [...this.#views.values()]) {
       const isShown = this.#application.getCurrentView() === view;
-      if (view.hasOptions && !this.#build(view) && isShown) this.#application.leaveFailed(this);
+      if (view.hasOptions && !this.build(view, () => view.__ready()) && isShown) this.#application.leaveFailed(this);
     }
   }
 
-  #build(view: View): boolean {
+  /** False when the view fails; it is gone then, and the technician knows. */
+  build(view: View, work: () => void): boolean {
     try {
-      view.__ready();
+      work();
       return true;
     } catch (error) {
       this.#application.getLogger().error(`Failed to load View: ${error}`);
+      this.#application.tellNotOpened();
       this.__destroyView(view);
       return false;
     }
@@ -101,11 +103,12 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   setViewOptions(viewInstanceId: string, options: ViewOptions): boolean {
     const view = this.#views.get(viewInstanceId);
     if (!view || view.hasOptions) return true;
-    view.setOptions(options);
-    if (this.#controller && !this.#isReady) return true;
-    const isBuilt = this.#build(view);
-    if (isBuilt) view.unblockApplication();
-    return isBuilt;
+    return this.build(view, () => {
+      view.setOptions(options);
+      if (this.#controller && !this.#isReady) return;
+      view.__ready();
+      view.unblockApplication();
+    });
   }
 
   removeAllViews(): void {

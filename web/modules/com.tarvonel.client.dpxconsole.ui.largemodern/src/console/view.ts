@@ -132,6 +132,11 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.console.showSpinner(this);
   }
 
+  /** Somebody else's work may end before this view's own does. */
+  override setMasked(mask: Parameters<Component["setMasked"]>[0]): void {
+    if (mask || !this.isApplicationBlocked()) super.setMasked(mask);
+  }
+
   isApplicationBlocked(): boolean {
     return this.#blocks > 0;
   }
@@ -160,8 +165,11 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   showViewInDialog({ view: viewId, options = {} }: NavigationState): void {
     const view = this.console.createView(viewId);
     view.#rootView = this as unknown as View;
-    view.setOptions(options);
-    view.__ready();
+    const isBuilt = this.console.build(view, () => {
+      view.setOptions(options);
+      view.__ready();
+    });
+    if (!isBuilt) return;
     view.#dialog = KLOR.showDialog(view as unknown as Component, view.getDialogConfig());
   }
 
@@ -220,9 +228,8 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   doneDialog(data?: unknown): void {
     const { console } = this;
-    const [dialog, rootView, restored] = [this.#dialog, this.#rootView, this.#restoreData(data)];
+    const [rootView, restored] = [this.#rootView, this.#restoreData(data)];
     console.__destroyView(this as unknown as View);
-    dialog?.destroy();
     if (!rootView) return;
     if (data !== undefined && data !== null && !Number.isNaN(data)) rootView.restore(restored);
     rootView.fire("klor-unmasked", rootView);
@@ -233,9 +240,11 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return false;
   }
 
+  /** A dialog goes with its view, also when a sync takes the whole app away. */
   override destroy(): void {
     for (const unbind of this.#unbind.splice(0)) unbind();
     super.destroy();
+    this.#dialog?.destroy();
   }
 }
 

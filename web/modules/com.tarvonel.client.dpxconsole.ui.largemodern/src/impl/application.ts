@@ -101,11 +101,15 @@ export class Application extends ConsoleApplication {
     // whoever comes forward to the state again has it made anew
     delete state.consoleInstanceId;
     delete state.viewInstanceId;
-    KLOR.Msg.toast({ text: translate("TODO", "This screen could not be opened.") });
+    this.tellNotOpened();
     if (this.#states.getPriorState()) this.#states.back();
     else if (state.app !== this.__getFirstConsoleApp()) this.__openFirstConsoleApp();
     else this.#logger.error("There is no view to go back to");
     this.#end(app);
+  }
+
+  tellNotOpened(): void {
+    KLOR.Msg.toast({ text: translate("TODO", "This screen could not be opened.") });
   }
 
   #findApp({ consoleInstanceId }: NavigationState): ConcreteConsoleApp | undefined {
