@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
 import { findTable, type Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
 import { Data, type OfflineRecord, type RecordData, type ReferenceValue, SyncData } from "../utils.ts";
@@ -71,6 +72,35 @@ describe("a save", () => {
     const order = await Data.getRecord({ Id: KNOWN_ORDER });
     expect(await order.writeRecord()).toEqual({ isInsert: false, change: null });
     expect(count("ClientWriteIntent")).toBe(0);
+  });
+
+  it("changes only what the technician has changed, also from a copy, and takes a correction back", async () => {
+    const order = await Data.getRecord({ Id: KNOWN_ORDER, convertPicklists: true });
+    device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Kiel', ZAVAZ__SLA_Clock_Paused__c = 'true'`); // a sync
+    const save = (ZAVAZ__State__c: string) =>
+      Data.writeRecord({ data: { ...KLOR.cloneObject(order), ZAVAZ__State__c } as RecordData, type: ORDER });
+    const { change } = await save("Lazio");
+    expect(change!.newValues).toEqual({ Id: KNOWN_ORDER, ZAVAZ__State__c: "Lazio" });
+    await save("");
+    const columns = "ZAVAZ__City__c, ZAVAZ__State__c, ZAVAZ__SLA_Clock_Paused__c";
+    expect(Object.values(device.read(`SELECT ${columns} FROM ${ORDER}`)[0]!)).toEqual(["Kiel", "", "true"]);
+  });
+
+  it("of a new record leaves alone what the server has put in", async () => {
+    const data: RecordData = { ZAVAZ__City__c: "Rome" };
+    await Data.writeRecord({ data, type: ORDER });
+    device.run(`UPDATE ${ORDER} SET Name = 'WO-2' WHERE Id = '${data.Id}'`);
+    await Data.writeRecord({ data: { ...data, ZAVAZ__City__c: "Oslo" }, type: ORDER });
+    expect(device.read(`SELECT ZAVAZ__City__c AS City FROM ${ORDER} WHERE Name = 'WO-2'`)).toEqual([{ City: "Oslo" }]);
+  });
+
+  it.each([
+    [null, 0],
+    [0, ""],
+  ])("knows a number from none: %j becomes %j", async (before, after) => {
+    device.run(`UPDATE ${ORDER} SET ZAVAZ__Latitude__c = ${before}`);
+    await save((order) => order.setValue("Latitude", after));
+    expect(JSON.parse(String(log()[1]!["new_values"]))).toEqual({ Id: KNOWN_ORDER, ZAVAZ__Latitude__c: after });
   });
 
   it("is whole or not there when the power fails between any two of its requests", async () => {

@@ -7,7 +7,9 @@ import { currentIdOf } from "../sync-data/open-records.ts";
 /** Field values by name, plain or wrapped: an offline record, or any object that holds them. */
 export type RecordData = { Id?: string } & Record<string, unknown>;
 
-const NUMBERS = ["int", "double", "percent", "currency"];
+type Values = Record<string, SqlValue>;
+
+export const NUMBERS = ["int", "double", "percent", "currency"];
 const FLAGS = ["bool", "boolean"];
 const DATES = ["date", "datetime"];
 
@@ -16,13 +18,27 @@ export function columnValues(
   data: RecordData,
   { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
   isInsert: boolean,
-): Record<string, SqlValue> {
+): Values {
   return Object.fromEntries(
     fields.map((field) => {
       const value = completed(field.name, storedPart(data[field.name]), recordTypeInfos, isInsert);
       return [field.name, columnValue(field, value, isInsert)];
     }),
   );
+}
+
+/** Of these values only what differs from an earlier state of the record. Fields that this state lacks are left alone. */
+export function changedValues(
+  data: RecordData,
+  earlier: RecordData,
+  { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
+): Values {
+  const compared = { name: "", label: "", fields: fields.filter(({ name }) => name in earlier), recordTypeInfos };
+  const [values, known] = [data, earlier].map((each) => columnValues(each, compared, false)) as [Values, Values];
+  const changed = compared.fields.filter(
+    ({ name, type }) => name !== "Id" && shownValue(values[name], type) !== shownValue(known[name], type),
+  );
+  return Object.fromEntries(changed.map(({ name }) => [name, values[name]]));
 }
 
 /** What of a value is stored: of a wrapped one its key. */
@@ -53,6 +69,11 @@ function columnValue({ name, type }: DescribedField, value: unknown, isInsert: b
   if (isMissing(value)) return "";
   if (typeof value === "object") return JSON.stringify(value);
   return type === "reference" ? currentIdOf(String(value)) : (value as SqlValue);
+}
+
+/** Screens show no difference between an empty value and none, nor between that and an unset flag. */
+function shownValue(value: SqlValue, type?: string | null): SqlValue {
+  return isMissing(value) || (FLAGS.includes(type!) && value === "false") ? "" : value;
 }
 
 function isMissing(value: unknown): value is null | undefined {

@@ -1,4 +1,6 @@
+import type { DescribedField } from "../meta-data/describes.ts";
 import type { FieldValues } from "../sync-data/change.ts";
+import { NUMBERS } from "./column-values.ts";
 
 /** A stored row. */
 export type StoredRow = Record<string, string | number | null>;
@@ -12,13 +14,19 @@ export interface UpdatedValues {
 /** All ways in which a row says that there is no value. */
 const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "novalue", "null"];
 
-/** The fields that differ, with their values on both sides and the record's id. */
-export function compareRows(before: StoredRow, after: StoredRow): UpdatedValues {
+/** The columns that differ, with their values on both sides and the record's id. In fields of numbers 0 is a value. */
+export function compareRows(
+  before: StoredRow,
+  after: StoredRow,
+  fields: readonly DescribedField[] = [],
+): UpdatedValues {
+  const numbers = new Set(fields.filter(({ type }) => NUMBERS.includes(type!)).map(({ name }) => name));
   const oldValues: FieldValues = { Id: after["Id"] };
   const newValues: FieldValues = { Id: after["Id"] };
   let isUpdated = false;
   for (const column of Object.keys(after)) {
-    const [old, new_] = [comparable(before[column]), comparable(after[column])];
+    const form = numbers.has(column) ? (value: unknown) => value ?? "" : comparable;
+    const [old, new_] = [form(before[column]), form(after[column])];
     if (column === "Id" || old === new_) continue;
     oldValues[column] = old;
     newValues[column] = new_;

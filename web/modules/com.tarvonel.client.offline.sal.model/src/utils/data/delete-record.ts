@@ -30,8 +30,8 @@ async function remove({ Id, parentId }: DeleteRequest): Promise<Change> {
     logger().error(`SERIOUS ERROR: Failed to delete because table not found for Id=${id}`);
     throw new Error(`Table not found for Id=${id}`);
   }
-  const planned = { Id: id, object_name: table, parentId, operation: "delete" } as const;
-  const { intents } = await runWithIntent(deleteFrom(table, { Id: allIdsOf(id) }), planned);
+  const change = { Id: id, parentId, objectName: table };
+  const intents = await runWithIntent(deleteFrom(table, { Id: allIdsOf(id) }), { ...change, operation: "delete" });
   deleteDependentEntry(id);
-  return { Id: id, parentId, objectName: table, intents };
+  return { ...change, intents };
 }

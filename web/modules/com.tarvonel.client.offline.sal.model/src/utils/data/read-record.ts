@@ -57,7 +57,9 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   const condition = `MAIN.Id IN (${sqlLiteral(allIdsOf(id))})`;
   const references = referenceColumns(fields);
   const row = await readRow(withNames(buildQuery(condition, table, fields, "", lookupDisplayFieldMap), references));
-  const record = new OfflineRecord(joinReferences(row, references), table);
+  const values = joinReferences(row, references);
+  const stored = Object.fromEntries(Object.keys(values).map((column) => [column, row[column]!]));
+  const record = OfflineRecord.ofRow(stored, table, values);
   if (convertPicklists) wrapValues(record, fields);
   return record;
 }

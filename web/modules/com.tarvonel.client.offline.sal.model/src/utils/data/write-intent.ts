@@ -7,10 +7,12 @@
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
+import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
+import { shareDescribe } from "../meta-data/describes.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
-import { deleteFrom, insertInto, selectFrom } from "../statements.ts";
+import { deleteFrom, insertInto, selectFrom, sqlName, update } from "../statements.ts";
 import type { Change } from "../sync-data/change.ts";
 import { writeSyncRecords } from "../sync-data/change-log.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
@@ -18,31 +20,48 @@ import { compareRows, type StoredRow } from "./compare-rows.ts";
 
 type Intent = Row<"ClientWriteIntent">;
 
-/** What a statement will do to a record. */
-export type PlannedWrite = Pick<Intent, "Id" | "object_name" | "operation"> & {
-  parentId?: string | null;
-  before?: StoredRow;
-};
+type Planned = Pick<Change, "Id" | "parentId"> & { objectName: string };
 
-interface Result {
-  /** The number of the note; none when the row was gone. */
-  intents: number[];
-  /** The row after an update. */
-  row: StoredRow;
+/** Runs the statement that inserts or deletes a record, and leaves the note. Either both hold or none. */
+export async function runWithIntent(
+  statement: string,
+  { Id, parentId, objectName: object_name, operation }: Planned & Pick<Intent, "operation">,
+): Promise<number[]> {
+  const note = { Id, object_name, operation, parent_id: parentId ?? "", before: "" };
+  const number = "SELECT last_insert_rowid() AS intent";
+  const [written] = await runAsOne<{ intent: number }>([statement, insertInto("ClientWriteIntent", note), number]);
+  return [written!.intent];
 }
 
-/** Runs the statement that writes the record, and leaves the note. Either both hold or none. */
-export async function runWithIntent(statement: string, planned: PlannedWrite): Promise<Result> {
-  const { Id, object_name, operation, parentId, before } = planned;
-  const note = { Id, object_name, operation, parent_id: parentId ?? "", before: before ? JSON.stringify(before) : "" };
-  const number = "SELECT last_insert_rowid() AS klor_intent";
+export interface Updated {
+  intents: number[];
+  /** The written columns. */
+  before: StoredRow;
+  after: StoredRow;
+}
+
+/** Updates a record in one go with the note and the two looks at it. Answers nothing when there is no such record. */
+export async function updateWithIntent(
+  { Id, parentId, objectName }: Planned,
+  values: Record<string, SqlValue>,
+): Promise<Updated | undefined> {
+  const written = { ...values, Id };
+  const columns = Object.keys(written);
+  const [table, ids] = [sqlName(objectName), sqlLiteral(allIdsOf(Id))];
+  const note = sqlLiteral([Id, objectName, "update", parentId ?? ""]);
+  // two rows may stand for the record, until the sync has replaced its old id everywhere
+  const statement = update<string>(objectName, written, { Id: allIdsOf(Id) });
   const [found] = await runAsOne<StoredRow>([
-    statement,
-    insertInto("ClientWriteIntent", note),
-    operation === "update" ? selectFrom(object_name, { Id }).replace("SELECT", `${number},`) : number,
+    `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
+      SELECT ${note}, ${jsonOf(columns)} FROM ${table} WHERE Id IN (${ids}) LIMIT 1`,
+    statement.replace("UPDATE", "UPDATE OR REPLACE"),
+    `SELECT intent.local_id AS klor_intent, intent.before AS klor_before, ${columns.map((column) => `MAIN.${sqlName(column)}`)}
+      FROM ${table} AS MAIN, ClientWriteIntent AS intent
+      WHERE MAIN.Id = ${sqlLiteral(Id)} AND intent.local_id = last_insert_rowid()`,
   ]);
-  const { klor_intent, ...row } = found ?? {};
-  return { intents: klor_intent ? [Number(klor_intent)] : [], row };
+  if (!found) return undefined;
+  const { klor_intent, klor_before, ...after } = found;
+  return { intents: [Number(klor_intent)], before: rowOf(String(klor_before)), after };
 }
 
 export function forgetIntents(intents: number[]): void {
@@ -95,6 +114,23 @@ async function findChange(
   const [row] = await execQuery<StoredRow>({ query });
   if (!row) return undefined;
   if (notes.some(({ operation }) => operation === "insert")) return { operation: "insert" };
-  const { isUpdated, ...values } = compareRows(JSON.parse(notes[0]!.before), row);
+  const before = Object.assign({}, ...notes.map((note) => rowOf(note.before)).reverse());
+  const { fields } = await shareDescribe(notes[0]!.object_name);
+  const written = Object.keys(before).map((column) => [column, row[column] ?? null]);
+  const { isUpdated, ...values } = compareRows(before, Object.fromEntries(written), fields);
   return isUpdated ? { operation: "update", values } : undefined;
+}
+
+/** Writes columns as JSON: in several objects, since the database gives no function more than a hundred arguments. */
+function jsonOf(columns: readonly string[]): string {
+  const objects: string[] = [];
+  for (let start = 0; start < columns.length; start += 50) {
+    const members = columns.slice(start, start + 50).map((column) => `${sqlLiteral(column)}, ${sqlName(column)}`);
+    objects.push(`json_object(${members})`);
+  }
+  return `json_array(${objects})`;
+}
+
+function rowOf(objects: string): StoredRow {
+  return Object.assign({}, ...[JSON.parse(objects)].flat());
 }

@@ -1,19 +1,23 @@
 import type { Outcome } from "#lib/utils";
 import { answer } from "../answer.ts";
-import { shareDescribe } from "../meta-data/describes.ts";
+import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
-import { execQuery, logger } from "../query.ts";
-import { insertInto, selectFrom, update } from "../statements.ts";
+import { logger } from "../query.ts";
+import { insertInto } from "../statements.ts";
 import type { Change } from "../sync-data/change.ts";
-import { addOpenRecords, allIdsOf, currentIdOf, getOwnerId } from "../sync-data/open-records.ts";
-import { columnValues, type RecordData } from "./column-values.ts";
-import { compareRows, type StoredRow } from "./compare-rows.ts";
+import { addOpenRecords, currentIdOf, getOwnerId } from "../sync-data/open-records.ts";
+import { changedValues, columnValues, type RecordData } from "./column-values.ts";
+import { compareRows } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { generateId } from "./local-ids.ts";
-import { forgetIntents, runWithIntent } from "./write-intent.ts";
+import { knownRow, rememberSaved } from "./row-as-read.ts";
+import { forgetIntents, runWithIntent, updateWithIntent } from "./write-intent.ts";
 
 export interface WriteRequest {
-  /** The whole record: fields that it lacks are cleared. It receives the id under which it is stored. */
+  /**
+   * The whole record: fields that it lacks are cleared. Of a record that was read, only what has changed since is written.
+   * The data receive the id under which the record is stored.
+   */
   data: RecordData;
   /** The table. */
   type: string;
@@ -32,43 +36,57 @@ export interface Written {
 /** Inserts a record, or updates the one that has its id. The caller hands the change on to the change log. */
 export function writeRecord(request: WriteRequest): Outcome<Written> {
   const { onSuccess, onError } = request;
-  return answer(write(request), ({ isInsert, change }) => onSuccess?.(isInsert, change), onError);
+  const writing = write(request).catch((reason) => {
+    logger().error(`SERIOUS ERROR: Failed to write record in db: ${request.data.Id}: ${reason}`);
+    throw reason;
+  });
+  return answer(writing, ({ isInsert, change }) => onSuccess?.(isInsert, change), onError);
 }
 
-async function write({ data, type, parentId }: WriteRequest): Promise<Written> {
+async function write(request: WriteRequest): Promise<Written> {
+  const { data, type } = request;
   const describe = await shareDescribe(type);
-  const before = data.Id ? await readStored(data, type) : undefined;
-  data.Id = data.Id || generateId(type);
+  const updated = getTableForId(data.Id) && (await update(request, describe));
+  if (updated) return updated;
+
+  data.Id = currentIdOf(data.Id) || generateId(type);
   if (!data.Id)
     throw new Error(`A new record of ${type} gets no id, since the object has no key prefix on this device`);
-
-  const change: Change = { Id: data.Id, parentId: currentIdOf(parentId), objectName: type };
-  const values = { Id: data.Id, ...columnValues(data, describe, !before) };
+  const values = { Id: data.Id, ...columnValues(data, describe, true) };
+  const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
-  const planned = { Id: data.Id, object_name: type, parentId: change.parentId, before };
-  if (!before) {
-    addOpenRecords(getOwnerId(), [data.Id]);
-    const { intents } = await runWithIntent(insertInto(type, values), { ...planned, operation: "insert" });
-    return { isInsert: true, change: { ...change, intents } };
-  }
+  addOpenRecords(getOwnerId(), [data.Id]);
+  const takeBack = rememberSaved(data, values, true);
+  const intents = await runWithIntent(insertInto(type, values), { ...change, operation: "insert" }).catch((reason) => {
+    takeBack();
+    throw reason;
+  });
+  return { isInsert: true, change: { ...change, intents } };
+}
 
-  // two rows may stand for the record, until the sync has replaced its old id everywhere
-  const statement = update(type, values, { Id: allIdsOf(data.Id) }).replace("UPDATE", "UPDATE OR REPLACE");
-  const { intents, row } = await runWithIntent(statement, { ...planned, operation: "update" });
-  const { isUpdated, ...changed } = compareRows(before, row);
+/** Answers nothing when there is no such record. */
+async function update(request: WriteRequest, describe: Readonly<ObjectDescribe>): Promise<Written | undefined> {
+  const { data, type } = request;
+  data.Id = currentIdOf(data.Id);
+  const known = knownRow(data);
+  const values = known ? changedValues(data, known, describe) : columnValues(data, describe, false);
+  if (Object.keys(values).length === 0) return { isInsert: false, change: null };
+
+  const change = changeOf(request);
+  updateDependentRecords(describe.fields, type, data);
+  const takeBack = rememberSaved(data, values, false);
+  const updated = await updateWithIntent(change, values).catch((reason) => {
+    takeBack();
+    throw reason;
+  });
+  if (!updated) return undefined;
+  const { intents, before, after } = updated;
+  const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
   if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents } };
   forgetIntents(intents);
   return { isInsert: false, change: null };
 }
 
-/** The record as it is, if it is there. Its data get the id that the server may have given it meanwhile. */
-async function readStored(data: RecordData, table: string): Promise<StoredRow | undefined> {
-  const id = currentIdOf(data.Id!);
-  data.Id = id;
-  const [row] = await execQuery<StoredRow>({ query: selectFrom(table, { Id: allIdsOf(id) }) });
-  if (row && !getTableForId(id)) {
-    logger().error(`SERIOUS ERROR: Failed to write record in db: ${id}`);
-    throw new Error(`Table not found for Id=${id}`);
-  }
-  return row;
+function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName: string } {
+  return { Id: data.Id!, parentId: currentIdOf(parentId), objectName: type };
 }

@@ -1,4 +1,5 @@
 import { RecordSet as BaseRecordSet, type Row } from "#modules/com.tarvonel.client.data/src/impl";
+import type { StoredRow } from "../data/compare-rows.ts";
 import { getAllReferences } from "../data/references.ts";
 import { execQuery, logger, type Query } from "../query.ts";
 import { OfflineRecord } from "./record.ts";
@@ -23,7 +24,7 @@ export class RecordSet extends BaseRecordSet<OfflineRecord> {
   }
 
   protected override _createRecord(row: Row, tableName: string): OfflineRecord {
-    return new OfflineRecord(row, tableName);
+    return OfflineRecord.ofRow(row as StoredRow, tableName);
   }
 
   /** Lets the reference fields of all records show the names of what they refer to. */

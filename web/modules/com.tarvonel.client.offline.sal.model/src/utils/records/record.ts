@@ -7,7 +7,9 @@ import {
   type WrappedValue,
 } from "#modules/com.tarvonel.client.data/src/impl";
 import { type RecordData, storedPart } from "../data/column-values.ts";
+import type { StoredRow } from "../data/compare-rows.ts";
 import { type DeleteRequest, deleteRecord } from "../data/delete-record.ts";
+import { rememberRow } from "../data/row-as-read.ts";
 import { type WriteRequest, writeRecord } from "../data/write-record.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
@@ -17,6 +19,13 @@ import { FieldSet } from "./field-set.ts";
 /** A row of a local table with the fields of its object; on its package it is called "Record". */
 export class OfflineRecord extends DataRecord {
   #loading?: Outcome<void>;
+
+  /** A record that the database holds: a save writes only what has changed since. `values` may show the row otherwise. */
+  static ofRow(row: StoredRow, tableName: string, values: Record<string, unknown> = row): OfflineRecord {
+    const record = new OfflineRecord(values, tableName);
+    rememberRow(record, { ...row });
+    return record;
+  }
 
   protected override __loadFieldSet(tableName = ""): void {
     FieldSet.getFieldSet(tableName)
@@ -75,9 +84,9 @@ export class OfflineRecord extends DataRecord {
     const id = this.#referenceIn(field);
     const table = getTableForId(id);
     if (!table) return;
-    const [row] = await withFallback(execQuery({ query: selectFrom(table, { Id: id }) }), () => []);
+    const [row] = await withFallback(execQuery<StoredRow>({ query: selectFrom(table, { Id: id }) }), () => []);
     if (!row) return;
-    const record = new OfflineRecord(row, table);
+    const record = OfflineRecord.ofRow(row, table);
     await new Promise<void>((resolve) => record.onReady(() => resolve()));
     this.__setDisplayValue(field, record.getNameValue());
     this.__setReferenceRecord(field, record);

@@ -1,0 +1,53 @@
+/**
+ * What a record held when it was read, so that a save touches nothing but what has changed since: somebody else may have
+ * changed the rest. The row lies in the record's attributes, where it survives the copies that transactions make.
+ */
+import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
+import type { FieldValues } from "../sync-data/change.ts";
+import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
+import type { RecordData } from "./column-values.ts";
+import type { StoredRow } from "./compare-rows.ts";
+
+interface AsRead {
+  /** Tells this reading of the record from all others. */
+  reading: number;
+  row: StoredRow;
+}
+
+let latestReading = Date.now();
+
+/**
+ * What this page has saved since: by reading, since the copies of a record don't hear of it, and by id for records that were
+ * made here.
+ */
+const saved = new Map<number | string, FieldValues>();
+
+export function rememberRow({ attributes }: DataRecord, row: StoredRow): void {
+  attributes["asRead"] = { reading: ++latestReading, row } satisfies AsRead;
+}
+
+/** The row that the record's values began with; nothing when nobody knows it. */
+export function knownRow(data: RecordData): FieldValues | undefined {
+  const asRead = asReadOf(data);
+  return asRead ? { ...asRead.row, ...saved.get(asRead.reading) } : saved.get(madeHere(data.Id) ?? "");
+}
+
+/** For whoever saves next, who need not wait until this save has ended. Answers how to take it back if it fails. */
+export function rememberSaved(data: RecordData, values: FieldValues, isInsert: boolean): () => void {
+  const keys = [asReadOf(data)?.reading, isInsert ? data.Id : madeHere(data.Id)].filter((key) => key !== undefined);
+  const before = keys.map((key) => [key, saved.get(key)] as const);
+  for (const [key, earlier] of before) saved.set(key, { ...earlier, ...values });
+  return () => {
+    for (const [key, earlier] of before) earlier ? saved.set(key, earlier) : saved.delete(key);
+  };
+}
+
+/** A copy that has become another record began with nothing. */
+function asReadOf({ Id, attributes }: RecordData): AsRead | undefined {
+  const asRead = (attributes as { asRead?: AsRead } | undefined)?.asRead;
+  return asRead && currentIdOf(String(asRead.row["Id"])) === currentIdOf(Id) ? asRead : undefined;
+}
+
+function madeHere(recordId = ""): string | undefined {
+  return allIdsOf(recordId).find((id) => saved.has(id));
+}
