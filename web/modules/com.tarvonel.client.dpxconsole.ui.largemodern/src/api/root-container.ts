@@ -100,7 +100,11 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     viewport().add(this as unknown as Component);
     this.titleBar = this.down<KLORHeaderBar>("#titleBar")!;
     this.#titleBar = new TitleBar(this.titleBar, () => this.back());
-    KLOR.Msg.toast = (options) => this.#toast(options);
+    const toastOverDialog = KLOR.Msg.toast;
+    KLOR.Msg.toast = (options) => {
+      if (document.querySelector("dialog[open]")) toastOverDialog(options);
+      else this.#toast(options);
+    };
     const { element } = this.#notice;
     element.role = "status";
     element.addEventListener("click", () => this.#notice.hide(), { signal: this.lifetime });

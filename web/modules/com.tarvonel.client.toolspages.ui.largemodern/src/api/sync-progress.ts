@@ -23,7 +23,7 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
       ...others,
       items: [
         { xtype: "klor.label", itemId: "syncProgressMessage", cls: "tools-progress-message", text: message },
-        { xtype: "klor.progressbar", itemId: "syncProgressBar", width: "90%", message: message || "Sync" },
+        { xtype: "klor.progressbar", itemId: "syncProgressBar", width: "90%", message: message || "Sync", busy: true },
         { xtype: "klor.label", itemId: "syncProgressCurrent", cls: "tools-resetapp-progress-message" },
         ...(hasTutorial ? [tutorial()] : []),
       ],

@@ -14,10 +14,12 @@ export interface ProgressbarOptions extends ComponentOptions {
   barCls?: string;
   /** What is in progress, for a screen reader. */
   message?: string;
+  /** Shows movement also while a step takes its time. */
+  busy?: boolean;
 }
 
 export class Progressbar extends Component<ProgressbarOptions> {
-  static override readonly options: ProgressbarOptions & Record<string, unknown> = {};
+  static override readonly options: ProgressbarOptions & Record<string, unknown> = { busy: undefined };
 
   readonly #frame = document.createElement("div");
   readonly #bar = document.createElement("span");
@@ -32,6 +34,10 @@ export class Progressbar extends Component<ProgressbarOptions> {
     this.element.ariaLabel = this.settings.message ?? "Progress";
     super.construct();
     this.updateProgress(0);
+  }
+
+  protected updateBusy(isBusy: boolean): void {
+    this.element.classList.toggle("klor-progress-busy", isBusy);
   }
 
   /** In percent; more than all counts as all. */
