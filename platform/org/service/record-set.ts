@@ -18,6 +18,12 @@ export class RecordSet {
     return this;
   }
 
+  /** Names the object also when there is no record of it. */
+  naming(object: string): this {
+    if (!this.#byObject.has(object)) this.#byObject.set(object, new Map());
+    return this;
+  }
+
   has({ Id }: Pick<CrmRecord, "Id">): boolean {
     return this.of(objectOf(Id)?.name ?? "").has(Id);
   }

@@ -23,6 +23,8 @@ const kinds = {
   /** A hotel's network shows its own log-in page whatever is asked for. */
   "foreign network": (_, reply) =>
     reply.type("text/html").send("<!doctype html><title>Hotel</title><p>Please log in to use the network."),
+  /** The org calls it a success, and says nothing. */
+  "nothing to say": (_, reply) => reply.send({}),
   /** The connection breaks before the org has done anything. */
   cut: ({ raw }, reply) => {
     reply.hijack();

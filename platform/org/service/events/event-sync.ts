@@ -6,5 +6,5 @@ import { calendarRecords } from "#org/service/wanted";
 /** All appointments and tasks with the records that they name. */
 export const eventSync: SyncEvent = (call) => {
   const time = syncTime(now());
-  return { valueMap: [{ key: "LAST_SYNC", value: time }, ...namedRecords(calendarRecords(call))] };
+  return { valueMap: [{ key: "LAST_SYNC", value: time }, ...namedRecords(calendarRecords(call).naming("Event"))] };
 };

@@ -98,6 +98,11 @@ export interface ServerRequest {
   headers?: Record<string, string>;
   /** The run's exchange with the server ends with this request. */
   lastCall?: boolean;
+  /**
+   * Whether an answer names what such answers always name. A purge deletes what the server doesn't list: there an answer
+   * without its lists counts as a refusal, and not as an empty list.
+   */
+  hasLists?(answer: Record<string, unknown>): boolean;
 }
 
 export interface ServerReply {

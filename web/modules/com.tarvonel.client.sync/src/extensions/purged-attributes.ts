@@ -3,6 +3,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { refillMetadataCaches } from "./metadata-caches.ts";
 
@@ -13,7 +14,7 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
     const product = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));
     const deleteFrom = async (name: string) => {
       const table = KLOR.getCustomObjectName(name);
-      const where = `${product} IN (${sqlLiteral(ibRecordIds)})`;
+      const where = `${product} IN (${sqlLiteral(ibRecordIds)}) AND Id NOT IN (${PENDING_IDS})`;
       await context._deleteRecord(table, await selectIds(`SELECT Id FROM ${sqlName(table)} WHERE ${where}`));
     };
     await Promise.all(
@@ -47,7 +48,8 @@ export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension 
       "SM_Product_Line",
       "SM_Product_Family",
     ].map((name) => sqlName(KLOR.getCustomObjectName(name)));
-    const isOrphan = `(IFNULL(${product}, '') <> '' AND ${product} NOT IN (SELECT Id FROM Product2))`;
+    const isOrphan = `(IFNULL(${product}, '') <> '' AND ${product} NOT IN (SELECT Id FROM Product2)
+      AND Id NOT IN (${PENDING_IDS}))`;
     const templatesWhere = (condition: string) =>
       `SELECT ${template} FROM ${sqlName(attributes)} WHERE IFNULL(${template}, '') <> '' AND ${condition}`;
     const isForNoGroup = `IFNULL(${line}, '') = '' AND IFNULL(${family}, '') = ''`;

@@ -4,7 +4,7 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deleteFile } from "./files.ts";
-import { fillKeptIds, KEPT_IDS } from "./kept-ids.ts";
+import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
 import { isOlderThan } from "./old-records.ts";
 import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
 
@@ -16,13 +16,11 @@ const IS_OWN_FILE = "Id LIKE 'attach\\_local\\_%' ESCAPE '\\'";
 
 /** Deletes attachments that are old, or whose record is gone. Their files go with the files that nobody names. */
 export async function purgeAttachments(step: SyncEvent, days: number): Promise<void> {
-  if (await fillKeptIds(step, "Attachment")) {
-    const objects = await step._initSQLServiceRequest<{ key_prefix: string; object_name: string }>({
-      query: `SELECT key_prefix, object_name FROM SFObjectDescribe
-        WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
-    });
-    for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
-  }
+  const objects = await step._initSQLServiceRequest<{ key_prefix: string; object_name: string }>({
+    query: `SELECT key_prefix, object_name FROM SFObjectDescribe
+      WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
+  });
+  for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
   await step._initSQLServiceRequest({
     query: `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
       AND Id NOT IN (${PENDING_IDS})`,
@@ -37,14 +35,10 @@ async function purgeAttachmentsOf(step: SyncEvent, days: number, keyPrefix: stri
   const isTemplate = objectName === KLOR.getCustomObjectName("Doc_Template");
   const parents = sqlName(isTemplate ? "SFDocTemplate" : objectName);
   const own = `${PREFIX} = ${sqlLiteral(keyPrefix)} AND Id NOT IN (${PENDING_IDS})`;
-  await step._initSQLServiceRequest({
-    query: `DELETE FROM Attachment WHERE ${own} AND ParentId NOT IN (SELECT Id FROM ${parents})`,
-  });
-  if (isTemplate) return;
-  await step._initSQLServiceRequest({
-    query: `DELETE FROM Attachment WHERE ${own} AND ${isOlderThan(days, "CreatedDate")} AND NOT ${IS_LOCAL}
-      AND Id NOT IN (${KEPT_IDS})`,
-  });
+  const orphans = `DELETE FROM Attachment WHERE ${own} AND ParentId NOT IN (SELECT Id FROM ${parents})`;
+  const old = `DELETE FROM Attachment WHERE ${own} AND ${isOlderThan(days, "CreatedDate")} AND NOT ${IS_LOCAL}
+    AND Id NOT IN (${KEPT_IDS})`;
+  await deleteBesidesKept(step, "Attachment", isTemplate ? [orphans] : [orphans, old]);
 }
 
 /** Files of the device that no longer wait for upload. */

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { DeclaredInterface, InterfaceDefinition } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
@@ -57,6 +58,17 @@ function keepFiles(): void {
     }
   };
   KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
+}
+
+/** As the modules' manifests do. */
+function declareExtensions(): void {
+  const [module, type, event] = [
+    undefined as never,
+    "com.tarvonel.client.extension",
+    "com.tarvonel.client.sync.extensions",
+  ];
+  KLOR.getClient().registerDeclaration(new DeclaredInterface(module, type));
+  KLOR.getClient().registerDefinition(new InterfaceDefinition(module, type, "", { event }));
 }
 
 function addAccounts(times: Record<string, string>): void {
@@ -128,6 +140,20 @@ describe("files", () => {
     await purge();
     expect([...files]).toEqual([photo, lost]);
   });
+});
+
+it("keeps measurements that wait for upload, also of installed products that are gone", async () => {
+  const [history, product] = ["ZAVAZ__SM_IB_Attributes_History__c", "ZAVAZ__SM_Installed_Product_Id__c"];
+  device.run(`CREATE TABLE ${history} (Id TEXT, ${product} TEXT)`);
+  device.run(`CREATE TABLE ZAVAZ__SM_IB_Attributes_Template_Instance__c (Id TEXT, ${product} TEXT)`);
+  device.run("CREATE TABLE ZAVAZ__Installed_Product__c (Id TEXT)");
+  device.run(`INSERT INTO ${history} VALUES ('a6H1', 'a0I1'), ('a6H2', 'a0I1'), ('a6H3', 'a0I1'), ('a6H4', 'a0I2')`);
+  const change = { operation: "update", record_type: "master" } as const;
+  declareExtensions();
+  device.run(insertInto("ClientSyncLog", { Id: "a6H1", ...change }));
+  device.run(insertInto("ClientSuccSyncLog", { Id: "a6H2", change_type: "client", ...change }));
+  await purge();
+  expect(device.read(`SELECT Id FROM ${history}`)).toEqual([{ Id: "a6H1" }, { Id: "a6H2" }]);
 });
 
 it("tells the records of attachments by the letter case of their key prefix", async () => {

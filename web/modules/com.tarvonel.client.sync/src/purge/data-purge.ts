@@ -3,7 +3,6 @@ import { SyncEvent } from "../syncevent.ts";
 import { purgeAttachments } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
 import { purgeFiles, purgeProductDocuments } from "./files.ts";
-import { dropKeptIds } from "./kept-ids.ts";
 import { purgeOldRecords } from "./old-records.ts";
 
 /**
@@ -14,6 +13,7 @@ export class DataPurge extends SyncEvent {
   protected override readonly __description = ["", "Purging Data"] as const;
 
   protected override async perform(): Promise<void> {
+    if (this._getState("FAILED")) return; // nobody knows what the server still lists
     const days = await this.#readWindow();
     if (!(days > 0)) return;
     await purgeOldRecords(this, days);
@@ -23,7 +23,6 @@ export class DataPurge extends SyncEvent {
     await purgeChecklists(this);
     purgeProductAttributes(this);
     await purgeInstalledBase(this);
-    await dropKeptIds(this);
   }
 
   /** In whole days; without a usable setting nothing is purged. */

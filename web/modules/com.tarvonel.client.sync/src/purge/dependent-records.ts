@@ -46,7 +46,8 @@ export async function purgeInstalledBase(step: SyncEvent): Promise<void> {
   const ids = new Set<string>();
   for (const table of tables) {
     const rows = await step._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT DISTINCT ${column} AS Id FROM ${sqlName(table)} WHERE ${column} NOT IN (SELECT Id FROM ${products})`,
+      query: `SELECT DISTINCT ${column} AS Id FROM ${sqlName(table)} WHERE ${column} NOT IN (SELECT Id FROM ${products})
+        AND Id NOT IN (${PENDING_IDS})`,
     });
     for (const { Id } of rows) ids.add(Id);
   }

@@ -2,31 +2,25 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "../sqlschema.ts";
 import { batchesOf } from "../syncevent/record-writes.ts";
 import type { SyncEvent } from "../syncevent.ts";
-import { readRows } from "../upload/read-rows.ts";
 
 const TABLE = "TEMP__NotPurgeIds";
 
+/** The ids that the server still lists, for the statements of `deleteBesidesKept`. */
 export const KEPT_IDS = `SELECT Id FROM ${TABLE}`;
 
 /**
- * Puts the ids that the server still lists of one object where statements can compare with them; there may be thousands.
- * Answers whether all are there.
+ * Runs deletions that compare with the ids that the server still lists of one object; there may be thousands. Ids and
+ * deletions go as one, so that none ever meets an incomplete list, or that of another object.
  */
-export async function fillKeptIds(step: SyncEvent, objectName: string): Promise<boolean> {
+export async function deleteBesidesKept(step: SyncEvent, objectName: string, deletions: string[]): Promise<void> {
   const ids = Object.keys((step._getState("DO_NOT_PURGE_IDS") as KeptIds | undefined)?.[objectName] ?? {});
-  const statements = [
-    `DROP TABLE IF EXISTS ${TABLE}`,
-    SQLSchema.getCreateQuery("InstallBaseLock", TABLE),
-    ...batchesOf(ids).map((batch) => {
-      const rows = batch.map((id) => `(${sqlLiteral(id)})`);
-      return `INSERT OR IGNORE INTO ${TABLE} (Id) VALUES ${rows.join(", ")}`;
-    }),
-  ];
-  return Boolean(await readRows(step, { queryArray: statements, doRollBack: true }));
-}
-
-export async function dropKeptIds(step: SyncEvent): Promise<void> {
-  await step._initSQLServiceRequest({ query: `DROP TABLE IF EXISTS ${TABLE}` });
+  const drop = `DROP TABLE IF EXISTS ${TABLE}`;
+  const inserts = batchesOf(ids).map((batch) => {
+    const rows = batch.map((id) => `(${sqlLiteral(id)})`);
+    return `INSERT OR IGNORE INTO ${TABLE} (Id) VALUES ${rows.join(", ")}`;
+  });
+  const create = SQLSchema.getCreateQuery("InstallBaseLock", TABLE);
+  await step._initSQLServiceRequest({ queryArray: [drop, create, ...inserts, ...deletions, drop], doRollBack: true });
 }
 
 /** By object and id. */

@@ -3,7 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import type { SyncEvent } from "../syncevent.ts";
-import { fillKeptIds, KEPT_IDS } from "./kept-ids.ts";
+import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
 import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
 
 /** What the device needs whatever its age, and what goes together with the record that it belongs to. */
@@ -31,15 +31,12 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
       AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')`,
   });
   for (const { object_name } of tables) {
-    if (!(await fillKeptIds(step, object_name))) continue;
-    await step._initSQLServiceRequest({
-      query: `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL}
+    await deleteBesidesKept(step, object_name, [
+      `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL}
         AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${PENDING_IDS})`,
-    });
-    await step._initSQLServiceRequest({
-      query: `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
+      `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
         AND Id NOT IN (${KEPT_IDS})`,
-    });
+    ]);
   }
 }
 

@@ -1,28 +1,49 @@
-import { expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { startOrg } from "#org/org";
+import { type Org, startOrg } from "#org/org";
 import { ORDER, WorkingDevice } from "../upload/testing/working-device.ts";
 import "../upload.ts";
 import "../purge.ts";
 
-const STEPS = [
-  ["SyncGetEventsPurge", "SyncGetDownloadCriteriaPurge", "SyncGetAdvDownloadCriteriaPurge", "SyncGetPriceDataPurge"],
-  ["SyncCleanUpSelect"],
-  ["DataPurge"],
+const QUESTIONS = [
+  "SyncGetEventsPurge",
+  "SyncGetDownloadCriteriaPurge",
+  "SyncGetAdvDownloadCriteriaPurge",
+  "SyncGetPriceDataPurge",
 ];
+const STEPS = [QUESTIONS, ["SyncCleanUpSelect"], ["DataPurge"]];
 
-it("keeps what the server still lists, however old it is", async () => {
-  const org = await startOrg();
-  const device = await WorkingDevice.start(org);
-  const idsIn = (table: string) => device.read(`SELECT Id FROM ${table} ORDER BY Id`);
-  const [accounts, orders] = [idsIn("Account"), idsIn(ORDER)];
+let org: Org;
+let device: WorkingDevice;
+
+beforeEach(async () => {
+  org = await startOrg();
+  device = await WorkingDevice.start(org);
   device.device.run(insertInto("MobileDeviceSettings", { setting_id: "PURGE_REC_OLDER_THAN", value: "30" }));
   device.device.run(insertInto("Account", { Id: "001000000000999AAA", Name: "Of former days" }));
   for (const table of ["Account", ORDER])
     device.device.run(`UPDATE ${table} SET LastModifiedDate = '2020-01-01 08:00:00'`);
-
-  expect(await device.sync(STEPS, "PURGE")).toBe(true);
-  expect([idsIn("Account"), idsIn(ORDER)]).toEqual([accounts, orders]);
+});
+afterEach(async () => {
   device.stop();
   await org.stop();
 });
+
+const idsIn = (table: string) => device.read<{ Id: string }>(`SELECT Id FROM ${table}`).map(({ Id }) => Id);
+
+it("keeps what the server still lists, however old it is", async () => {
+  const [accounts, orders] = [idsIn("Account"), idsIn(ORDER)];
+  expect(await device.sync([...STEPS], "PURGE")).toBe(true);
+  expect(idsIn("Account")).toEqual(accounts.filter((id) => !id.includes("999")));
+  expect(idsIn(ORDER)).toEqual(orders);
+});
+
+it.each(["EVENT_SYNC", "GET_UPDATE", "DOWNLOAD_CREITERIA_SYNC", "ADV_DOWNLOAD_CRITERIA", "PRICE_CALC_DATA"])(
+  "deletes nothing when the server answers %s without a list",
+  async (on) => {
+    org.switches.mishaps = [{ kind: "nothing to say", on }];
+    const accounts = idsIn("Account");
+    expect(await device.sync([...STEPS], "PURGE")).toBe(false);
+    expect(idsIn("Account")).toEqual(accounts);
+  },
+);

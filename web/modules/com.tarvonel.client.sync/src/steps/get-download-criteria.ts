@@ -36,7 +36,11 @@ export class SyncGetDownloadCriteria extends SyncEvent {
       if (place !== undefined) valueMap.push({ key: "LAST_INDEX", value: place });
       const values = [...this.__processedIds];
       const data = { eventType: "SYNC", eventName, value: this._getClientId(), values, valueMap };
-      const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+      const reply = await this._initHTTPServiceRequest({
+        methodName: "DataSyncRequest",
+        data,
+        hasLists: (answer) => (place === undefined ? "DOWNLOAD_CRITERIA_OBJECTS" : "CALL_BACK") in answer,
+      });
       const result = this._serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
       if (named) objectNames = [named].flat();

@@ -40,6 +40,7 @@ export class SyncGetEvents extends SyncEvent {
     const reply = await this._initHTTPServiceRequest({
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName, value: clientId, valueMap },
+      hasLists: ({ Event }) => Boolean(eventName === "GET_UPDATE" ? listed(Event).REC_IDS : Event),
     });
     const result = this._serviceDataToObject(reply);
     this._setLastSyncTime(result["LAST_SYNC"], lastSyncTimeType);

@@ -169,6 +169,10 @@ export class StepLifecycle extends BaseObject {
     return this.getSyncManager().isDataSync(this.getSyncType());
   }
 
+  _isPurge(): boolean {
+    return this.getSyncManager().isDataPurge(this.getSyncType());
+  }
+
   isEnableLogging(): boolean {
     return this.getSyncManager().isEnableLogging();
   }

@@ -6,6 +6,7 @@ import { clientInfo } from "./client-info.ts";
 import { addressed } from "./protocols.ts";
 import { type Failure, isFailure, judgeFailure, judgeReply } from "./reply.ts";
 import { withoutSecrets } from "./secrets.ts";
+import { serviceDataToObject } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepTimeLogs } from "./time-logs.ts";
 
@@ -124,7 +125,12 @@ export class StepServerRequests extends StepTimeLogs {
       const timeLog = this.__handleReceivedTimeLogging(response.data);
       this.__logger.debug(() => `(HTTP Response) ${info} ${withoutSecrets(JSON.stringify(response.data) ?? "")}`);
       const reply = judgeReply(request, response, this.__name);
-      return isFailure(reply) ? this.#refuse(reply) : { reply, timeLog };
+      if (isFailure(reply)) return this.#refuse(reply);
+      if (this._isPurge() && asked.hasLists?.(serviceDataToObject(reply)) === false) {
+        const message = `The server does not list what the device shall keep${methodName ? ` (${methodName})` : ""}`;
+        return this.#refuse({ isConnectionError: false, message, errorData: [{ errorMsg: message }], isReason: true });
+      }
+      return { reply, timeLog };
     } catch (error) {
       if (!(error instanceof ServiceRequestError)) throw error;
       return this.#refuse(judgeFailure(request, error.response));

@@ -391,7 +391,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   #onGroupCompleted(run: Run, lastStep?: Step): void {
     if (!this.isCurrent(run) || run.isFinishing) return;
-    const isLost = this.getState("FAILED") && isConfigSync(run.type);
+    const isLost = this.getState("FAILED") && (isConfigSync(run.type) || isDataPurge(run.type));
     if (run.groups.length > 0 && !isLost) this.#startNextGroup(run, this.getState());
     else void this.#complete(run, lastStep);
   }
