@@ -19,5 +19,7 @@ function withDeviceTime(part: string, offset: string): string {
   const start = part.indexOf(":") + 1;
   const moment = new Date(`${part.slice(start).trim().replace(" ", "T")}${offset}`);
   if (Number.isNaN(moment.getTime())) return part;
-  return part.slice(0, start) + DatetimeUtil.getFormattedDatetime(moment, "YYYY-MM-DD HH:mm:ss");
+  // no line breaks within the time
+  const time = DatetimeUtil.getFormattedDatetime(moment, "YYYY\u2011MM\u2011DD\u00a0HH:mm:ss");
+  return `${part.slice(0, start)} ${time}`;
 }
