@@ -1,6 +1,7 @@
 import { beforeAll, expect, it } from "vitest";
 import "#lib/framework";
 import { KLOR } from "#lib/utils";
+import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { DPXTargetRecord, type PageLayout } from "../targetrecord.ts";
 import { DPXDeliveryData } from "./delivery-data.ts";
 import type { PageData } from "./page-data.ts";
@@ -107,6 +108,25 @@ it("hands a transaction to a code snippet and takes it back", () => {
   expect(data.getValueFromPath("details.parts.lines")).toMatchObject([
     { Id: "a0L1" },
     { Quantity: { fieldvalue: { key: 3 } } },
+  ]);
+});
+
+it("still knows after a code snippet what records are made from, and what they were when they were read", () => {
+  const asRead = { reading: 1, row: { Id: "a0W1", City: "Rome" } };
+  const header = new DataRecord({ Id: "a0W1", sourceRecordId: "500" }, "ZAVAZ__Service_Order__c");
+  header.attributes["asRead"] = asRead;
+  const lines = ["a0L1", "a0L2"].map((sourceRecordId) => ({ sobjectinfo: new DataRecord({ sourceRecordId }, "Line") }));
+  const detailDataSet = { aliasName: "parts", pageDataSet: lines };
+  const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: header }, detailDataSet });
+  for (let snippets = 0; snippets < 2; snippets++) {
+    const request = new DPXTargetRecord(data, layout, {}).getRequest();
+    expect(request.headerRecord.records[0]).toMatchObject({ sourceRecordId: "500" });
+    data.copyFromTargetRecord(KLOR.cloneObject(request));
+  }
+  expect(data.getRawValues()).toMatchObject({ sourceRecordId: "500", attributes: { asRead } });
+  expect(data.getValueFromPath("details.parts.lines")).toMatchObject([
+    { sourceRecordId: "a0L1" },
+    { sourceRecordId: "a0L2" },
   ]);
 });
 

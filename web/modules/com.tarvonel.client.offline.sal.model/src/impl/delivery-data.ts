@@ -1,7 +1,7 @@
 import { Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
-import type { Pair, SavedRecord, SaveRequest } from "../targetrecord/save-request.ts";
+import type { Pair, SaveRequest } from "../targetrecord/save-request.ts";
 import { readFromJSCache, registerJSCache } from "../utils/cache/memory-cache.ts";
 import { typedValue } from "./field-types.ts";
 import {
@@ -45,12 +45,11 @@ export class DPXDeliveryData extends EventDispatcher {
 
   constructor(pageData: PageData) {
     super();
-    const { pageDataSet, error } = pageData;
     this.#pageData = pageData;
-    this.#error = error;
-    this.#targetRecordId = pageDataSet.sobjectinfo["Id"] as string | undefined;
-    this.#sourceRecordId = pageDataSet.sourceRecordID;
+    this.#error = pageData.error;
+    this.#targetRecordId = pageData.pageDataSet.sobjectinfo["Id"] as string | undefined;
     this.#putTogether();
+    this.#sourceRecordId = this.#record.sourceRecordID;
   }
 
   /** Takes other data for the same transaction. */
@@ -68,11 +67,16 @@ export class DPXDeliveryData extends EventDispatcher {
 
   /** Takes over what a code snippet has made of the records. */
   copyFromTargetRecord({ headerRecord, detailRecords }: SaveRequest): void {
+    const { details = {}, sourceRecordID, ...header } = this.#record;
+    const pairs = headerRecord.records[0]?.targetRecordAsKeyValue ?? [];
     this.updateFromEvent({
-      pageDataSet: dataSetOf(headerRecord.objName, headerRecord.records[0]?.targetRecordAsKeyValue ?? []),
+      pageDataSet: { ...dataSetOf(headerRecord.objName, pairs, header), sourceRecordID },
       detailDataSet: listOf(detailRecords).map(({ aliasName, objName, records }) => ({
         aliasName,
-        pageDataSet: listOf(records).map((record) => lineOf(objName, record)),
+        pageDataSet: listOf(records).map(({ targetRecordId, sourceRecordId, targetRecordAsKeyValue }) => {
+          const earlier = details[aliasName]?.lines.find(({ Id }) => Id && Id === targetRecordId);
+          return { ...dataSetOf(objName, targetRecordAsKeyValue, earlier), sourceRecordID: sourceRecordId };
+        }),
       })),
     });
   }
@@ -185,7 +189,8 @@ function complete({ sobjectinfo, bubbleInfo, sourceRecordID }: PageDataSet): Tra
   for (const { fieldapiname, fieldvalue } of listOf<Bubble>(bubbleInfo)) {
     record[fieldapiname] = fieldapiname === "Id" ? fieldvalue?.value : wrappedValue(fieldapiname, fieldvalue);
   }
-  if (sourceRecordID && typeof sourceRecordID === "string") record.sourceRecordID = sourceRecordID;
+  const source = sourceRecordID || record.sourceRecordId;
+  if (source && typeof source === "string") record.sourceRecordID = record.sourceRecordId = source;
   if (record.Id && typeof record.Id === "object") delete record.Id; // how an empty element of XML arrives
   return record;
 }
@@ -217,16 +222,10 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
   return copy;
 }
 
-function lineOf(objectName: string, { targetRecordAsKeyValue, sourceRecordId }: SavedRecord): PageDataSet {
-  const line = dataSetOf(objectName, targetRecordAsKeyValue);
-  if (sourceRecordId) line.sobjectinfo["sourceRecordID"] = sourceRecordId;
-  return line;
-}
-
-/** The pair "Id" ends as the record's plain id. */
-function dataSetOf(objectName: string, pairs: Pair[]): PageDataSet {
+/** The pair "Id" ends as the record's plain id. The attributes hold what a save has to know of the record as it was read. */
+function dataSetOf(objectName: string, pairs: Pair[], earlier?: TransactionRecord): PageDataSet {
   return {
-    sobjectinfo: { attributes: { type: objectName, url: "TODO" } },
+    sobjectinfo: { attributes: { url: "TODO", ...earlier?.attributes, type: objectName } },
     bubbleInfo: pairs.map(({ key, value, value1 }) => ({
       fieldapiname: key,
       fieldvalue: { key: value, value: value1 ?? value },

@@ -42,9 +42,11 @@ export interface Bubble {
 /** A header or a line, its values plain or wrapped, by field name. */
 export interface TransactionRecord {
   Id?: string;
-  attributes?: { type?: string; url?: string };
+  attributes?: { type?: string; url?: string; [attribute: string]: unknown };
   /** The lines by section; the header has them. */
   details?: Record<string, { lines: TransactionRecord[] }>;
+  /** The record that this one is made from: saves read one name, save requests and screens the other. */
+  sourceRecordId?: string;
   sourceRecordID?: string;
   RecordTypeId?: WrappedValue | string | null;
   [field: string]: unknown;

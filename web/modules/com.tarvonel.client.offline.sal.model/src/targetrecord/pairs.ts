@@ -23,7 +23,7 @@ function fieldsOf(record: TransactionRecord): string[] {
   const names: string[] = [];
   if (record instanceof DataRecord) record.forEachField(({ name }) => names.push(name));
   else names.push(...Object.keys(record));
-  return names.filter((name) => !/^_|__key$/.test(name) && !["attributes", "sourceRecordID"].includes(name));
+  return names.filter((name) => !/^_|__key$/.test(name) && !/^(attributes|sourceRecordI[dD])$/.test(name));
 }
 
 /** Pricing reads times in their stored form only. */
