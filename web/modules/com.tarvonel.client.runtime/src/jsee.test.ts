@@ -57,10 +57,11 @@ describe("comparisons", () => {
         "$GT($NUMBER(Missing),$NUMBER(1))",
         "$EQ(Status,null)",
         "$DATEGT($DATE(Unreadable),$DATETODAY())",
+        "$DATEIN($DATE(Due),$DATETODAY())",
       ],
       record,
     );
-    expect(results.map(KLOR.executeExpressionsResultInvalid)).toEqual([true, true, true, true]);
+    expect(results.map(KLOR.executeExpressionsResultInvalid)).toEqual([true, true, true, true, true]);
   });
 
   it("know the day that it is for the user, wherever the device thinks it is", () => {

@@ -62,7 +62,9 @@ describe("a record qualifies by", () => {
     ["the emptiness of a number", "double", "isnull", "", "", true],
     ["the day on the technician's clock", "datetime", "eq", "2026-03-02", "2026-03-01 23:30:00", true],
     ["a day to come", "date", "gt", "today", "2999-01-01", true],
-    ["something that nobody can compare", "date", "contains", "2", "2026-03-02", true],
+    ["something that nobody can compare", "date", "contains", "2", "2026-03-02", false],
+    ["a time that has just passed", "datetime", "lt", "now", new Date(Date.now() - 60_000).toISOString(), true],
+    ["a time that has just passed, the other way", "datetime", "gt", "now", "2026-03-02 10:00:00", false],
   ])("%s", async (_, type, operator, value, stored, expected) => {
     configure("", [["Field", type, operator, value]]);
     expect(await Expressions.evaluate({ expressionId: "E1", data: order({ Field: stored }) })).toEqual([expected]);
@@ -84,6 +86,14 @@ describe("a record qualifies by", () => {
       { result: false },
     ]);
   });
+});
+
+it("knows a day that a mapping has filled as today, also west of Greenwich", async () => {
+  DatetimeUtil.setTimezoneOffset("-08:00");
+  configure("", [["Due", "date", "eq", "today"]]);
+  const Due = DatetimeUtil.macroDrivenDatetime("Today", "YYYY-MM-DD", "HH:mm:ss");
+  expect(await Expressions.evaluate({ expressionId: "E1", data: [order({ Due })] })).toEqual([true]);
+  expect(await Expressions.evaluate({ expressionId: "E1", data: [] })).toEqual([]);
 });
 
 it("opens records in the view that the technician last chose, as long as it fits", async () => {

@@ -27,7 +27,11 @@ function executeExpressionsResultInvalid(result: Result): boolean {
 }
 
 function compare({ name, operands }: Call, data: FieldValues): Result {
-  if (!Object.hasOwn(operators, name)) throw new Error(`There is no comparison ${name}`);
+  if (!Object.hasOwn(operators, name)) {
+    if (!name.startsWith("$")) throw new Error(`There is no comparison ${name}`);
+    KLOR.getLoggingService().getLogger("JSEE").warning(`There is no comparison ${name}: a condition counts as not met`);
+    return "missing value"; // the others of the same expression still count
+  }
   const [left, right] = operands.map((operand) => read(operand, data));
   return operators[name]!(left, right);
 }

@@ -11,15 +11,20 @@ export function comparisonFor({ source_field_name: field, field_type, operator, 
   const type = (field_type ?? "").toLowerCase();
   const name = operator.toUpperCase().replace(/^NOTCONTAIN$/, "NOTCONTAINS");
   const asksForValue = name === "ISNULL" || name === "ISNOTNULL";
-  const isDate = DATES.includes(type);
+  const comparesDays = DATES.includes(type) && !asksForValue && !isMoment(type, value);
   const left = asksForValue ? field : recordSide(field, type, value);
-  return `$${isDate && !asksForValue ? "DATE" : ""}${name}(${left},${conditionSide(type, value)})`;
+  return `$${comparesDays ? "DATE" : ""}${name}(${left},${conditionSide(type, value)})`;
+}
+
+/** Whether a time is compared with this very moment, and not with a day. */
+function isMoment(type: string, value: string | null): boolean {
+  return type === "datetime" && value === "now";
 }
 
 function recordSide(field: string, type: string, value: string | null): string {
   if (NUMBERS.includes(type)) return `Number(${field})`;
-  // the day of a time is the technician's, unless it is compared with this very moment
-  if (type === "datetime" && value !== "now") return `$TIMEZONEDATE(${field})`;
+  // the day of a time is the technician's
+  if (type === "datetime" && !isMoment(type, value)) return `$TIMEZONEDATE(${field})`;
   return DATES.includes(type) ? `$DATE(${field})` : field;
 }
 

@@ -54,6 +54,7 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
   const { recordId, processId, returnMessage } = request;
   const data = recordId ? await getRecord({ Id: recordId }) : request.data;
   const records = Array.isArray(data) ? data : [data ?? {}];
+  if (records.length === 0) return [];
   const expressionId = request.expressionId || (processId && (await getProcess({ processId }))[0]?.expression_id);
   if (!expressionId && processId) return records.map(() => (returnMessage ? { result: true } : true));
   if (!expressionId) logger().error("Expression evaluate with no expressionId or valid processId failed");
@@ -101,6 +102,8 @@ function valuesOf(record: Data, recordTypes: readonly RecordTypeInfo[]): Record<
 
 function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]): boolean {
   const conditions = rows.filter(({ operator }) => operator) as Condition[];
+  const days = conditions.filter(({ field_type }) => field_type?.toLowerCase() === "date");
+  for (const { source_field_name: field } of days) values[field] = dayIn(values[field]);
   const results = KLOR.executeExpressions(conditions.map(comparisonFor), values).map((result) => result === true);
   const expression = rows[0]?.advance_expression;
   if (results.length === 0) return false;
@@ -112,4 +115,9 @@ function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]):
     KLOR.getLoggingService().getLogger(source).error(`EXPR:${expression} can't be understood: ${error}`);
     return false;
   }
+}
+
+/** A day that was filled with "Today" has a time behind it, which doesn't belong to any time zone. */
+function dayIn(value: unknown): unknown {
+  return typeof value === "string" ? value.replace(/^(\d{4}-\d\d-\d\d)[ T].*$/, "$1") : value;
 }
