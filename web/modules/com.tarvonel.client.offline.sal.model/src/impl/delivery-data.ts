@@ -228,7 +228,7 @@ function dataSetOf(objectName: string, pairs: Pair[], earlier?: TransactionRecor
     sobjectinfo: { attributes: { url: "TODO", ...earlier?.attributes, type: objectName } },
     bubbleInfo: pairs.map(({ key, value, value1 }) => ({
       fieldapiname: key,
-      fieldvalue: { key: value, value: value1 ?? value },
+      fieldvalue: { key: value, value: value1 || value },
     })),
   };
 }

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR } from "#lib/utils";
 import { TestDevice } from "../testing/device.ts";
 import { getConsole, type LaunchOptions, type Message } from "../utils/colleagues.ts";
-import { PlatformSpecifics } from "./platform-specifics.ts";
+import { PlatformSpecifics, type TransactionEngine } from "./platform-specifics.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const RECORD = "a0W000000000001AAA";
@@ -35,6 +35,14 @@ describe("opening a record", () => {
     expect(recents).toMatchObject([
       { request: { recordId: RECORD, objectName: ORDER, nameField: "Name", type: "VIEW" } },
     ]);
+  });
+
+  it("works without a calendar too, and lets whoever saved go on", async () => {
+    const show = vi.spyOn(hooks, "showRecord").mockReturnValue(Deferred.of(Promise.resolve()).promise());
+    const isDone = await new Promise((resolve) =>
+      hooks.navigateToTargetRecord(RECORD, resolve, {} as TransactionEngine, false),
+    );
+    expect([isDone, show.mock.calls]).toEqual([true, [[{ key: RECORD }]]]);
   });
 
   it("says so when there is no view, and fails when that was read or closed by the back key", async () => {

@@ -76,7 +76,8 @@ export class PlatformSpecifics extends BaseObject {
 
   showRecordFrombubbleInfo(record: RecordToOpen): void {
     const calendar = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxevent.platformspecifics");
-    (calendar as { showRecord(record: RecordToOpen): void }).showRecord(record);
+    const hooks = (calendar ?? this) as { showRecord(record: RecordToOpen): void };
+    hooks.showRecord(record);
   }
 
   getProcessLMD(): unknown {

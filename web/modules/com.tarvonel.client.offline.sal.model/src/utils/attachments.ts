@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 
 export interface CopiedFile {
@@ -31,9 +31,10 @@ export class Attachments extends BaseObject {
 
 function copy(file: string, targetPath: string, callback: (copy: CopiedFile) => void): void {
   const targetFile = Attachments.getTargetFileName(file);
-  Facade.createFileRequest()
+  const copied = Facade.createFileRequest()
     .execute({ operation: "COPY", file, targetPath, targetFile })
-    .done(({ success }) => callback({ success: String(success) === "true", targetPath, targetFileName: targetFile }));
+    .then(({ success }) => String(success) === "true");
+  withFallback(copied, () => false).done((success) => callback({ success, targetPath, targetFileName: targetFile }));
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.utils").Class("Attachments", Attachments);

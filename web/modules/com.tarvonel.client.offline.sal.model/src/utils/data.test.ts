@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import { findTable, type Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
@@ -170,6 +170,27 @@ describe("a record", () => {
       ZAVAZ__Contact__c: "Eve",
       ZAVAZ__Site__c: "a0S000000000001AAA",
     });
+  });
+
+  it("can refer to more tables than a statement joins", () => {
+    const fields = Array.from({ length: 80 }, (_, place) => ({
+      name: "ZAVAZ__Company__c",
+      type: "reference",
+      referenceTo: ["Account"],
+      relationshipName: `r${place}`,
+      accessible: true as const,
+      dataType: "reference",
+    }));
+    const query = Data.buildQuery("r79Table.Name <> ''", ORDER, fields);
+    expect(device.read(query)).toEqual([expect.objectContaining({ r0: "O'Neil & Søn", r78: "O'Neil & Søn" })]);
+  });
+
+  it("has one name, whichever of its ids had one before", async () => {
+    device.fill("SFRecordName", [{ Id: "001000000000003AAA", Name: "Old" }]);
+    Data.insertUpdateRecordIntoNameTable("transient-3", { key: "001000000000003AAA", value: "New" });
+    await vi.waitFor(() =>
+      expect(device.read("SELECT Name FROM SFRecordName WHERE Id = '001000000000003AAA'")).toEqual([{ Name: "New" }]),
+    );
   });
 
   it("stays one when the sync gives it the server's id in the middle of its work", async () => {

@@ -58,6 +58,22 @@ it("fills new records with fixed values first, then with copied ones and their n
   expect([record["ZAVAZ__City__c"], record["ZAVAZ__State__c"], record["Id"]]).toEqual(["Oslo", "Nowhere", undefined]);
 });
 
+it("gives a line its own copy of a reference in the header, and goes on without a describe", async () => {
+  const row = { target_field_name: "ZAVAZ__Site__c", mapping_value: "KLOR.CURRENTRECORDHEADER.ZAVAZ__Company__c" };
+  device.fill("SFObjectMappingComponent", [{ object_mapping_id: "values", source_field_name: "", ...row }]);
+  const company = { fieldvalue: { key: "001000000000001AAA", value: "Acme" }, fieldapiname: "ZAVAZ__Company__c" };
+  const map = async (table: string) => {
+    const sobjectinfo = new OfflineRecord({}, table);
+    const headSourceData = { ZAVAZ__Company__c: company };
+    await Data.executeObjectMapping({ targetData: { sobjectinfo }, headSourceData, valueMappingId: "values" });
+    return sobjectinfo["ZAVAZ__Site__c"];
+  };
+  const copy = await map(ORDER);
+  expect(copy).toEqual({ ...company, fieldapiname: "ZAVAZ__Site__c" });
+  expect((copy as typeof company).fieldvalue).not.toBe(company.fieldvalue);
+  expect(await map("Nothing")).toBeUndefined();
+});
+
 it("writes back into the source record what a process changes there", async () => {
   device.fill(ORDER, [{ Id: "a0W000000000001AAA", IsDeleted: "false", ZAVAZ__Latitude__c: 3 }]);
   device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);

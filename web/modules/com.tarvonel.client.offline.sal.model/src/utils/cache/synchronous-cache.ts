@@ -4,6 +4,7 @@ import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
 
@@ -46,7 +47,7 @@ export function initializeSynchronousDbCache(): Outcome<void> {
       put(cache_name, cache_key, { value: cache_value, isObject: Number(is_object) !== 0 });
     }
   });
-  return withFallback(read, (reason) => logger().error(reason));
+  return withFallback(read, (reason) => reportUnreadable("SynchronousCache", reason));
 }
 
 export class SynchronousDbExtension extends AbstractExtension {

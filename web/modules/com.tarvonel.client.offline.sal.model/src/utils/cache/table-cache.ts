@@ -1,6 +1,7 @@
 /** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto } from "../statements.ts";
 
@@ -38,7 +39,7 @@ export function readFromDBCache(
   const query = "SELECT value FROM ClientCache WHERE key = ? LIMIT 1";
   const stored = execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
   const value = withFallback(stored, (reason) => {
-    logger().error(reason);
+    reportUnreadable("ClientCache", reason);
     return null;
   });
   return callback ? value.done((text) => callback.call(context, text)) : value;

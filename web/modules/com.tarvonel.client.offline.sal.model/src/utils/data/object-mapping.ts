@@ -48,7 +48,9 @@ const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 
 /** Fills records as the configuration maps them, with the names of what they refer to. Goes on in any case. */
 export function executeObjectMapping(request: MappingRequest): Outcome<void> {
-  return answer(mapAll(request));
+  return withFallback(answer(mapAll(request)), (reason) =>
+    mappingLogger().error(`ERROR: executeObjectMapping failed: ${reason}`),
+  );
 }
 
 /** The value of a field whose name may be written in another letter case. */
@@ -112,7 +114,7 @@ class Mapper {
 
   #fixedValue(name: string, type: string, text: string, target: DataRecord): unknown {
     const [, place, field = ""] = /^KLOR\.(CURRENTRECORD|CURRENTRECORDHEADER)\.(.*)$/.exec(text) ?? [];
-    if (place) return withShownPart((place === "CURRENTRECORD" ? target : this.header)[field]);
+    if (place) return ownCopy(name, withShownPart((place === "CURRENTRECORD" ? target : this.header)[field]));
     if (text === "KLOR.USERTRUNK") return getUserInfo().UserTrunkDetail?.Id ?? null;
     if (USER_WORDS.includes(text) && !["boolean", "date", "datetime"].includes(type)) {
       const { UserId, UserName } = getUserInfo();
@@ -134,8 +136,8 @@ class Mapper {
     const candidates = [mapping.source_field_name, mapping.preference_2, mapping.preference_3].filter((field) => field);
     const values = candidates.map((field) => getFieldValue(this.source, field));
     const value = values.find((each) => !isEmpty(unwrap(each))) ?? values.at(-1) ?? "";
+    if (typeof value === "object") return ownCopy(name, value);
     if (!WRAPPED_TYPES.includes(type)) return value;
-    if (typeof value === "object") return { ...value, fieldapiname: name };
     return wrap(name, type === "boolean" ? String(value).toLowerCase() : value);
   }
 
@@ -166,6 +168,12 @@ function withShownPart(value: unknown): unknown {
   const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
   if (fieldvalue && !fieldvalue.value) fieldvalue.value = fieldvalue.key;
   return value;
+}
+
+/** A wrapped value under the name of the field that gets it: neither record hears of the other's changes. */
+function ownCopy(fieldapiname: string, value: unknown): unknown {
+  const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
+  return fieldvalue ? { fieldvalue: { ...fieldvalue }, fieldapiname } : value;
 }
 
 function wrapPair(fieldapiname: string, key: unknown, value: unknown): WrappedValue {

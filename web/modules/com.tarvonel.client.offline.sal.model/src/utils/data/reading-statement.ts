@@ -2,6 +2,9 @@ import type { DescribedField } from "../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
 import { sqlName } from "../statements.ts";
 
+/** The database joins 64 tables at most. Some are kept for those that a condition names. */
+const MOST_JOINS = 50;
+
 /** Which field of the referenced record stands for it, by the name of the reference field. */
 export type DisplayFields = Record<string, string>;
 
@@ -37,10 +40,15 @@ export function buildQuery(
     const referred = field.referenceTo?.at(-1);
     if (!referred || !isTableInDatabase(referred)) continue;
     const displayField = displayFields[field.name] ?? getNameField(referred);
-    columns.push(`${sqlName(alias)}.${sqlName(displayField)} AS ${sqlName(column)}`);
-    joins.push(
-      `LEFT JOIN ${sqlName(referred)} AS ${sqlName(alias)} ON MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`,
-    );
+    const name = `${sqlName(alias)}.${sqlName(displayField)}`;
+    const source = `${sqlName(referred)} AS ${sqlName(alias)}`;
+    const isReferred = `MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`;
+    if (joins.length < MOST_JOINS || `${condition}${order}`.includes(alias)) {
+      columns.push(`${name} AS ${sqlName(column)}`);
+      joins.push(`LEFT JOIN ${source} ON ${isReferred}`);
+    } else {
+      columns.push(`(SELECT ${name} FROM ${source} WHERE ${isReferred}) AS ${sqlName(column)}`);
+    }
   }
   const where = condition ? ` WHERE ${condition}` : "";
   return `SELECT ${columns.join(", ")} FROM ${[`${sqlName(table)} AS MAIN`, ...joins].join(" ")}${where}${order}`;

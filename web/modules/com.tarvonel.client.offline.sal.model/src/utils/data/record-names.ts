@@ -29,7 +29,7 @@ export function insertUpdateRecordIntoNameTable(
       const row = { Id: reference.key || recordId, Name: reference.value ?? "" };
       const query = known
         ? update("SFRecordName", row, { Id: recordId }).replace("UPDATE", "UPDATE OR REPLACE")
-        : insertInto("SFRecordName", row);
+        : insertInto("SFRecordName", row).replace("INSERT", "INSERT OR REPLACE");
       return execQuery({ query });
     })
     .fail((reason) => logger().error(`The name of ${recordId} was not written: ${reason}`));

@@ -11,6 +11,7 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
+import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto, selectFrom, sqlName, update } from "../statements.ts";
 import type { Change } from "../sync-data/change.ts";
@@ -83,7 +84,11 @@ export class InterruptedWritesExtension extends AbstractExtension {
 }
 
 async function logNotes(): Promise<void> {
-  const notes = await execQuery<Intent>({ query: "SELECT * FROM ClientWriteIntent ORDER BY local_id" });
+  const read = execQuery<Intent>({ query: "SELECT * FROM ClientWriteIntent ORDER BY local_id" });
+  const notes = await withFallback(read, (reason) => {
+    reportUnreadable("ClientWriteIntent", reason);
+    return [];
+  });
   const byRecord = new Map<string, Intent[]>();
   for (const note of notes) {
     const id = currentIdOf(note.Id);

@@ -3,7 +3,7 @@
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
-import type { Row } from "../../tables.ts";
+import type { Row, TableName } from "../../tables.ts";
 import { execQuery, logger } from "../query.ts";
 
 interface KeyPrefix {
@@ -34,6 +34,11 @@ export function isTableInDatabase(table: string, callback?: (isThere: boolean) =
 /** Marks a table as there. Before the database has been looked at, that look will find it. */
 export function registerNewTableInDatabase(table: string): void {
   if (tablesInDatabase) tablesInDatabase[table] = true;
+}
+
+/** Before the first sync there are no tables, and then nobody has to hear of one that cannot be read. */
+export function reportUnreadable(table: TableName, reason: unknown): void {
+  if (isTableInDatabase(table)) logger().error(`${table} cannot be read: ${reason}`);
 }
 
 export function getTablesInDatabase(): Readonly<Record<string, true>> {

@@ -31,7 +31,7 @@ let latest: Promise<void> = Promise.resolve();
  */
 export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   const outcome = new Deferred<void>();
-  if (!changes) return outcome.promise();
+  if (!changes) return outcome.resolve().promise();
   outcome.always((reason?: unknown) => changes.callback?.(reason));
   const writing = latest.then(() => write(changes));
   latest = writing.catch(() => {}); // the next one's turn comes in any case
