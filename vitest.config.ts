@@ -1,6 +1,7 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { findChromium } from "./tools/chromium.mjs";
+import { css } from "./tools/signs.mjs";
 
 const BROWSER_TESTS = "**/*.browser.test.ts";
 
@@ -19,6 +20,7 @@ export default defineConfig({
         },
       },
       {
+        css,
         test: {
           ...LIMITS,
           name: "browser",

@@ -9,7 +9,7 @@ const PAGE = "/bench/pages/rows.ts";
 
 /** A grid of 50,000 rows against the bare virtualiser, and what a form leaves behind that was opened a hundred times. */
 export async function measureWidgets(): Promise<Measurement[]> {
-  const server = await createServer({ configFile: false, logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
+  const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();
   const browser = await openBrowser();
   try {

@@ -16,7 +16,7 @@ const SCREENS = [
 
 const folder = process.argv[2] ?? "/tmp/gallery";
 await mkdir(folder, { recursive: true });
-const server = await createServer({ configFile: false, logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
+const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
 await server.listen();
 const browser = await chromium.launch({ executablePath: findChromium() });
 try {

@@ -6,6 +6,7 @@ import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeF
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
+import { css } from "./signs.mjs";
 
 const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 const WEB = join(ROOT, "web");
@@ -119,6 +120,7 @@ function buildWeb(entries, { minify, output }) {
     configFile: false,
     publicDir: false,
     logLevel: "warn",
+    css,
     build: {
       outDir: join(DIST, "web"),
       emptyOutDir: false,
@@ -130,6 +132,7 @@ function buildWeb(entries, { minify, output }) {
       rolldownOptions: {
         input: Object.fromEntries(entries.map((file) => [file.replace(/\.ts$/, ""), join(WEB, file)])),
         preserveEntrySignatures: "allow-extension",
+        checks: { pluginTimings: false },
         output,
       },
     },

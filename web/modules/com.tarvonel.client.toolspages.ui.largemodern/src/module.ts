@@ -9,13 +9,14 @@ import "./home/home-view.ts";
 import "./progress/reset-app-view.ts";
 import "./progress/sync-progress-view.ts";
 import "./sync-home/sync-home-view.ts";
-import css from "./tools.css?inline";
+import conflicts from "./conflicts.css?inline";
+import progress from "./progress.css?inline";
+import tools from "./tools.css?inline";
 import pictures from "./tutorial.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(css);
-    wear(pictures);
+    for (const css of [tools, conflicts, progress, pictures]) wear(css);
   }
 }
 
