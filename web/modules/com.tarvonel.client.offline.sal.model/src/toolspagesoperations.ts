@@ -2,6 +2,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "./utils/query.ts";
+import { UNSENT_IDS } from "./utils/sync-data/unsent-work.ts";
 
 /** Writes down how the technician wants a conflict resolved; the next data sync carries it out. */
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
@@ -30,16 +31,11 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
   }
 }
 
-/** What the device holds of the technician's work that the server has never got. */
-const UNSENT = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncLogTransient", "ClientWriteIntent"]
-  .map((table) => `SELECT Id FROM ${table}${table === "ClientSuccSyncLog" ? " WHERE change_type = 'client'" : ""}`)
-  .join(" UNION ");
-
 /** Counts the records with changes that were never sent. */
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
   protected override async perform(): Promise<number | null> {
     try {
-      return (await execQuery({ query: UNSENT })).length;
+      return (await execQuery({ query: UNSENT_IDS })).length;
     } catch {
       return null;
     }

@@ -85,6 +85,29 @@ describe("an application that starts", () => {
     expect((await opened).lastSync.user).toBeTruthy();
   });
 
+  it("never takes a device that cannot be read for an empty one", async () => {
+    await open();
+    device.run("INSERT INTO ClientSyncLog (Id, operation) VALUES ('a0W1', 'update')");
+    for (const refused of ["LAST_SYNC_TIME", "LOGININFO", "ClientWriteIntent"]) {
+      device.restart();
+      device.refused = refused;
+      const opened = open();
+      expect(await device.hears<Dialog>("SYNC_FAILED_DIALOG")).toMatchObject({ allowRetry: true });
+      device.refused = undefined;
+      device.synchronizer.failedErrorRetry();
+      expect((await opened).lastSync).toMatchObject({ time: expect.any(String), user: { UserLogin: USERNAME } });
+    }
+  });
+
+  it("fetches what is missing around work that was never sent", async () => {
+    await open();
+    device.run("INSERT INTO ClientSyncLog (Id, operation) VALUES ('a0W1', 'update')");
+    device.run("DELETE FROM ClientCache WHERE key IN ('USER_INFO', 'LAST_SYNC_TIME')");
+    device.restart();
+    expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
+    expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: "a0W1" }]);
+  });
+
   it("fills the device anew for another technician", async () => {
     await open();
     device.run(

@@ -10,6 +10,7 @@ import type { SyncService } from "../syncservice/sync-service.ts";
 import { storedType } from "../syncservice/sync-types.ts";
 import { translate } from "../syncutils/translate.ts";
 import { ConnectivityMonitor } from "./connectivity-monitor.ts";
+import { readDeviceContents } from "./device-contents.ts";
 import { SyncEvent } from "./events.ts";
 import { type FailedRun, messagesOf } from "./failure-messages.ts";
 import { applyDeviceLocale } from "./locale.ts";
@@ -57,6 +58,8 @@ const REPEATED = [
 ] as const;
 
 const WITHOUT_CONNECTION: SyncType[] = ["LOCATION", "CONFIG_SYNC_REMINDER"];
+const UNREADABLE =
+  "The data on this device cannot be read at the moment. Nothing is lost. Please try again, and restart the device if this message comes back.";
 const SCHEDULER_INTERVAL = 60_000;
 /** Waiting makes a check surer, but somebody has tapped a button or wants to begin. */
 const AT_ONCE = 1;
@@ -94,11 +97,15 @@ export class SyncImpl extends AbstractSync<SyncService> {
   async validateSyncState(): Promise<void> {
     this.#logger.info("Verifying current user, please wait...");
     const isConnected = await this.checkConnectivity();
-    const current = isConnected ? await this.getSyncUserInfo() : undefined;
-    if (current && "KlorProfileId" in current && !current["KlorProfileId"]) return this.showProfileError();
+    let isValid = await this.getSyncManager().validateLocalMetadata(); // gives an empty device its tables
+    const contents = await readDeviceContents().catch((error) => this.#logger.error(error));
+    this.#isStarting = !contents;
+    if (!contents) return this.showOnFailedError(true, false, { errorMessage: translate("TODO", UNREADABLE) });
 
-    const { time, user } = await this.getLastSync();
-    const isValid = await this.getSyncManager().validateLocalMetadata();
+    const { time, owner, login, hasUnsentWork } = contents;
+    if (time && !isValid) isValid = await this.getSyncManager().validateLocalMetadata(); // a single read may have failed
+    const user = this.#ownedBy(login, owner);
+    if (isConnected && user && "KlorProfileId" in user && !user["KlorProfileId"]) return this.showProfileError();
     this.#logger.info(withoutSecrets(`Current user: ${JSON.stringify(user ?? false)}`));
     this.#logger.info(`Last sync time: ${JSON.stringify(time ?? false)}`);
     this.#logger.info(`Metadata validity: ${isValid}`);
@@ -106,7 +113,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
     if (time && user && isValid) {
       this.#finishStart({ time, user });
-    } else if (time && user) {
+    } else if ((time && user) || (hasUnsentWork && (user || !owner))) {
+      // unlike a first sync it leaves records and unsent work as they are
       this.#isStarting = true;
       void this.performSync("CONFIG");
     } else if (isConnected) {
@@ -178,17 +186,9 @@ export class SyncImpl extends AbstractSync<SyncService> {
   async getSyncUserInfo(): Promise<UserInfo | undefined> {
     const user = await this.getLastSyncUser();
     if (!user) return undefined;
-    const login = (await this.getLoginInfo()) ?? (await this.getLoginInfo());
-    if (!login) {
-      this.#logger.error("Unable to retrieve login info from native client");
-      return undefined;
-    }
-    const version = login.AppVersion || KLOR.getClient().getApplicationParameter("app-version");
-    Object.assign(KLOR.getClient(), { ClientVersion: version });
-    this.#logger.info(`Current App Version: ${version}`);
-    if (login.UserName !== user.UserLogin) return undefined;
-    const reSync = ["true", "1"].includes(String(login.IsSyncOnLogin).toLowerCase());
-    return { ...user, Timezone: login.TimeZone, TimezoneOffset: login.TimeZoneOffSet, reSync };
+    const login = await this.getLoginInfo();
+    if (!login) this.#logger.error("Unable to retrieve login info from native client");
+    return login && this.#ownedBy(login, user);
   }
 
   async getCacheValue(key: string): Promise<string | undefined> {
@@ -379,13 +379,13 @@ export class SyncImpl extends AbstractSync<SyncService> {
   /** A start that has failed is tried again with the same kind of sync: another one might cost unsent work. */
   override failedErrorRetry(): void {
     const type = this.#syncType;
-    if (this.#isStarting && type) {
-      this.stopConnectivityMonitor();
-      this.getSyncManager().stopSync();
-      setTimeout(() => void this.performSync(type), 500);
-    } else {
+    if (!this.#isStarting) {
       this.stopSync();
+      return;
     }
+    this.stopConnectivityMonitor();
+    this.getSyncManager().stopSync();
+    setTimeout(() => void (type ? this.performSync(type) : this.validateSyncState()), 500);
   }
 
   override failedErrorContinue(): void {
@@ -415,6 +415,16 @@ export class SyncImpl extends AbstractSync<SyncService> {
     this.bind("EDITMODE_OUT", () => {
       this.allowsPopUps = true;
     });
+  }
+
+  /** The technician whose data the device holds, completed by what the device says, if that is who has signed in. */
+  #ownedBy(login: LoginInfo, owner?: UserInfo): UserInfo | undefined {
+    const version = login.AppVersion || KLOR.getClient().getApplicationParameter("app-version");
+    Object.assign(KLOR.getClient(), { ClientVersion: version });
+    this.#logger.info(`Current App Version: ${version}`);
+    if (!owner || login.UserName !== owner.UserLogin) return undefined;
+    const reSync = ["true", "1"].includes(String(login.IsSyncOnLogin).toLowerCase());
+    return { ...owner, Timezone: login.TimeZone, TimezoneOffset: login.TimeZoneOffSet, reSync };
   }
 
   #startFirstSync(): void {

@@ -29,18 +29,23 @@ export async function readSyncSettings(): Promise<Record<SyncSetting, SettingVal
 }
 
 /** Texts by their keys; those that are missing or cannot be read are left out. */
-export async function readValues(
+export async function readValues(...wanted: Parameters<typeof readStoredValues>): Promise<Record<string, string>> {
+  try {
+    return await readStoredValues(...wanted);
+  } catch {
+    return {};
+  }
+}
+
+/** Texts by their keys. Fails when they cannot be read. */
+export async function readStoredValues(
   table: "MobileDeviceSettings" | "ClientCache",
   keyColumn: "setting_id" | "key",
   keys: string[],
 ): Promise<Record<string, string>> {
   const query = `SELECT ${keyColumn} AS name, value FROM ${table} WHERE ${keyColumn} IN (?)`;
-  try {
-    const rows = await execQuery<{ name: string; value: string }>({ query, queryBinds: [keys] });
-    return Object.fromEntries(rows.map(({ name, value }) => [name, value]));
-  } catch {
-    return {};
-  }
+  const rows = await execQuery<{ name: string; value: string }>({ query, queryBinds: [keys] });
+  return Object.fromEntries(rows.map(({ name, value }) => [name, value]));
 }
 
 /** Numbers are minutes; only the purge counts in hours. */

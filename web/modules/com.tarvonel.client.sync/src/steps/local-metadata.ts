@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { TableSchema } from "../sqlschema/table-schema.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
 
 /** Without one of these the device has never had a complete configuration. */
 const REQUIRED = [
@@ -97,10 +98,11 @@ export class SyncLocalMetadata extends SyncEvent {
   }
 
   async #readColumns(): Promise<Columns> {
-    const rows = await this._initSQLServiceRequest<{ table_name: string; column_name: string }>({
+    const rows = await readRows<{ table_name: string; column_name: string }>(this, {
       query: `SELECT tables.name AS table_name, columns.name AS column_name
         FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
     });
+    if (!rows) throw new Error("The device does not say which tables it has");
     const columns: Columns = new Map();
     for (const { table_name, column_name } of rows) {
       const known = columns.get(table_name) ?? new Set();

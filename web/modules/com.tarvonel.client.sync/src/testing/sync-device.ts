@@ -37,6 +37,8 @@ export class SyncDevice {
   isConnected = true;
   /** After so many requests the power goes, and nothing reaches the disk or the server any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
+  /** Commands that contain this text fail. */
+  refused?: string;
   application!: AbstractApplication & { getUserInfo(): UserInfo; getSyncImpl(): SyncImpl };
   manager!: SyncService;
   synchronizer!: SyncImpl;
@@ -133,6 +135,9 @@ export class SyncDevice {
       });
     };
     if (this.requestsLeft-- <= 0) return;
+    if (this.refused && JSON.stringify([type, parameters]).includes(this.refused)) {
+      return answer({ success: false, data: "The device is busy" });
+    }
     if (type === "SQL") answer(this.#runSql(parameters as unknown as SqlParameters));
     else if (type === "HTTP") answer(await this.#askOrg(parameters as unknown as HttpParameters));
     else if (type === "CONNECTIVITY") answer({ success: true, data: String(this.isConnected) });

@@ -1,0 +1,41 @@
+import { KLOR } from "#lib/utils";
+import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { readStoredValues } from "./sync-settings.ts";
+
+const ATTEMPTS = 4;
+const PAUSE = 500;
+
+export interface DeviceContents {
+  /** The server's time of the last data sync. */
+  time?: string;
+  /** The technician whose data the device holds. */
+  owner?: UserInfo;
+  /** Who has signed in. */
+  login: LoginInfo;
+  /** There is work that the server has never got. */
+  hasUnsentWork: boolean;
+}
+
+/** Fails when something cannot be read, also after a while: that is another thing than an empty device. */
+export async function readDeviceContents(): Promise<DeviceContents> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await readOnce();
+    } catch (error) {
+      if (attempt === ATTEMPTS) throw error;
+      await new Promise((goOn) => setTimeout(goOn, PAUSE));
+    }
+  }
+}
+
+async function readOnce(): Promise<DeviceContents> {
+  const { data: login } = await Facade.createLoginInfoRequest().execute();
+  if (!login?.UserName) throw new Error("The device does not say who has signed in");
+  const stored = await readStoredValues("ClientCache", "key", ["LAST_SYNC_TIME", "USER_INFO"]);
+  const unsent = await execQuery({ query: `${UNSENT_IDS} LIMIT 1` });
+  const owner = KLOR.toObject<UserInfo | "" | undefined>(stored["USER_INFO"]) || undefined;
+  return { time: stored["LAST_SYNC_TIME"], owner, login, hasUnsentWork: unsent.length > 0 };
+}
