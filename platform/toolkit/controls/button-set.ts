@@ -10,6 +10,9 @@ export interface ButtonSetOptions extends ContainerOptions {
   pressedIndices?: number[];
 }
 
+/** What a set reads of its buttons. */
+type Choice = Component & { pressed?: boolean; value?: unknown };
+
 /** Buttons that stay pressed. Fires "selected" and "deselected" (button, all pressed buttons). */
 export interface ButtonSet extends Accessors<Pick<ButtonSetOptions, "allowMultiple">> {}
 export class ButtonSet extends Container<ButtonSetOptions> {
@@ -25,7 +28,8 @@ export class ButtonSet extends Container<ButtonSetOptions> {
   protected override initialize(): void {
     super.initialize();
     this.element.setAttribute("role", "group");
-    if (this.settings.pressedIndices) this.setPressedIndices(this.settings.pressedIndices);
+    const { pressedIndices } = this.settings;
+    if (pressedIndices) this.#press(this.#buttonsAt(pressedIndices));
   }
 
   protected override takeMember(name: string, value: unknown): void {
@@ -37,6 +41,7 @@ export class ButtonSet extends Container<ButtonSetOptions> {
     if (!(item instanceof Button)) return;
     item.element.setAttribute("aria-pressed", "false");
     item.on("tap", this.#toggle, this, { own: true });
+    if ((item as Choice).pressed) this.#press(this.getAllowMultiple() ? [...this.#pressed, item] : [item]);
   }
 
   #toggle(button: Component): void {
@@ -51,14 +56,18 @@ export class ButtonSet extends Container<ButtonSetOptions> {
   }
 
   setPressedButtons(buttons: Component[]): void {
+    for (const button of this.#press(buttons)) {
+      this.fire(this.#pressed.includes(button) ? "selected" : "deselected", button, this.getPressedButtons());
+    }
+  }
+
+  /** Tells nobody; answers the buttons that have changed. */
+  #press(buttons: Component[]): Component[] {
     const old = this.#pressed;
     this.#pressed = this.getInnerItems().filter((item) => buttons.includes(item));
-    for (const button of this.getInnerItems()) {
-      const isPressed = this.#pressed.includes(button);
-      if (isPressed === old.includes(button)) continue;
-      button.element.setAttribute("aria-pressed", String(isPressed));
-      this.fire(isPressed ? "selected" : "deselected", button, this.getPressedButtons());
-    }
+    const changed = this.getInnerItems().filter((item) => this.#pressed.includes(item) !== old.includes(item));
+    for (const button of changed) button.element.setAttribute("aria-pressed", String(this.#pressed.includes(button)));
+    return changed;
   }
 
   getPressedIndices(): number[] {
@@ -66,6 +75,16 @@ export class ButtonSet extends Container<ButtonSetOptions> {
   }
 
   setPressedIndices(indices: number[]): void {
-    this.setPressedButtons(indices.flatMap((index) => this.getAt(index) ?? []));
+    this.setPressedButtons(this.#buttonsAt(indices));
+  }
+
+  #buttonsAt(indices: number[]): Component[] {
+    return indices.flatMap((index) => this.getAt(index) ?? []);
+  }
+
+  /** Presses the buttons that stand for a value, or for one of several. */
+  setValue(value: unknown): void {
+    const values = [value].flat();
+    this.setPressedButtons(this.getInnerItems().filter((item) => values.includes((item as Choice).value)));
   }
 }

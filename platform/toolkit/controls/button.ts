@@ -84,8 +84,14 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     const { lifetime: signal } = this;
     this.setMaskSize(1);
     this.element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
+    this.element.addEventListener("click", (event) => this.onTap(event), { signal });
     // the keyboard and screen readers press without a touch
     this.element.addEventListener("click", (event) => event.detail === 0 && this.tap(event), { signal });
+  }
+
+  /** The tap as the element tells it, on its way to what the button lies in; "tap" comes apart from it. */
+  onTap(_event: unknown): unknown {
+    return false;
   }
 
   protected updateText(text: string): void {
@@ -108,6 +114,11 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.element.dataset["icon"] = align;
   }
 
+  /** For classes that have changed what is in the button. */
+  refreshIconAlign(): void {
+    this.updateIconAlign(this.getIconAlign()!);
+  }
+
   protected updateBadgeText(text: string): void {
     const badge = this.part("badge");
     badge.textContent = text;
@@ -119,9 +130,8 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.element.autofocus = isFirst;
   }
 
-  protected override updateDisabled(disabled: boolean): void {
-    (this.element as HTMLButtonElement).disabled = disabled;
-    this.element.classList.toggle("x-disabled", disabled);
+  protected override blockInput(isBlocked: boolean): void {
+    (this.element as HTMLButtonElement).disabled = isBlocked;
   }
 
   /** How far the touch area reaches beyond the button. */

@@ -6,13 +6,36 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
   static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "hbox" };
 
   #active?: Component;
+  /** Where a finger began, and whether it may move the cards. */
+  #touch?: { x: number; y: number; isRefused?: boolean };
 
   protected override initialize(): void {
     super.initialize();
     this.element.classList.add("x-carousel");
     this.element.ariaRoleDescription = "carousel";
     this.innerElement.tabIndex = 0;
-    this.innerElement.addEventListener("scrollend", () => this.#settle(), { signal: this.lifetime });
+    const { innerElement, lifetime: signal } = this;
+    innerElement.addEventListener("scrollend", () => this.#settle(), { signal });
+    const begin = ({ touches: [finger] }: TouchEvent) => {
+      this.#touch = { x: finger!.clientX, y: finger!.clientY };
+    };
+    innerElement.addEventListener("touchstart", begin, { signal, passive: true });
+    innerElement.addEventListener("touchmove", (move) => this.#decideOnDrag(move), { signal, passive: false });
+    for (const event of ["painted", "resize"]) this.on(event, () => this.#bring("instant"), undefined, { own: true });
+  }
+
+  /** Before a finger moves the cards. False keeps them where they are. */
+  onDragStart(_touch: TouchEvent): unknown {
+    return true;
+  }
+
+  #decideOnDrag(move: TouchEvent): void {
+    if (!this.#touch || !move.cancelable) return; // the browser is scrolling already
+    const { x, y } = this.#touch;
+    const [finger] = move.touches;
+    const isSideways = Math.abs(finger!.clientX - x) > Math.abs(finger!.clientY - y);
+    this.#touch.isRefused ??= isSideways && this.onDragStart(move) === false;
+    if (this.#touch.isRefused) move.preventDefault();
   }
 
   override getActiveItem<T extends Component = Component>(): T | undefined {
@@ -25,9 +48,14 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     const old = this.getActiveItem();
     if (!next || next === old) return;
     this.#active = next;
-    const behavior = animate && !matchMedia("(prefers-reduced-motion: reduce)").matches ? "smooth" : "instant";
-    this.innerElement.scrollTo({ left: next.element.offsetLeft - this.innerElement.offsetLeft, behavior });
+    this.#bring(animate && !matchMedia("(prefers-reduced-motion: reduce)").matches ? "smooth" : "instant");
     this.fire("activeitemchange", this, next, old);
+  }
+
+  /** Nothing moves while the carousel is hidden; the card comes with it. */
+  #bring(behavior: ScrollBehavior): void {
+    const card = this.getActiveItem();
+    if (card) this.innerElement.scrollTo({ left: card.element.offsetLeft - this.innerElement.offsetLeft, behavior });
   }
 
   next(): void {

@@ -4,7 +4,8 @@ import { Floating, type FloatingOptions } from "./floating.ts";
 import { byId, forget, giveId, remember } from "./living.ts";
 import { createMask, type MaskOptions } from "./mask.ts";
 import type { Listener, Listeners, Observable } from "./observable.ts";
-import { namesOf } from "./registry.ts";
+import { create, namesOf } from "./registry.ts";
+import { followScreen, type ScreenClass, screenClass } from "./screen-class.ts";
 
 export type Length = number | string;
 export type Edge = "top" | "right" | "bottom" | "left";
@@ -13,7 +14,12 @@ export type Edge = "top" | "right" | "bottom" | "left";
 export interface Plugin {
   id?: string;
   init(host: Component): void;
+  /** Called when the component ends. */
+  destroy?(): void;
 }
+
+/** A plug-in, or what one is made of: the settings of the type `type`. */
+export type PluginSettings = Plugin | { type: string; id?: string; [setting: string]: unknown };
 
 export interface ComponentOptions extends FloatingOptions {
   id?: string;
@@ -43,11 +49,21 @@ export interface ComponentOptions extends FloatingOptions {
   /** What a screen reader calls the component, where no text on the screen does. */
   ariaLabel?: string;
   listeners?: Listeners;
-  plugins?: Plugin[];
+  /** They start before the options that a class adds to these. */
+  plugins?: PluginSettings[];
+  /** Options for wide and for narrow screens, set again when the screen turns. */
+  responsiveConfig?: Partial<Record<ScreenClass, object>>;
+  /** Style classes while the component is disabled. */
+  disabledCls?: string;
+  /** Covers the component from the beginning; see `setMasked`. */
+  masked?: Mask;
 }
 
+type Mask = false | (MaskOptions & { xtype?: string });
+
 /** Everything that stands on a screen. */
-export interface Component<Options extends ComponentOptions = ComponentOptions> extends Accessors<ComponentOptions> {
+export interface Component<Options extends ComponentOptions = ComponentOptions>
+  extends Accessors<Omit<ComponentOptions, "plugins" | "masked">> {
   readonly settings: Options;
 }
 
@@ -73,14 +89,17 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     tooltip: undefined,
     ariaLabel: undefined,
     listeners: undefined,
-    plugins: undefined,
+    responsiveConfig: undefined,
     left: undefined,
     top: undefined,
     centered: undefined,
     modal: undefined,
     hideOnMaskTap: undefined,
+    disabledCls: undefined,
     disabled: false,
     hidden: false,
+    masked: undefined,
+    plugins: undefined,
   };
 
   /** The whole component on the page. */
@@ -112,8 +131,35 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.element.classList.add("x-component");
     super.construct();
     if (!this.getId()) this.setId(giveId(this));
-    for (const plugin of this.getPlugins() ?? []) plugin.init(this as unknown as Component);
+    if (this.getResponsiveConfig()) {
+      this.#adaptToScreen();
+      followScreen(() => this.#adaptToScreen(), this.lifetime);
+    }
     this.fire("initialize", this);
+  }
+
+  #adaptToScreen(): void {
+    this.configure(this.getResponsiveConfig()?.[screenClass()] ?? {});
+  }
+
+  protected applyPlugins(plugins: PluginSettings[]): Plugin[] {
+    return plugins.map((plugin) => {
+      if ("init" in plugin) return plugin as Plugin;
+      const { type, ...settings } = plugin as { type: string };
+      return create(type, settings) as unknown as Plugin;
+    });
+  }
+
+  protected updatePlugins(plugins: Plugin[]): void {
+    for (const plugin of plugins) plugin.init(this as unknown as Component);
+  }
+
+  getPlugins(): Plugin[] {
+    return (this.readOption("plugins") as Plugin[] | undefined) ?? [];
+  }
+
+  getPlugin<T extends Plugin = Plugin>(id: string): T | undefined {
+    return this.getPlugins().find((plugin) => plugin.id === id) as T | undefined;
   }
 
   /** The type is the class, whatever else the settings carry. */
@@ -278,8 +324,14 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   protected updateDisabled(disabled: boolean): void {
-    this.element.classList.toggle("x-disabled", disabled);
-    this.element.inert = disabled;
+    const classes = this.applyCls(this.getDisabledCls() ?? "");
+    for (const each of ["x-disabled", ...classes]) this.element.classList.toggle(each, disabled);
+    this.blockInput(disabled);
+  }
+
+  /** Keeps fingers and keyboard out. */
+  protected blockInput(isBlocked: boolean): void {
+    this.element.inert = isBlocked;
   }
 
   enable(): void {
@@ -331,7 +383,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   /** Floating components stand over the screen, wherever they were added. */
   isFloating(): boolean {
     const { left, top, centered } = { left: this.getLeft(), top: this.getTop(), centered: this.getCentered() };
-    return left !== undefined || top !== undefined || centered === true || this.#floating?.side !== undefined;
+    return left !== undefined || top !== undefined || centered === true || this.#floating?.isPlaced === true;
   }
 
   get floating(): Floating {
@@ -340,8 +392,11 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   /** Covers the component until it is unmasked, so that nobody works with what is about to change. */
-  setMasked(mask: false | (MaskOptions & { xtype?: string })): void {
-    if (this.isDestroyed) return;
+  setMasked(mask: Mask): void {
+    if (!this.isDestroyed) this.writeOption("masked", mask);
+  }
+
+  protected updateMasked(mask: Mask): void {
     this.element.querySelector(":scope > .x-mask")?.remove();
     this.innerElement.inert = Boolean(mask) || (this.innerElement === this.element && this.getDisabled() === true);
     if (mask) this.element.append(createMask(mask));
@@ -375,6 +430,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.#floating?.hide();
     this.parent?.remove(this as unknown as Component, false);
     this.#observer?.disconnect();
+    for (const plugin of this.getPlugins()) plugin.destroy?.();
     this.#lifetime.abort();
     this.element.remove();
     forget(this, this.getId()!);

@@ -22,6 +22,8 @@ export class Configurable<Options extends object = object> extends Observable {
   static readonly options: object = {};
 
   readonly #values: Record<string, unknown> = {};
+  /** What is still to be set while the object is being made. */
+  #pending: Record<string, unknown> = {};
 
   /** Whatever a screen gives, also what no option declares: that becomes a member. */
   constructor(readonly settings: Options = {} as Options) {
@@ -48,11 +50,23 @@ export class Configurable<Options extends object = object> extends Observable {
     for (const name in settings) {
       if (!(name in declared) && settings[name] !== undefined) this.takeMember(name, settings[name]);
     }
-    for (const name of namesOf(declared)) {
+    for (const name of Object.keys(declared)) {
       const value = settings[name] === undefined ? copied(declared[name]) : settings[name];
-      if (value !== undefined) this.writeOption(name, value);
+      if (value !== undefined) this.#pending[name] = value;
     }
+    // a value is corrected by what the other options say, and so comes last
+    const { value, ...others } = this.#pending;
+    this.#pending = others;
+    for (const name of Object.keys(others)) this.#settle(name);
+    if (value !== undefined) this.writeOption("value", value);
     this.initialize();
+  }
+
+  #settle(name: string): void {
+    if (!(name in this.#pending)) return;
+    const value = this.#pending[name];
+    delete this.#pending[name];
+    this.writeOption(name, value);
   }
 
   /** The object is complete; bindings to itself are made here. */
@@ -62,7 +76,9 @@ export class Configurable<Options extends object = object> extends Observable {
     (this as Record<string, unknown>)[name] = value;
   }
 
+  /** An option that is asked for while the object is being made is set then, whatever its turn. */
   readOption(name: string): unknown {
+    this.#settle(name);
     return this.#values[name];
   }
 
@@ -71,9 +87,21 @@ export class Configurable<Options extends object = object> extends Observable {
     this.#values[name] = value;
   }
 
+  /** Sets several options, each through its own setter. */
+  configure(options: object): void {
+    for (const [name, value] of Object.entries(options)) {
+      const { [`set${capitalized(name)}`]: set } = this as unknown as Record<
+        string,
+        ((value: unknown) => void) | undefined
+      >;
+      if (set) set.call(this, value);
+      else this.takeMember(name, value);
+    }
+  }
+
   writeOption(name: string, value: unknown): void {
     const old = this.#values[name];
-    const ending = name.charAt(0).toUpperCase() + name.slice(1);
+    const ending = capitalized(name);
     const { [`apply${ending}`]: apply, [`update${ending}`]: update } = this as unknown as Record<
       string,
       Hook | undefined
@@ -100,16 +128,10 @@ function optionsOf(declaring: typeof Configurable): Record<string, unknown> {
   return options;
 }
 
-/** A value is corrected by what the other options say, and so comes last. */
-function namesOf(options: object): string[] {
-  const names = Object.keys(options);
-  return names.includes("value") ? [...names.filter((name) => name !== "value"), "value"] : names;
-}
-
 /** Gives a class `getX` and `setX` for its own options, where it has no such methods itself. */
 function addAccessors(declaring: typeof Configurable): void {
   for (const name of Object.keys(declaring.options)) {
-    const ending = name.charAt(0).toUpperCase() + name.slice(1);
+    const ending = capitalized(name);
     const accessors = {
       [`get${ending}`](this: Configurable) {
         return this.readOption(name);
@@ -124,6 +146,10 @@ function addAccessors(declaring: typeof Configurable): void {
       }
     }
   }
+}
+
+function capitalized(name: string): string {
+  return name.charAt(0).toUpperCase() + name.slice(1);
 }
 
 /** Each object has lists of its own. */

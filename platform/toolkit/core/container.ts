@@ -120,10 +120,15 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     } else {
       const neighbour = this.getInnerItems()[index];
       this.#items.splice(neighbour ? this.#items.indexOf(neighbour) : this.#items.length, 0, item);
-      if (!item.isFloating()) this.#inner.insertBefore(item.element, neighbour?.element ?? null);
+      if (!item.isFloating()) this.putElement(item, neighbour);
       if (this.#isCards) this.#addCard(item);
     }
     item.fire("added", item, this);
+  }
+
+  /** Puts an item's element in front of its neighbour's, or at the end. */
+  protected putElement(item: AnyComponent, neighbour?: AnyComponent): void {
+    this.#inner.insertBefore(item.element, neighbour?.element ?? null);
   }
 
   /** The first docked item is the outermost on its side. */
@@ -163,7 +168,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return item;
   }
 
-  removeAt(index: number, destroy = true): void {
+  removeInnerAt(index: number, destroy = true): void {
     const item = this.getAt(index);
     if (item) this.remove(item, destroy);
   }
@@ -196,16 +201,20 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return this.getInnerItems().indexOf(item);
   }
 
-  /** Finds a component at any depth, by "#" and its item id or id, or by its type name. */
-  down<T extends AnyComponent = AnyComponent>(wanted: string): T | undefined {
+  /** Finds components at any depth, by "#" and their item id or id, or by their type name. */
+  query<T extends AnyComponent = AnyComponent>(wanted: string): T[] {
     const name = wanted.replace(/^#/, "");
     const isMeant = (item: AnyComponent) =>
       wanted.startsWith("#") ? item.getItemId() === name || item.getId() === name : item.xtype === name;
-    for (const item of this.#items) {
-      const found = isMeant(item) ? item : item instanceof Container ? item.down(wanted) : undefined;
-      if (found) return found as T;
-    }
-    return undefined;
+    return this.#items.flatMap((item) => [
+      ...(isMeant(item) ? [item as T] : []),
+      ...(item instanceof Container ? item.query<T>(wanted) : []),
+    ]);
+  }
+
+  /** The first of them. */
+  down<T extends AnyComponent = AnyComponent>(wanted: string): T | undefined {
+    return this.query<T>(wanted)[0];
   }
 
   /** The card on screen. */

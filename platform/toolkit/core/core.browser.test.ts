@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "#lib/framework";
 import { Component, type ComponentOptions } from "./component.ts";
+import { Configurable } from "./configurable.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";
 import { byId, byItemId, byType } from "./living.ts";
 import { define } from "./registry.ts";
@@ -62,7 +63,57 @@ describe("options", () => {
   });
 });
 
+describe("plug-ins", () => {
+  interface PageOptions extends ComponentOptions {
+    content?: string;
+    title?: string;
+  }
+  class Page extends Component<PageOptions> {
+    static override readonly options = { content: undefined, title: undefined };
+
+    protected applyContent(content: string): string {
+      return this.getPlugin<Builder>("builder")!.build(content);
+    }
+  }
+  class Builder extends Configurable {
+    readonly id!: string;
+    #title: unknown;
+
+    init(page: Component): void {
+      this.#title = page.readOption("title");
+    }
+
+    build(content: string): string {
+      return `${this.#title}: ${content}`;
+    }
+  }
+  define("com.tarvonel.client.test.Builder", "test.builder", Builder);
+
+  it("are there when a class sets its own options, and find those that they need", () => {
+    const page = make(
+      Page.create({ content: "Parts", title: "Order", plugins: [{ type: "test.builder", id: "builder" }] }),
+    );
+    expect(page.readOption("content")).toBe("Order: Parts");
+  });
+});
+
 describe("components", () => {
+  it("follow the screen when it turns, but not when a keyboard takes a part of it", async () => {
+    const responsiveConfig = { wideScreen: { width: "50%" }, narrowScreen: { width: "100%" } };
+    const field = make(Badge.create({ responsiveConfig }));
+    const input = document.body.appendChild(document.createElement("input"));
+    const widths = [field.getWidth()];
+    input.focus();
+    await page.viewport(1180, 1200);
+    widths.push(field.getWidth());
+    await page.viewport(820, 1180);
+    widths.push(field.getWidth());
+    input.remove();
+    await page.viewport(1180, 820);
+    await vi.waitFor(() => expect(field.getWidth()).toBe("50%"));
+    expect(widths).toEqual(["50%", "50%", "100%"]);
+  });
+
   it("get ids of their own, and are found until they are gone", () => {
     const first = make(Badge.create({ itemId: "badge" }));
     const second = make(Badge.create({ itemId: "badge", id: "a.b" }));
@@ -222,6 +273,29 @@ describe("floating components", () => {
     panel.showBy(target, "tl-bl?");
     const { x, y } = panel.element.getBoundingClientRect();
     expect([Math.round(x), Math.round(y)]).toEqual([8, 120]);
+  });
+
+  it("leave the place that they had, and go with what they stand beside", async () => {
+    const row = make(Container.create({ items: [{ xtype: "test.badge" }, { xtype: "test.badge" }] }));
+    document.body.append(row.element);
+    const [target, panel] = row.getInnerItems();
+    panel!.showBy(target!, "tl-bl");
+    expect(panel!.element.getBoundingClientRect().y).toBe(target!.element.getBoundingClientRect().bottom);
+    row.hide();
+    await vi.waitFor(() => expect(panel!.isHidden()).toBe(true));
+  });
+
+  it("take the tap that closes them, so that it does nothing else", async () => {
+    const tapped = vi.fn();
+    const button = viewport().element.appendChild(document.createElement("button"));
+    button.addEventListener("click", tapped);
+    const panel = make(Badge.create({ left: 300, top: 300, hideOnMaskTap: true, width: 100, height: 40 }));
+    panel.show();
+    await userEvent.click(button);
+    expect([panel.isHidden(), tapped.mock.calls.length]).toEqual([true, 0]);
+    await userEvent.click(button);
+    expect(tapped).toHaveBeenCalledTimes(1);
+    button.remove();
   });
 
   it("go when somebody taps beside them, if they may, and can come again", () => {

@@ -37,6 +37,11 @@ export class Floating {
 
   constructor(private readonly component: Component) {}
 
+  /** Whether the component has been given a place above the screen. */
+  get isPlaced(): boolean {
+    return this.side !== undefined || this.#anchor !== undefined;
+  }
+
   get isOpen(): boolean {
     return this.#layer !== undefined;
   }

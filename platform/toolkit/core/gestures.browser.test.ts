@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { cdp } from "vitest/browser";
+import { drag, pause, touch } from "../testing/finger.ts";
 import { listenToGestures } from "./gestures.ts";
 
 /** A list of 300 by 300 pixels that scrolls, and what is heard of a finger on it. */
@@ -34,23 +34,8 @@ it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: stri
   const start = Date.now() + hold;
   await touch("touchStart", start - hold, 200, 200);
   await pause(hold);
-  for (let step = 1; step <= 10 && (x || y); step++) {
-    await touch("touchMove", start + 16 * step, 200 + (x * step) / 10, 200 + (y * step) / 10);
-    await pause(16);
-  }
+  if (x || y) await drag(start, [200, 200], [x, y]);
   await touch("touchEnd", start + 176);
   await pause(50);
   expect({ heard, scrolls: list.scrollTop > 0 }).toEqual({ heard: tells, scrolls });
 });
-
-const pause = (time: number) => new Promise((done) => setTimeout(done, time));
-
-/** A true finger: events made by a script never scroll. It moves at its own pace, also on a busy machine. */
-function touch(type: "touchStart" | "touchMove" | "touchEnd", time: number, x = 0, y = 0): Promise<unknown> {
-  const frame = window.frameElement?.getBoundingClientRect();
-  const point = { x: x + (frame?.x ?? 0), y: y + (frame?.y ?? 0) };
-  return cdp().send(
-    "Input.dispatchTouchEvent" as never,
-    { type, timestamp: time / 1000, touchPoints: type === "touchEnd" ? [] : [point] } as never,
-  );
-}

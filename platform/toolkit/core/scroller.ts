@@ -1,6 +1,13 @@
-/** Moves the content of an element that scrolls. */
-export class Scroller {
-  constructor(readonly element: HTMLElement) {}
+import { Observable } from "./observable.ts";
+
+/** Moves the content of an element that scrolls. Fires "scrollend" (scroller, x, y) when it has come to rest. */
+export class Scroller extends Observable {
+  constructor(readonly element: HTMLElement) {
+    super();
+    element.addEventListener("scrollend", (event) => {
+      if (event.target === element) this.fire("scrollend", this, element.scrollLeft, element.scrollTop);
+    });
+  }
 
   /** Infinity means the end. */
   scrollTo(x: number | null, y: number | null, animate = false): void {

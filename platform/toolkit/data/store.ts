@@ -28,7 +28,8 @@ export function findStore(storeId: string): Store | undefined {
 
 /**
  * Records in their order, for the views that show them. A view hears "refresh" (store) when the list is another one, and
- * "update" (store, record, names of fields) when one record has changed.
+ * "update" (store, record, names of fields) when one record has changed. "add" and "remove" (store, records) come when the
+ * views show them already.
  */
 export interface Store extends Accessors<Omit<StoreOptions, "data">> {}
 export class Store extends Configurable<StoreOptions> {
@@ -57,6 +58,11 @@ export class Store extends Configurable<StoreOptions> {
     this.setData(data);
   }
 
+  /** The records shown now, in their order. */
+  getData(): { items: Model[] } {
+    return { items: this.getRange() };
+  }
+
   setData(data: (Model | Row)[]): void {
     this.loadData(data);
   }
@@ -82,14 +88,17 @@ export class Store extends Configurable<StoreOptions> {
     const records = data.map((item) => (item instanceof Model ? this.#follow(item) : this.#recordOf(item)));
     this.#all = this.#all.toSpliced(index, 0, ...records);
     this.#refresh();
+    if (records.length > 0) this.fire("add", this, records);
     return records;
   }
 
   remove(records: Model | Model[]): void {
-    const removed: unknown[] = [records].flat();
+    const removed: unknown[] = [records].flat().filter((record) => this.#all.includes(record));
+    if (removed.length === 0) return;
     this.#release(removed);
     this.#all = this.#all.filter((record) => !removed.includes(record));
     this.#refresh();
+    this.fire("remove", this, removed);
   }
 
   removeAt(index: number): void {
@@ -176,6 +185,14 @@ export class Store extends Configurable<StoreOptions> {
     for (const record of this.#all) {
       if (record instanceof Model && Object.keys(record.modified).length > 0) record.commit();
     }
+  }
+
+  /** Lets go of the records, and of everybody who listens. */
+  destroy(): void {
+    this.#release(this.#all);
+    this.forgetListeners();
+    const storeId = this.getStoreId();
+    if (storeId && stores.get(storeId) === this) stores.delete(storeId);
   }
 
   /** All of them, also those that the filter holds back. */

@@ -186,14 +186,15 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
         class=${["x-cell", kind, column.cls].filter(Boolean).join(" ")}
         role="gridcell"
         style=${widthOf(column)}
-      >${this.#drawCell(record, column) ?? nothing}</div>`;
+      >${this.#drawCell(record, column)}</div>`;
     })}`;
   }
 
   #drawCell(record: Model, column: Column): unknown {
     if (column.widget) return this.#widgets.of(record, column).element;
     const value = record.get(column.dataIndex ?? "");
-    return column.renderer ? column.renderer(value, record, column.dataIndex, column) : value;
+    const content = column.renderer ? column.renderer(value, record, column.dataIndex, column) : value;
+    return content instanceof Element ? content : this.withinLines(content);
   }
 }
 

@@ -64,7 +64,9 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   }
 
   protected drawRow(record: Model): TemplateResult {
-    const content = this.getUseComponents() ? this.#componentOf(record).element : fill(this.getItemTpl()!, record.data);
+    const content = this.getUseComponents()
+      ? this.#componentOf(record).element
+      : this.withinLines(fill(this.getItemTpl()!, record.data));
     return html`<div class="x-row-body">${content}</div>${
       this.getOnItemDisclosure() ? html`<span class="x-disclosure"></span>` : ""
     }`;

@@ -153,7 +153,6 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       ? this.#window.rows.map(({ index, start }) => ({ index, start }))
       : Array.from({ length: count }, (_, index) => ({ index }));
     const height = this.getItemHeight();
-    this.bodyElement.toggleAttribute("data-clamped", height !== null && !this.drawsAllRows());
     this.bodyElement.style.setProperty("--lines", String(Math.max(Math.floor((height ?? 0) / LINE), 1)));
     this.bodyElement.style.height = this.#window ? `${this.#window.height}px` : "";
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
@@ -175,6 +174,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   protected drawEmptyText(markup: string): TemplateResult {
     return html`<p class="x-empty-text" .innerHTML=${markup}></p>`;
+  }
+
+  /** Keeps a text within its row, where that has a given height. */
+  protected withinLines(text: unknown): unknown {
+    return this.getItemHeight() ? html`<div class="x-lines">${text}</div>` : text;
   }
 
   /** The tab key comes to the row where it was last, else to the first in view. */

@@ -38,11 +38,7 @@ interface Membership {
 export interface ViewSettings extends BoxPanelOptions, Partial<Membership> {
   /** What the view was opened with. Whoever sets them again has the view take them over. */
   options?: ViewOptions;
-  /** Settings for wide and for narrow screens, applied again when the screen turns. */
-  responsiveConfig?: { wideScreen?: ItemSettings; narrowScreen?: ItemSettings };
 }
-
-const WIDE = 600;
 
 /** A screen of the tablet console. It builds itself in `ready`, once its options and its engine's data are there. */
 export interface View<Settings extends ViewSettings = ViewSettings> extends Accessors<Membership> {
@@ -71,17 +67,6 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   protected override initialize(): void {
     super.initialize();
     this.addCls(`widget-${(this.xtype ?? "dpx.card").replace(/\./g, "-")}-view`);
-    if (this.settings.responsiveConfig) {
-      this.on("painted", this.#adaptToScreen, this, { own: true });
-      this.on("resize", this.#adaptToScreen, this, { own: true });
-    }
-  }
-
-  #adaptToScreen(): void {
-    const { offsetWidth: width, offsetHeight: height } = this.element;
-    const isWide = width >= WIDE && width > height;
-    const settings = this.settings.responsiveConfig![isWide ? "wideScreen" : "narrowScreen"] ?? {};
-    for (const [name, value] of Object.entries(settings)) this.writeOption(name, value);
   }
 
   get console(): ConcreteConsoleApp {

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import type { Component, Model } from "#toolkit/toolkit";
+import { byId, type Component, type Model } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(prepareWidgets);
@@ -120,6 +120,54 @@ describe("a grid", () => {
     await userEvent.click(swipe()!);
     await vi.waitFor(() => expect(heard.mock.calls).toEqual([[1, "Part 1"]]));
     await vi.waitFor(() => expect(document.querySelector(".klor-grid-swipe-delete-button")).toBeNull());
+  });
+
+  it("has fields in its cells, which show and change their record, and go with it", async () => {
+    const tapped = vi.fn();
+    const shown = grid({
+      autoHeight: true,
+      columns: [
+        { dataIndex: "name", widget: { xtype: "klor.field.text" } },
+        { dataIndex: "used", widget: { xtype: "klor.field.checkbox" } },
+        { dataIndex: "used", widget: { xtype: "klor.field.checkbox", readOnly: true } },
+      ],
+      listeners: { itemtap: tapped },
+    });
+    const store = shown.getStore()!;
+    const record = store.getAt(0)!;
+    const inputs = () => [...shown.element.querySelectorAll<HTMLInputElement>(".x-row input")];
+    await userEvent.click(inputs()[1]!);
+    expect([record.get("used"), inputs()[2]!.checked, tapped.mock.calls.length]).toEqual([true, true, 0]);
+    await userEvent.click(inputs()[2]!);
+    expect([record.get("used"), tapped.mock.calls.length]).toEqual([true, 1]);
+
+    await userEvent.type(inputs()[0]!, "!");
+    store.insert(0, { name: "New" });
+    expect(document.activeElement).toBe(inputs()[3]);
+    record.set("used", false);
+    expect([inputs()[3]!.value, inputs()[4]!.checked]).toEqual(["Part 3!", false]);
+    const field = byId(inputs()[3]!.closest(".x-field")!.id)!;
+    store.remove(record);
+    expect(field.isDestroyed).toBe(true);
+  });
+
+  it("shows by check marks what is chosen", async () => {
+    const shown = grid({ autoHeight: true, checkColumn: true, mode: "MULTI" });
+    const heard: unknown[] = [];
+    shown.on("selectionchange", (_grid, records: Model[]) => heard.push(records.map((record) => record.get("name"))));
+    const rows = shown.element.querySelectorAll(".x-row");
+    for (const index of [2, 0, 2]) await userEvent.click(rows[index]!.querySelector(".x-cell-check")!);
+    expect([...rows].map((row) => row.querySelector("input")!.checked)).toEqual([true, false, false]);
+    shown.getStore()!.removeAll();
+    expect(heard).toEqual([["Part 2"], ["Part 3"], ["Part 2"], ["Part 3"]]);
+  });
+
+  it("cuts long texts before they reach the next row", () => {
+    const long = "A text that is much longer than its cell has room for. ".repeat(9);
+    const shown = grid({ autoHeight: true, width: 500, data: [{ name: long }] });
+    const [cell, row] = [".x-cell > *", ".x-row"].map((name) => shown.element.querySelector<HTMLElement>(name)!);
+    const lines = cell!.clientHeight / Number.parseFloat(getComputedStyle(cell!).lineHeight);
+    expect([Math.round(lines), cell!.clientHeight <= row!.clientHeight]).toEqual([2, true]);
   });
 
   it("folds up to its title", async () => {

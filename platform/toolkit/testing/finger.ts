@@ -1,0 +1,36 @@
+import { cdp } from "vitest/browser";
+
+const FRAME = 16;
+
+/** A true finger: events made by a script never scroll. It moves at its own pace, also on a busy machine. */
+export async function touch(type: "touchStart" | "touchMove" | "touchEnd", time: number, x = 0, y = 0): Promise<void> {
+  // the page under test stands in a frame, which may be shown smaller than it is
+  const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
+  const scale = frame.width / innerWidth;
+  const point = { x: frame.x + x * scale, y: frame.y + y * scale };
+  const touchPoints = type === "touchEnd" ? [] : [point];
+  await cdp().send("Input.dispatchTouchEvent" as never, { type, timestamp: time / 1000, touchPoints } as never);
+}
+
+/** Moves a finger from where it lies, in ten steps. */
+export async function drag(start: number, [x, y]: [number, number], by: [x: number, y: number]): Promise<void> {
+  for (let step = 1; step <= 10; step++) {
+    await touch("touchMove", start + FRAME * step, x + (by[0] * step) / 10, y + (by[1] * step) / 10);
+    await pause(FRAME);
+  }
+}
+
+/** Swipes sideways over the middle of an element. */
+export async function swipe(element: Element, by: number): Promise<void> {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const middle: [number, number] = [x + width / 2 - by / 2, y + height / 2];
+  const start = Date.now();
+  await touch("touchStart", start, ...middle);
+  await drag(start, middle, [by, 0]);
+  await touch("touchEnd", start + 11 * FRAME);
+  await pause(50);
+}
+
+export function pause(time: number): Promise<unknown> {
+  return new Promise((done) => setTimeout(done, time));
+}
