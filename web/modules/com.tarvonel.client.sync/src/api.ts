@@ -98,6 +98,8 @@ export interface ServerRequest {
   headers?: Record<string, string>;
   /** The run's exchange with the server ends with this request. */
   lastCall?: boolean;
+  /** Said in parting, when the device has everything: one attempt, which reports nothing and pauses nobody. */
+  isFarewell?: boolean;
   /**
    * Whether an answer names what such answers always name. A purge deletes what the server doesn't list: there an answer
    * without its lists counts as a refusal, and not as an empty list.

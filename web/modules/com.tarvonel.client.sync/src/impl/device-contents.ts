@@ -17,13 +17,20 @@ export interface DeviceContents {
   login: LoginInfo;
   /** There is work that the server has never got. */
   hasUnsentWork: boolean;
+  /** The configuration is complete. */
+  isValid: boolean;
 }
 
 /** Fails when something cannot be read, also after a while: that is another thing than an empty device. */
-export async function readDeviceContents(): Promise<DeviceContents> {
+export async function readDeviceContents(validate: () => Promise<boolean>): Promise<DeviceContents> {
+  const isValid = await insistOn(validate); // gives an empty device its tables
+  return { ...(await insistOn(readTables)), isValid };
+}
+
+async function insistOn<Answer>(read: () => Promise<Answer>): Promise<Answer> {
   for (let attempt = 1; ; attempt++) {
     try {
-      return await readOnce();
+      return await read();
     } catch (error) {
       if (attempt === ATTEMPTS) throw error;
       await new Promise((goOn) => setTimeout(goOn, PAUSE));
@@ -31,7 +38,7 @@ export async function readDeviceContents(): Promise<DeviceContents> {
   }
 }
 
-async function readOnce(): Promise<DeviceContents> {
+async function readTables(): Promise<Omit<DeviceContents, "isValid">> {
   const { data: login } = await Facade.createLoginInfoRequest().execute();
   if (!login?.UserName) throw new Error("The device does not say who has signed in");
   const stored = await readStoredValues("ClientCache", "key", ["LAST_SYNC_TIME", "USER_INFO"]);

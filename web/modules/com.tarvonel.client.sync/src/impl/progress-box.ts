@@ -11,8 +11,8 @@ interface Progress {
 
 type Text = [tag: string, text: string];
 
-const LAPTOP_TEXT: Text = ["TODO", "You will be notified when the sync is complete."];
-const PHONE_TEXTS: Record<BoxedSync, Text> = {
+const LAPTOP_CONFIG: Text = ["TODO", "You will be notified when the sync is complete."];
+const TEXTS: Record<BoxedSync, Text> = {
   CONFIG: [
     "IPAD006_TAG251",
     "Please do not switch to another application or press the home button while sync is in progress.<br></br>Doing so will cancel or interrupt the synchronization.",
@@ -47,7 +47,7 @@ export class ProgressBox {
   constructor(type: BoxedSync, onCancel: () => void) {
     this.#cancelId = type === "CONFIG" ? "configCancel" : "purgeCancel";
     const isMobile = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
-    const stay = isMobile ? PHONE_TEXTS[type] : LAPTOP_TEXT;
+    const stay = type === "CONFIG" && !isMobile ? LAPTOP_CONFIG : TEXTS[type];
     KLOR.toolkit.viewport().add(this.component);
     this.component.on("escape", () => false); // only its button, or the end of the sync, closes it
     this.component.ask({

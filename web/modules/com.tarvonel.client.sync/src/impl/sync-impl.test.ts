@@ -74,6 +74,25 @@ describe("an application that starts", () => {
     expect((await opened).lastSync.user).toBeTruthy();
   });
 
+  it("says so when the sync service cannot be reached", async () => {
+    org.switches.mishaps = [{ kind: "cut", on: "MobServiceIntf" }];
+    const opened = open();
+    expect(await device.hears<Dialog>("SYNC_CONNECTION_WARNING_DIALOG")).toMatchObject({ runningInitial: true });
+    org.switches.mishaps = [];
+    device.synchronizer.connectionErrorRetry();
+    expect((await opened).lastSync.user).toBeTruthy();
+  });
+
+  it("needs no farewell from the server once it has everything", async () => {
+    org.switches.mishaps = [{ kind: "cut", on: '"CLEAN_UP"' }];
+    const warned = vi.fn();
+    device.application.bind("SYNC_CONNECTION_WARNING_DIALOG", warned);
+    await open();
+    device.restart();
+    expect((await open()).lastSync.time).toBeTruthy();
+    expect(warned).not.toHaveBeenCalled();
+  });
+
   it("goes on after a gap in the connection", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const opened = open();
@@ -137,6 +156,20 @@ it("sends what the technician has changed, and brings what others have", async (
   expect(device.read("SELECT Name FROM Account WHERE Name LIKE '%North'")).toHaveLength(1);
   const { body } = await device.technician.get(`/services/data/v24.0/sobjects/ZAVAZ__Service_Order__c/${order!.Id}`);
   expect(body["ZAVAZ__City__c"]).toBe("Rome");
+});
+
+it("begins nothing beside a purge that waits for the connection, and lets it be cancelled", async () => {
+  await open();
+  const started = device.hears("SYNC_STARTED");
+  void device.synchronizer.performSync("PURGE");
+  await started;
+  device.synchronizer.onConnectionLost(false);
+  device.synchronizer.triggerScheduledBackgroundSync("ONECALLSYNC");
+  await new Promise((pass) => setTimeout(pass, 20));
+  expect(device.synchronizer.isDataPurgeRunning()).toBe(true);
+  device.synchronizer.connectionErrorCancel();
+  expect(device.synchronizer.isSyncRunning()).toBe(false);
+  expect(await device.synchronizer.getCacheValue("SYNC_STATUS.PURGE")).toBe("No Connectivity");
 });
 
 it("purges what the server no longer lists", async () => {

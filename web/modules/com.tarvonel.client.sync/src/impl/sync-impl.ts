@@ -40,6 +40,15 @@ interface ScheduleInfo {
   scheduledTime?: Date;
 }
 
+/** A run that somebody asks for. */
+interface Wish {
+  type: SyncType;
+  scheduleInfo?: ScheduleInfo;
+  state?: RunState;
+  /** A progress box stands before the application while it goes on. */
+  isBoxed?: true;
+}
+
 /** What screens hear of a run: each under the same name with "_IMPL" behind it. */
 const REPEATED = [
   "SYNC_INFO",
@@ -73,8 +82,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
   readonly #monitor = new ConnectivityMonitor(this);
   readonly #schedule = new SyncSchedule((name) => this.getSyncSettingValue(name) || 0);
   #settings?: Record<SyncSetting, SettingValue>;
-  /** The run that was asked for last, until it has ended. */
-  #syncType?: SyncType;
+  /** What could not begin without a connection, or has failed while the console waits for it: "Retry" asks for it again. */
+  #unfulfilled?: Wish;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
   #box?: ProgressBox;
@@ -97,13 +106,12 @@ export class SyncImpl extends AbstractSync<SyncService> {
   async validateSyncState(): Promise<void> {
     this.#logger.info("Verifying current user, please wait...");
     const isConnected = await this.checkConnectivity();
-    let isValid = await this.getSyncManager().validateLocalMetadata(); // gives an empty device its tables
-    const contents = await readDeviceContents().catch((error) => this.#logger.error(error));
+    const validate = () => this.getSyncManager().validateLocalMetadata();
+    const contents = await readDeviceContents(validate).catch((error) => this.#logger.error(error));
     this.#isStarting = !contents;
     if (!contents) return this.showOnFailedError(true, false, { errorMessage: translate("TODO", UNREADABLE) });
 
-    const { time, owner, login, hasUnsentWork } = contents;
-    if (time && !isValid) isValid = await this.getSyncManager().validateLocalMetadata(); // a single read may have failed
+    const { time, owner, login, hasUnsentWork, isValid } = contents;
     const user = this.#ownedBy(login, owner);
     if (isConnected && user && "KlorProfileId" in user && !user["KlorProfileId"]) return this.showProfileError();
     this.#logger.info(withoutSecrets(`Current user: ${JSON.stringify(user ?? false)}`));
@@ -262,12 +270,14 @@ export class SyncImpl extends AbstractSync<SyncService> {
     });
   }
 
+  /** Beside a run of another kind nothing begins: it stays due until that run has ended. */
   triggerScheduledBackgroundSync(type: ScheduledType): void {
-    if (this.isConfigSyncRunning()) return;
+    const isUnderWay = type === "PURGE" ? this.isDataPurgeRunning() : this.isDataSyncRunning();
+    if (this.isSyncRunning() && !isUnderWay) return;
     const scheduleInfo = { syncType: type, scheduledTime: this.#schedule.timeOf(type) };
     if (type === "CONFIG_SYNC_REMINDER") this.#remindOfConfigSync();
     else if (type === "PURGE") void this.#offerPurge(scheduleInfo);
-    else if (!this.isDataSyncRunning()) void this.performSync(type, scheduleInfo);
+    else if (!isUnderWay) void this.performSync(type, scheduleInfo);
     this.#schedule.reset(type);
   }
 
@@ -280,28 +290,13 @@ export class SyncImpl extends AbstractSync<SyncService> {
   }
 
   /** Starts a run, if there is a connection and the manager lets it. */
-  async performSync(type: SyncType, scheduleInfo?: ScheduleInfo, state?: RunState): Promise<void> {
-    this.#syncType = type;
-    const isConnected = await this.checkConnectivity();
-    if (isConnected || WITHOUT_CONNECTION.includes(type)) {
-      this.startConnectivityMonitor(Boolean(scheduleInfo));
-      const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
-      if (run) this.#listenTo(run);
-      else this.#forgetRefused();
-    } else if (scheduleInfo) {
-      this.#logger.info("Scheduled Sync: No connectivity");
-      this.#syncType = undefined;
-      this.#storeOutcome(type, "No Connectivity");
-      this.getSyncManager().dispatchEvent("SYNC_STOPPED");
-    } else if (type !== "AGGRESSIVE") {
-      this.showConnectionError(type);
-    }
+  performSync(type: SyncType, scheduleInfo?: ScheduleInfo, state?: RunState): Promise<void> {
+    return this.#begin({ type, scheduleInfo, state });
   }
 
   /** The button of a progress box. */
   onCancel(): void {
     if (this.getSyncType() === "PURGE") this.#storeOutcome("PURGE", translate("TODO", "Canceled"));
-    this.#closeBox();
     this.stopSync();
   }
 
@@ -332,7 +327,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   async resumeSync(): Promise<void> {
     if (!(await this.checkConnectivity())) return this.showConnectionError();
-    if (this.#syncType) this.startConnectivityMonitor();
+    if (this.isSyncRunning()) this.startConnectivityMonitor();
     this.getSyncManager().resumeSync();
   }
 
@@ -349,8 +344,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
   }
 
   onConnectionLost(isBackground: boolean): void {
-    if (isBackground && this.#syncType !== "PURGE") {
-      this.connectionErrorCancel();
+    if (isBackground && !this.isDataPurgeRunning()) {
+      this.#abandonRun();
     } else {
       this.showConnectionError();
       this.getSyncManager().pauseSync(true);
@@ -359,33 +354,35 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   /** The technician tries again: the run goes on, or one that could not start begins. */
   override connectionErrorRetry(syncType?: SyncType): void {
-    const wanted = syncType ?? this.#syncType;
+    const isOther = syncType && syncType !== this.#unfulfilled?.type;
+    const wish = isOther ? { type: syncType } : this.#unfulfilled;
     setTimeout(() => {
       if (this.isSyncRunning()) void this.resumeSync();
-      else if (wanted) void this.performSync(wanted);
+      else if (wish) void this.#begin(wish);
     }, 1000);
   }
 
   override connectionErrorCancel(): void {
-    this.stopConnectivityMonitor();
-    const type = this.#syncType;
-    if (!type) return;
-    this.getSyncManager().stopSync(true);
-    this.#storeOutcome(type, "No Connectivity");
-    this.#cleanUp();
-    this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
+    const wish = this.#unfulfilled;
+    if (wish && !this.#isStarting) {
+      this.#unfulfilled = undefined; // a run that has begun meanwhile goes on
+      this.#storeOutcome(wish.type, "No Connectivity");
+      this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
+    } else {
+      this.#abandonRun();
+    }
   }
 
   /** A start that has failed is tried again with the same kind of sync: another one might cost unsent work. */
   override failedErrorRetry(): void {
-    const type = this.#syncType;
+    const wish = this.#unfulfilled;
     if (!this.#isStarting) {
       this.stopSync();
       return;
     }
     this.stopConnectivityMonitor();
     this.getSyncManager().stopSync();
-    setTimeout(() => void (type ? this.performSync(type) : this.validateSyncState()), 500);
+    setTimeout(() => void (wish ? this.#begin(wish) : this.validateSyncState()), 500);
   }
 
   override failedErrorContinue(): void {
@@ -393,19 +390,19 @@ export class SyncImpl extends AbstractSync<SyncService> {
   }
 
   showConnectionError(syncType?: SyncType, initialConn = false): void {
-    this.#ask("SYNC_CONNECTION_ERROR_DIALOG", { syncType: this.#syncType ?? syncType, initialConn });
+    this.#ask("SYNC_CONNECTION_ERROR_DIALOG", { syncType: this.#currentType ?? syncType, initialConn });
   }
 
   showConnectionWarning(syncType?: SyncType): void {
-    this.#ask("SYNC_CONNECTION_WARNING_DIALOG", { syncType: this.#syncType ?? syncType });
+    this.#ask("SYNC_CONNECTION_WARNING_DIALOG", { syncType: this.#currentType ?? syncType });
   }
 
   showOnFailedError(allowRetry: boolean, allowContinue: boolean, run?: FailedRun): void {
-    this.#ask("SYNC_FAILED_DIALOG", { syncType: this.#syncType, ...messagesOf(run), allowRetry, allowContinue });
+    this.#ask("SYNC_FAILED_DIALOG", { syncType: this.#currentType, ...messagesOf(run), allowRetry, allowContinue });
   }
 
   showProfileError(): void {
-    this.#ask("SYNC_PROFILE_ERROR_DIALOG", { syncType: this.#syncType });
+    this.#ask("SYNC_PROFILE_ERROR_DIALOG", { syncType: this.#currentType });
   }
 
   bindPopUpEvents(): void {
@@ -436,18 +433,50 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   /** Lets the console open. */
   #finishStart(lastSync: LastSync): void {
-    const data = { syncType: this.#syncType, lastSync, runningInitial: this.#isStarting };
-    this.#fire("SYNC_FINISHED_INITIALIZING", data);
+    this.#fire("SYNC_FINISHED_INITIALIZING", { lastSync, runningInitial: this.#isStarting });
     void this.refreshSyncSettingValues()
       .then(() => this.#schedule.load())
       .then(() => this.scheduleBackgroundSync());
   }
 
-  /** The manager lets no run start now; another one may be going on. */
-  #forgetRefused(): void {
-    this.#syncType = this.getSyncType();
-    this.#closeBox();
-    if (!this.#syncType) this.stopConnectivityMonitor();
+  /** The run in progress, or the one that the technician is asked about. */
+  get #currentType(): SyncType | undefined {
+    return this.getSyncType() ?? this.#unfulfilled?.type;
+  }
+
+  /** Starts a run, if there is a connection and the manager lets it. One that it refuses leaves the other as it is. */
+  async #begin(wish: Wish): Promise<void> {
+    const { type, scheduleInfo, state, isBoxed } = wish;
+    const isConnected = await this.checkConnectivity();
+    if (scheduleInfo && this.isSyncRunning()) {
+      this.#logger.info(`Scheduled Sync: ${this.getSyncType()} is running`);
+    } else if (isConnected || WITHOUT_CONNECTION.includes(type)) {
+      const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
+      if (!run) return;
+      if (this.#unfulfilled?.type === type) this.#unfulfilled = undefined;
+      this.startConnectivityMonitor(Boolean(scheduleInfo));
+      if (isBoxed) this.#box = new ProgressBox(type as BoxedSync, () => this.onCancel());
+      this.#listenTo(run);
+    } else if (scheduleInfo) {
+      this.#logger.info("Scheduled Sync: No connectivity");
+      this.#storeOutcome(type, "No Connectivity");
+      this.getSyncManager().dispatchEvent("SYNC_STOPPED");
+    } else if (type !== "AGGRESSIVE") {
+      this.#unfulfilled = wish;
+      this.showConnectionError(type);
+    }
+  }
+
+  /** The connection is gone for too long. */
+  #abandonRun(): void {
+    this.stopConnectivityMonitor();
+    const type = this.#currentType;
+    if (!type) return;
+    this.#unfulfilled = undefined;
+    this.getSyncManager().stopSync(true);
+    this.#storeOutcome(type, "No Connectivity");
+    this.#cleanUp();
+    this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
   }
 
   #listenTo(run: EventDispatcher): void {
@@ -462,6 +491,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
       );
     }
     run.bind("SYNC_CONNECTION_LOSS", () => this.#monitor.doubt(), this);
+    // also when another run takes its place
+    run.bind("SYNC_STOPPED", () => this.#leaveRun(), this);
   }
 
   #react(name: (typeof REPEATED)[number], data: unknown): void {
@@ -481,8 +512,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
         this.#box?.showProgress(data as object);
         break;
       case "SYNC_FAILED":
-        this.stopConnectivityMonitor();
-        this.#closeBox();
+        this.#leaveRun();
+        if (this.#isStarting) this.#unfulfilled = { type: this.getSyncType()! };
         this.showOnFailedError(this.#isStarting, !this.#isStarting, data as FailedRun);
         break;
       case "SYNC_COMPLETED":
@@ -505,9 +536,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   /** The end of every run. If the console has waited for it, it can open now. */
   #cleanUp(): void {
-    this.stopConnectivityMonitor();
-    this.#closeBox();
-    this.#syncType = undefined;
+    this.#leaveRun();
     if (!this.#isStarting) return;
     this.#isStarting = false;
     void this.getLastSyncUser().then((user) => {
@@ -545,9 +574,10 @@ export class SyncImpl extends AbstractSync<SyncService> {
       await tellOfRunningSync();
       this.#remember("IS_DATA_PURGE_DUE");
     } else if (!isOld) {
-      this.#runInBox("PURGE", scheduleInfo);
+      await this.#begin({ type: "PURGE", scheduleInfo, isBoxed: true });
+      if (!this.isDataPurgeRunning()) this.#remember("IS_DATA_PURGE_DUE");
     } else if (await mayUpdateConfiguration()) {
-      this.#runInBox("CONFIG");
+      await this.#begin({ type: "CONFIG", isBoxed: true });
     } else {
       this.#remember("IS_CONFIG_SYNC_DUE");
     }
@@ -567,12 +597,9 @@ export class SyncImpl extends AbstractSync<SyncService> {
     return change && Boolean(changed && known && String(changed) > known);
   }
 
-  #runInBox(type: BoxedSync, scheduleInfo?: ScheduleInfo): void {
-    this.#box = new ProgressBox(type, () => this.onCancel());
-    void this.performSync(type, scheduleInfo);
-  }
-
-  #closeBox(): void {
+  /** Nothing has to be watched or shown any more. */
+  #leaveRun(): void {
+    this.stopConnectivityMonitor();
     this.#box?.close();
     this.#box = undefined;
   }

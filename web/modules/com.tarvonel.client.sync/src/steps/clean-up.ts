@@ -6,14 +6,12 @@ const DOWNLOADING = ["IPAD012_TAG046", "Downloading records"] as const;
 const UNWANTED = ["RecentItems", "SFQuestionBank", "SFQBResponseSet"];
 const FAILED_IDS = "LAST_FAILED_REQUEST_IDS";
 
-/** Empties tables that outlive a configuration sync, but not a reset. */
+/** Lets tables that outlive a configuration sync begin anew; until the run has succeeded the old ones stay. */
 export class CleanUnwantedTableData extends SyncEvent {
   protected override readonly __description = DOWNLOADING;
 
   protected override async perform(): Promise<void> {
-    const deleted = this._initSQLServiceRequest({ queryArray: UNWANTED.map((table) => `DELETE FROM ${table}`) });
-    this.__onInfo(`CleanUnwantedTableData deleted data from  ${UNWANTED.length} tables`);
-    await deleted;
+    for (const table of UNWANTED) await this._ensureTempTableExists(table);
   }
 }
 

@@ -32,6 +32,7 @@ it.each<[string, string | undefined, boolean]>([
   ["a complete device", undefined, true],
   ["a device without a table that it needs", "DROP TABLE QuillsheetSignature", true],
   ["a device that knows no object", "DELETE FROM SFObjectDescribe", false],
+  ["a device without a table that the server fills", "DROP TABLE SFWizard", false],
   ["a device whose fields are missing", "DELETE FROM SFObjectField", false],
 ])("judges %s", async (_, damage, isValid) => {
   if (damage) device.run(damage);

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { TableSchema } from "../sqlschema/table-schema.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -34,13 +35,15 @@ export class SyncLocalMetadata extends SyncEvent {
 
   /**
    * Brings the device's tables to their current form, with their rows. Answers whether the configuration is complete; if it
-   * isn't, only a sync can help.
+   * isn't, only a sync can help. Fails when the device cannot be read, which says nothing about its configuration.
    */
   async validateSchema(): Promise<boolean> {
     let columns = await this.#readColumns();
     const outdated = this._getAlwaysPresentMetaTables(columns).filter(
       (schema) => !this._isSchemaValid(schema, columns),
     );
+    // the server has rows for a new table that it configures
+    const lacksConfiguration = outdated.some(({ table }) => !columns.has(table) && findTable(table)?.life === "config");
     if (outdated.length > 0) {
       await this.#upgrade(outdated);
       columns = await this.#readColumns();
@@ -49,7 +52,9 @@ export class SyncLocalMetadata extends SyncEvent {
     await this._forEachSFObjectDescribe(async (objectName) => {
       if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
     });
-    return true;
+    if (!lacksConfiguration) return true;
+    await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // also when the sync that follows comes to nothing
+    return false;
   }
 
   /** Tables that every device has, whatever its org. */
@@ -83,8 +88,9 @@ export class SyncLocalMetadata extends SyncEvent {
 
   async _isTableDataValid(): Promise<boolean> {
     const query = `SELECT ${FILLED.map((table) => `EXISTS (SELECT 1 FROM ${table})`).join(" AND ")} AS isFilled`;
-    const [row] = await this._unSyncronizedSQLServiceRequest<{ isFilled: number }>({ query });
-    return Boolean(row?.isFilled);
+    const rows = await readRows<{ isFilled: number }>(this, { query });
+    if (!rows) throw new Error("The device does not say whether it has a configuration");
+    return Boolean(rows[0]?.isFilled);
   }
 
   async #upgrade(schemas: TableSchema[]): Promise<void> {

@@ -39,14 +39,15 @@ export class StepServerRequests extends StepTimeLogs {
     const request: ServerRequest = { protocol: "APEXREST", ...asked, data: asked.data ?? {} };
     this._addClientInfo(request);
     const state = stateOf(this.__name, request);
-    this.__onRequestStarted(state);
+    if (!asked.isFarewell) this.__onRequestStarted(state);
     const exchange = this._initHTTPServiceRequestInternal(request).catch((error: unknown) =>
       this.#giveUp(request, error),
     );
     void exchange.then(({ reply, failure, timeLog }) => {
       const errorMessage = failure?.message ?? "";
       const errorData = failure?.errorData ?? [{ errorMsg: errorMessage }];
-      this.__onRequestCompleted(Object.assign(state, { error: Boolean(failure), errorMessage, errorData }));
+      Object.assign(state, { error: Boolean(failure), errorMessage, errorData });
+      if (!asked.isFarewell) this.__onRequestCompleted(state);
       if (!this.getSyncThread()) return;
       try {
         answer.resolve(reply as Reply | null, failure?.message, failure?.errorData);
@@ -83,7 +84,7 @@ export class StepServerRequests extends StepTimeLogs {
     for (;;) {
       const result = await this._sendOnce(request);
       const { failure } = result;
-      if (!failure) return result;
+      if (!failure || request.isFarewell) return result;
       if (this.__stopped) return new Promise(() => {});
 
       const isRefused = !failure.isConnectionError;
@@ -125,26 +126,29 @@ export class StepServerRequests extends StepTimeLogs {
       const timeLog = this.__handleReceivedTimeLogging(response.data);
       this.__logger.debug(() => `(HTTP Response) ${info} ${withoutSecrets(JSON.stringify(response.data) ?? "")}`);
       const reply = judgeReply(request, response, this.__name);
-      if (isFailure(reply)) return this.#refuse(reply);
+      if (isFailure(reply)) return this.#refuse(reply, asked);
       if (this._isPurge() && asked.hasLists?.(serviceDataToObject(reply)) === false) {
         const message = `The server does not list what the device shall keep${methodName ? ` (${methodName})` : ""}`;
-        return this.#refuse({ isConnectionError: false, message, errorData: [{ errorMsg: message }], isReason: true });
+        const errorData = [{ errorMsg: message }];
+        return this.#refuse({ isConnectionError: false, message, errorData, isReason: true }, asked);
       }
       return { reply, timeLog };
     } catch (error) {
       if (!(error instanceof ServiceRequestError)) throw error;
-      return this.#refuse(judgeFailure(request, error.response));
+      return this.#refuse(judgeFailure(request, error.response), asked);
     }
   }
 
   /** Something went wrong on this side, so that another attempt would end in the same way. */
-  #giveUp({ canFail }: ServerRequest, error: unknown): Result {
+  #giveUp(request: ServerRequest, error: unknown): Result {
     this.__logger.error(error);
-    if (!canFail) this._fail();
-    return this.#refuse({ isConnectionError: false, message: String(error), errorData: [{ errorMsg: String(error) }] });
+    if (!request.canFail) this._fail();
+    const message = String(error);
+    return this.#refuse({ isConnectionError: false, message, errorData: [{ errorMsg: message }] }, request);
   }
 
-  #refuse(failure: Failure): Result {
+  #refuse(failure: Failure, { isFarewell }: ServerRequest): Result {
+    if (isFarewell) return { reply: null, failure };
     const { message, errorData, isReason } = failure;
     this.__onError(message);
     if (isReason) {

@@ -6,6 +6,15 @@ import { StepObjectDescribes } from "./object-describes.ts";
 
 export type ChangeKind = "DELETE" | "INSERT" | "UPDATE";
 
+/** From when on the next sync asks for changes, by their keys in the run and in the cache. */
+export const SERVER_TIMES = [
+  "LAST_SYNC_TIME",
+  "LAST_SYNC_TIME_DELETE",
+  "LAST_SYNC_TIME_INSERT",
+  "LAST_SYNC_TIME_UPDATE",
+  "LastDataSyncTime",
+] as const;
+
 /**
  * From when on the server has to tell of changes. Its own time is noted while the run goes on, and becomes the starting
  * point of the next one when the run has succeeded.
@@ -16,6 +25,14 @@ export class StepSyncTimes extends StepObjectDescribes {
     if (!time) return;
     if (!this._getState("LAST_SYNC_TIME")) this._setState("LAST_SYNC_TIME", String(time));
     if (kind) this._setState(`LAST_SYNC_TIME_${kind}`, String(time));
+  }
+
+  /** From now on the device holds what the server had at these times. */
+  async _keepServerTimes(): Promise<void> {
+    for (const key of SERVER_TIMES) {
+      const time = this._getState(key);
+      if (time) await this._setTempCache(key, time);
+    }
   }
 
   /** What earlier runs have left. */

@@ -15,6 +15,7 @@ const CREATIONS = "TABLE_BUFFER";
 const LIVE_TABLES = "SQL.LIVE_TABLES";
 const KEPT_ROWS = "SQL.KEPT_ROWS";
 
+const FAREWELL_LIMIT = 5000;
 const NEVER_UPGRADED = ["__Tarvonel_Processes__c", "__Tarvonel_Config_Data__c", "__Document"];
 
 /**
@@ -169,13 +170,16 @@ export class StepTables extends StepChangeLog {
   /** The end of the run, on its last step: the copies take their places. */
   async cleanUp(this: SyncEvent): Promise<void> {
     await this._flushRecordNames();
+    if (this._isInitialSync()) await this._keepServerTimes(); // they take their place together with the records
     await this._convertTempTables();
     await this._createIndexForTable();
     await this._cacheLastSyncTime();
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: this._getClientId(), valueMap: [] };
-    // the device has everything by now: what the server says to this changes nothing
-    await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, canFail: true, lastCall: true });
+    // the device has everything by now: what the server says to this changes nothing, and nobody waits long for it
+    const farewell = { canFail: true, isFarewell: true, lastCall: true };
+    const answer = this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, ...farewell });
+    await Promise.race([answer, new Promise((goOn) => setTimeout(goOn, FAREWELL_LIMIT))]);
   }
 
   /** A copy is made once a run, however many steps ask for it. */

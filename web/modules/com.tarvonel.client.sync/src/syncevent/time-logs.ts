@@ -65,7 +65,8 @@ export class StepTimeLogs extends StepDeviceRequests {
     const valueMap: ValueMapEntry[] = [{ key: "KLOR_Job_Log", value: JSON.stringify(pending.map(jobLog)) }];
     if (failedIds.length > 0) valueMap.push({ key: "KLOR_Log_Failed", values: failedIds });
     const data = { eventType: "SYNC", eventName: "SYNC_TIME_LOG", value: this._getClientId(), valueMap };
-    const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, canFail: true });
+    const farewell = { canFail: true, isFarewell: true };
+    const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, ...farewell });
     this.__logger.info(`SYNC_TIME_LOG returned success:${reply?.success}, message: ${reply?.message}`);
   }
 

@@ -2,18 +2,11 @@ import { ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { withFallback } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { SERVER_TIMES } from "../syncevent/sync-times.ts";
 import { translate } from "../syncutils/translate.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";
 import { isDataPurge, isDataSync, storedType } from "./sync-types.ts";
-
-const SERVER_TIMES = [
-  "LAST_SYNC_TIME",
-  "LAST_SYNC_TIME_DELETE",
-  "LAST_SYNC_TIME_INSERT",
-  "LAST_SYNC_TIME_UPDATE",
-  "LastDataSyncTime",
-] as const;
 
 /** What is left to do when the last step is done, or when the run has failed. */
 export async function finishRun(manager: SyncService, run: Run): Promise<void> {

@@ -230,14 +230,12 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return this.#isPrepared;
   }
 
-  /** Brings the device's own tables to their current form. Answers whether the configuration is complete. */
-  async validateLocalMetadata(): Promise<boolean> {
-    try {
-      return await new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
-    } catch (error) {
-      this.logger.error(error);
-      return false; // a new configuration may mend it, and the technician is waiting
-    }
+  /**
+   * Brings the device's own tables to their current form. Answers whether the configuration is complete, and fails when the
+   * device cannot be read.
+   */
+  validateLocalMetadata(): Promise<boolean> {
+    return new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
   }
 
   /** Sends once more what was held back, unless there are conflicts that only the technician can resolve. */
