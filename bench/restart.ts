@@ -30,7 +30,8 @@ export async function measureRestart(): Promise<Measurement[]> {
       await alone.goto(`${web.address}index.html`);
       return timeOfFirstScreen(alone);
     };
-    const ratio = (await median(9, restart)) / (await median(9, draw));
+    // one after the other, since a busy machine slows both
+    const ratio = await median(15, async () => (await restart()) / (await draw()));
     return [{ name: "restart without a connection against a page with only its first screen", ratio, goal: 2 }];
   } finally {
     await device.throwAway();

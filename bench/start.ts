@@ -25,9 +25,9 @@ export async function measureStart(): Promise<Measurement[]> {
       await page.close();
       return time;
     };
-    const ours = await median(9, () => open("modules.html"));
-    const single = await median(9, () => open("single.html"));
-    return [{ name: `start with ${MODULES} modules against one script`, ratio: ours / single, goal: 1.5 }];
+    // one after the other, since a busy machine slows both
+    const ratio = await median(15, async () => (await open("modules.html")) / (await open("single.html")));
+    return [{ name: `start with ${MODULES} modules against one script`, ratio, goal: 1.5 }];
   } finally {
     await browser.close();
     web.close();
