@@ -77,9 +77,7 @@ export class Application extends AbstractApplication {
 
   async #start(): Promise<void> {
     this.__logger.info(`Caching is => ${KLOR.isCachingEnabled()}`);
-    await this.#loadTags();
-    await this.getAppInfo();
-    await readDeviceInformation();
+    await Promise.all([this.#loadTags(), this.getAppInfo(), readDeviceInformation()]);
     openLinksOutside();
     this.#runSync();
   }

@@ -39,10 +39,12 @@ async function insistOn<Answer>(read: () => Promise<Answer>): Promise<Answer> {
 }
 
 async function readTables(): Promise<Omit<DeviceContents, "isValid">> {
-  const { data: login } = await Facade.createLoginInfoRequest().execute();
+  const [{ data: login }, stored, unsent] = await Promise.all([
+    Facade.createLoginInfoRequest().execute(),
+    readStoredValues("ClientCache", "key", ["LAST_SYNC_TIME", "USER_INFO"]),
+    execQuery({ query: `${UNSENT_IDS} LIMIT 1` }),
+  ]);
   if (!login?.UserName) throw new Error("The device does not say who has signed in");
-  const stored = await readStoredValues("ClientCache", "key", ["LAST_SYNC_TIME", "USER_INFO"]);
-  const unsent = await execQuery({ query: `${UNSENT_IDS} LIMIT 1` });
   const owner = KLOR.toObject<UserInfo | "" | undefined>(stored["USER_INFO"]) || undefined;
   return { time: stored["LAST_SYNC_TIME"], owner, login, hasUnsentWork: unsent.length > 0 };
 }

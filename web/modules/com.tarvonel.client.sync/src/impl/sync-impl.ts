@@ -105,9 +105,11 @@ export class SyncImpl extends AbstractSync<SyncService> {
   /** Decides which sync the device needs before the console can open, if any. */
   async validateSyncState(): Promise<void> {
     this.#logger.info("Verifying current user, please wait...");
-    const isConnected = await this.checkConnectivity();
     const validate = () => this.getSyncManager().validateLocalMetadata();
-    const contents = await readDeviceContents(validate).catch((error) => this.#logger.error(error));
+    const [isConnected, contents] = await Promise.all([
+      this.checkConnectivity(),
+      readDeviceContents(validate).catch((error) => this.#logger.error(error)),
+    ]);
     this.#isStarting = !contents;
     if (!contents) return this.showOnFailedError(true, false, { errorMessage: translate("TODO", UNREADABLE) });
 
