@@ -13,7 +13,7 @@ export class Applications {
   readonly #starting = new Set<string>();
 
   static readonly names = Object.keys(PAGES);
-  static readonly pages: [string, string] = [MAIN_PAGE, EXPLORER_PAGE];
+  static readonly mainPage = MAIN_PAGE;
 
   /** The application that a page belongs to. */
   static of(path: string): string {

@@ -1,19 +1,20 @@
 import { rmSync, writeFileSync } from "node:fs";
-import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { Device } from "#container/device";
+import { lockFolder } from "#container/folder-lock";
 import { Gate } from "#container/gate";
 import { openInstallation } from "#container/installation";
 import { Laptop } from "#container/laptop/laptop";
 import { Log } from "#container/log";
+import type { Org } from "#container/logins";
+import { listenOnLoopback } from "#container/loopback";
 import { Network } from "#container/network";
 import { type Opener, openWithSystem } from "#container/opener";
 import { startPage } from "#container/own-pages";
 import type { Page } from "#container/page";
 import { Phone } from "#container/phone/phone";
 import { createServer } from "#container/server";
-import type { Org } from "#container/session";
 import { allOff, type Switches } from "#container/switches";
 
 export interface Options {
@@ -21,8 +22,10 @@ export interface Options {
   org: Org;
   /** Everything that the technician's work leaves on this machine. Its key lies beside it. */
   dataFolder: string;
-  /** The port on loopback; 0 takes a free one. Local storage stays only as long as the port does. */
+  /** The port on loopback; 0 takes a free one. */
   port?: number;
+  /** The file that opens the application. Browsers that are installed as confined packages read none in hidden folders. */
+  entrance?: string;
   /** The application as it was built. */
   webFolder?: string;
   /** Minutes that the org may be silent. */
@@ -49,8 +52,7 @@ export interface Container {
 /** What both forms of the container stand on. */
 export interface Base {
   org: Org;
-  /** Where the pages live; known once the container listens. */
-  origin: string;
+  gate: Gate;
   dataFolder: string;
   key: Buffer;
   deviceId: string;
@@ -75,14 +77,25 @@ const SETTINGS = {
 
 /** Brings up the native container: the application's pages, its database, its files and its way to the org. */
 export async function startContainer(options: Options): Promise<Container> {
-  const { form = "laptop", org, port = 0, webFolder = "dist/web", timeout = 3 } = options;
   const dataFolder = resolve(options.dataFolder);
+  const unlock = lockFolder(dataFolder);
+  if (!unlock) throw new Error(`Another container works on ${dataFolder}`);
+  try {
+    return await open({ ...options, dataFolder }, unlock);
+  } catch (error) {
+    unlock();
+    throw error;
+  }
+}
+
+async function open(options: Options, unlock: () => void): Promise<Container> {
+  const { form = "laptop", org, dataFolder, port = 0, webFolder = "dist/web", timeout = 3 } = options;
   const switches = allOff();
   const gate = new Gate();
   const pages = new Set<Page>();
   const base: Base = {
     org,
-    origin: "",
+    gate,
     dataFolder,
     ...openInstallation(dataFolder),
     timeout,
@@ -102,17 +115,15 @@ export async function startContainer(options: Options): Promise<Container> {
     base.log.write(reason instanceof Error ? (reason.stack ?? reason.message) : `${reason}`);
   process.on("unhandledRejection", note);
   const host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
-  const server = await createServer(host, { ...base, webFolder: resolve(webFolder), gate });
-  await server.listen({ host: "127.0.0.1", port });
-  base.origin = `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`;
-  gate.open(base.origin);
+  const server = await createServer(host, { ...base, webFolder: resolve(webFolder) });
+  gate.open(await listenOnLoopback(server, port));
 
-  const entrance = join(dataFolder, "start.html");
+  const { entrance = join(dataFolder, "start.html") } = options;
   rmSync(entrance, { force: true });
-  writeFileSync(entrance, startPage(base.origin, gate.secret), { mode: 0o600 });
+  writeFileSync(entrance, startPage(gate.origin, gate.secret), { mode: 0o600 });
   return {
     entrance: pathToFileURL(entrance).href,
-    origin: base.origin,
+    origin: gate.origin,
     switches,
     pressBack: () => {
       for (const page of pages) page.send({ kind: "event", name: "backbutton" });
@@ -122,6 +133,7 @@ export async function startContainer(options: Options): Promise<Container> {
       await server.close();
       host.close();
       process.off("unhandledRejection", note);
+      unlock();
     },
   };
 }

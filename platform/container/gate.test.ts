@@ -23,7 +23,14 @@ afterAll(() => stage.close());
 function ask(path: string, headers: Record<string, string>, body?: string): Promise<{ status: number; text: string }> {
   return new Promise((resolve, reject) => {
     const { port } = new URL(stage.container.origin);
-    const options = { host: "127.0.0.1", port, path, headers, method: body === undefined ? "GET" : "POST" };
+    const { host: Host } = new URL(stage.container.origin);
+    const options = {
+      host: "127.0.0.1",
+      port,
+      path,
+      headers: { Host, ...headers },
+      method: body === undefined ? "GET" : "POST",
+    };
     request(options, async (response) => {
       let text = "";
       for await (const chunk of response) text += chunk;
@@ -54,10 +61,15 @@ it.each<[who: string, path: string, headers: () => Record<string, string>, body?
   ],
   ["a name that was made to lead here", PICTURE, () => ({ ...OWN, Host: "evil.example", Cookie: cookie })],
   [
-    "somebody who has caught the cookie and sends something",
-    "/signed-in",
-    () => ({ ...OWN, Cookie: cookie }),
-    "access_token=x",
+    "somebody who knows the port and the cookie, but not the name of this run",
+    PICTURE,
+    () => ({ ...OWN, Host: stage.container.origin.replace(/.*:/, "127.0.0.1:"), Cookie: cookie }),
+  ],
+  ["somebody who has caught the cookie and sends something", "/chosen/1", () => ({ ...OWN, Cookie: cookie }), "x"],
+  [
+    "a sign-in that the technician has not asked for",
+    "/signed-in?code=code-1&state=x",
+    () => ({ Host: stage.container.origin.replace(/.*:/, "127.0.0.1:") }),
   ],
 ])("refuses %s and tells nothing", async (_, path, headers, body) => {
   expect(await ask(path, headers(), body)).toEqual({ status: 403, text: "Please start the application again." });
@@ -72,11 +84,6 @@ it.each([
   const { status, text } = await ask(path, { ...OWN, Cookie: cookie });
   expect(status).toBeGreaterThanOrEqual(400);
   expect(text).not.toMatch(/business|technicians/);
-});
-
-it("takes no sign-in that the technician has not asked for", async () => {
-  const headers = { ...OWN, Cookie: cookie, "X-Secret": secret, "Content-Type": "text/plain" };
-  expect(await ask("/signed-in", headers, "access_token=x&id=http://evil.example/")).toMatchObject({ status: 400 });
 });
 
 it("hangs up on a page without the secret", async () => {

@@ -4,43 +4,56 @@ import type { IncomingHttpHeaders } from "node:http";
 /**
  * Knows the pages of this run from everybody else who can reach the port: pages of other sites, programs of other users.
  *
+ * Each run has a host name of its own, which only its pages know. So whoever holds the port while the container is off
+ * leaves nothing behind that the next run would meet, such as a service worker, and a cookie goes to no other program.
+ *
  * The secret of the run reaches the web view through a file that only its user can read. From then on the page keeps it in
  * its local storage and shows it with whatever it sends. Addresses that the web view loads by itself, pages and pictures,
- * can't show it; for them it sends a cookie. Since cookies also go to other ports of this machine, that holds only a
- * digest, which opens nothing but such addresses.
+ * can't show it; for them it sends a cookie, which holds only a digest.
  */
 export class Gate {
+  readonly #host = `${randomBytes(16).toString("hex")}.localhost`;
   readonly secret = randomBytes(32).toString("base64url");
   readonly #pass = createHash("sha256").update(this.secret).digest("base64url");
-  #origin = "";
+  #port = 0;
 
-  /** From now on the container is known under this address, and no other name leads to it. */
-  open(origin: string): void {
-    this.#origin = origin;
+  /** From now on the container answers at this port. */
+  open(port: number): void {
+    this.#port = port;
+  }
+
+  /** Where the pages of this run live. */
+  get origin(): string {
+    return `http://${this.#host}:${this.#port}`;
+  }
+
+  /** Where the org's login page leads to: an address that the org can know beforehand. */
+  get callback(): string {
+    return `http://127.0.0.1:${this.#port}/signed-in`;
   }
 
   get cookie(): string {
-    return `${this.#namedPass}; Path=/; HttpOnly; SameSite=Lax`;
-  }
-
-  /** Named after the port, so that containers side by side don't take each other's place. */
-  get #namedPass(): string {
-    return `pass-${new URL(this.#origin).port}=${this.#pass}`;
+    return `pass=${this.#pass}; Path=/; HttpOnly; SameSite=Lax`;
   }
 
   isSecret(text: unknown): boolean {
     return typeof text === "string" && isSame(text, this.secret);
   }
 
-  /** Whether a request came to this address, and not to a foreign name that leads here. */
-  isForUs({ host }: IncomingHttpHeaders): boolean {
-    return `http://${host}` === this.#origin;
+  /** Whether a request came to the name of this run, and not to another one that leads here. */
+  isForUs({ host = "" }: IncomingHttpHeaders): boolean {
+    return isSame(`http://${host}`, this.origin);
+  }
+
+  /** Whether somebody comes from a login page. The answer that he brings tells whether this container has opened it. */
+  isFromLogin(url: string, { host }: IncomingHttpHeaders): boolean {
+    return `http://${host}${url.split("?")[0]}` === this.callback;
   }
 
   /** Whether the web view of this run sends the request, and no page of another site has a hand in it. */
   isFromOurPage(headers: IncomingHttpHeaders): boolean {
-    if (!this.isForUs(headers) || !isOwnDoing(headers, this.#origin)) return false;
-    return (headers.cookie ?? "").split("; ").some((cookie) => isSame(cookie, this.#namedPass));
+    if (!this.isForUs(headers) || !isOwnDoing(headers, this.origin)) return false;
+    return (headers.cookie ?? "").split("; ").some((cookie) => isSame(cookie, `pass=${this.#pass}`));
   }
 }
 

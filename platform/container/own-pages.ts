@@ -17,24 +17,6 @@ export function enteredPage(secret: string): string {
   return page("Starting", `<script>localStorage.setItem("secret", "${secret}"); location.replace("/");</script>`);
 }
 
-/** Takes the tokens out of the address, hands them to the container and goes on. */
-export function signedInPage(): string {
-  return page(
-    "Signing in",
-    `<p role="status">Signing in …</p>
-    <script type="module">
-      const tokens = location.hash.slice(1);
-      history.replaceState(null, "", location.pathname);
-      const { ok } = await fetch("/signed-in", {
-        method: "POST",
-        headers: { "X-Secret": localStorage.getItem("secret"), "Content-Type": "text/plain" },
-        body: tokens,
-      });
-      location.replace(ok ? "/" : "/sign-in-failed");
-    </script>`,
-  );
-}
-
 export function noConnectionPage(): string {
   return page(
     "No connection",

@@ -3,28 +3,40 @@ import { join, relative } from "node:path";
 import type { Readable } from "node:stream";
 import fastifyStatic from "@fastify/static";
 import fastifyWebsocket from "@fastify/websocket";
-import fastify, { type FastifyInstance } from "fastify";
+import fastify, { type FastifyInstance, type FastifyReply } from "fastify";
 import type { Device } from "#container/device";
 import type { Files } from "#container/files";
 import type { Gate } from "#container/gate";
+import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
-import { enteredPage, noConnectionPage, signedInPage, signInFailedPage } from "#container/own-pages";
+import { Unexpected } from "#container/logins";
+import { enteredPage, noConnectionPage, signInFailedPage } from "#container/own-pages";
 import { Page } from "#container/page";
 import { type FromPage, unframe } from "#container/page/wire";
+import type { Preferences } from "#container/workspace";
 
 /** Commands come in pieces of a hundred thousand characters, but a bridge call may hold a whole file. */
 const LONGEST_MESSAGE = 512 * 1024 * 1024;
 
 /** One form of the container, as the server sees it. */
 export interface Host {
-  /** The paths of the pages that open for a signed-in technician. The application begins with the first. */
-  startPages: [string, ...string[]];
+  /** The page with which the application begins. */
+  startPage: string;
   isTablet: boolean;
-  /** Where the technician has to sign in before the start page opens: an address, or nowhere without a connection. */
-  findLogin(): Promise<{ at: string | undefined } | undefined>;
-  finishSignIn(tokens: URLSearchParams): Promise<void>;
+  /** Whether pages may open, or the technician has to sign in first. */
+  isOpen(): boolean;
+  /** The address of a fresh login page; nothing without a connection. */
+  findLogin(): Promise<string | undefined>;
+  /** Takes what a login page hands over. */
+  finishSignIn(answer: URLSearchParams): Promise<void>;
   /** The files that pages load from below "/files/<application>". */
   filesOf(application: string): Files | undefined;
+  /** What the pages of the present technician keep in their local storage. */
+  preferences(): Preferences;
+  /** Reads from the org for a page that has no token of its own. */
+  readFromOrg?(uri: string): Promise<OrgReply>;
+  /** The application that a page belongs to. */
+  applicationOf(page: Page): string;
   /** A page has opened; the answer hears what it asks from then on. */
   welcome(page: Page): Visitor;
   close(): void;
@@ -45,21 +57,24 @@ export interface Serving {
 
 const HTML = "text/html; charset=utf-8";
 const REFUSAL = "Please start the application again.";
+/** The pages in the web folder, and the way to the first of them. */
+const APPLICATION_PAGE = /^\/([\w-]+\.html)?(\?|$)/;
 
 /** Serves the application to the web view of this run, and to nobody else. */
 export async function createServer(host: Host, serving: Serving): Promise<FastifyInstance> {
   const server = fastify({ forceCloseConnections: true });
-  guard(server, serving);
+  guard(server, host, serving);
   await server.register(fastifyWebsocket, { options: { maxPayload: LONGEST_MESSAGE } });
   await server.register(fastifyStatic, { root: serving.webFolder, cacheControl: false });
   serveEntrance(server, serving);
   serveSignIn(server, host, serving);
+  serveOrg(server, host);
   serveFiles(server, host, serving);
   serveBridge(server, host, serving);
   return server;
 }
 
-function guard(server: FastifyInstance, { gate, log }: Serving): void {
+function guard(server: FastifyInstance, host: Host, { gate, log }: Serving): void {
   server.addHook("onRequest", async ({ url, method, headers }, reply) => {
     reply.headers({
       "Cache-Control": "no-cache",
@@ -69,13 +84,19 @@ function guard(server: FastifyInstance, { gate, log }: Serving): void {
     });
     const isRead = method === "GET" || method === "HEAD";
     const isEntrance = method === "POST" && url === "/enter" && gate.isForUs(headers);
-    const isAllowed = isEntrance || (gate.isFromOurPage(headers) && (isRead || gate.isSecret(headers["x-secret"])));
-    if (!isAllowed) return reply.code(403).type("text/plain").send(REFUSAL);
+    const isReturn = isRead && gate.isFromLogin(url, headers);
+    const isOurs = gate.isFromOurPage(headers) && (isRead || gate.isSecret(headers["x-secret"]));
+    if (!isEntrance && !isReturn && !isOurs) return refuse(reply);
+    if (APPLICATION_PAGE.test(url) && !host.isOpen()) return reply.redirect("/sign-in");
   });
   server.setErrorHandler<Error>((error, _, reply) => {
     log.write(error.message);
     return reply.code(400).send();
   });
+}
+
+function refuse(reply: FastifyReply): FastifyReply {
+  return reply.code(403).type("text/plain").send(REFUSAL);
 }
 
 /** Lets in the web view that has read the start file. */
@@ -84,38 +105,43 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
     done(null, Object.fromEntries(new URLSearchParams(String(body))));
   });
   server.post<{ Body?: { secret?: string } }>("/enter", ({ body }, reply) => {
-    if (!gate.isSecret(body?.secret)) return reply.code(403).type("text/plain").send(REFUSAL);
+    if (!gate.isSecret(body?.secret)) return refuse(reply);
     reply.headers({ "Set-Cookie": gate.cookie, "Cache-Control": "no-store" });
     return reply.type(HTML).send(enteredPage(gate.secret));
   });
 }
 
 /** The way from the first page over the org's login page into the application. */
-function serveSignIn(server: FastifyInstance, host: Host, { log }: Serving): void {
-  for (const path of ["/", ...host.startPages]) {
-    server.get(path, async (_, reply) => {
-      const login = await host.findLogin();
-      if (!login) return path === "/" ? reply.redirect(host.startPages[0]) : reply.sendFile(path.slice(1));
-      return login.at ? reply.redirect(login.at) : reply.type(HTML).send(noConnectionPage());
-    });
-  }
+function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving): void {
+  server.get("/", (_, reply) => reply.redirect(host.startPage));
+  server.get("/sign-in", async (_, reply) => {
+    const login = await host.findLogin();
+    return login ? reply.redirect(login) : reply.type(HTML).send(noConnectionPage());
+  });
   server.get<{ Querystring: Record<string, string> }>("/signed-in", async ({ query }, reply) => {
-    const answer = new URLSearchParams(query);
-    // the answer stands in the address, or behind its "#", where only the page can read it
-    if (answer.size === 0) return reply.type(HTML).send(signedInPage());
     try {
-      await host.finishSignIn(answer);
-      return reply.redirect("/");
+      await host.finishSignIn(new URLSearchParams(query));
+      return reply.redirect(`${gate.origin}/`);
     } catch (error) {
       log.write((error as Error).message);
-      return reply.redirect("/sign-in-failed");
+      // a stranger doesn't learn where the pages of this run live
+      return error instanceof Unexpected ? refuse(reply) : reply.redirect(`${gate.origin}/sign-in-failed`);
     }
   });
-  server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
   server.get("/sign-in-failed", (_, reply) => reply.type(HTML).send(signInFailedPage()));
-  server.post<{ Body: string }>("/signed-in", async ({ body }) => {
-    await host.finishSignIn(new URLSearchParams(body));
-    return "";
+  server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
+}
+
+/** What pages ask of the org as if they came from there. */
+function serveOrg(server: FastifyInstance, host: Host): void {
+  server.get("/services/*", async ({ url }, reply) => {
+    if (!host.readFromOrg) return reply.callNotFound();
+    const { status, headers, body } = await host.readFromOrg(url);
+    const type = headers.find(({ Header }) => Header.toLowerCase() === "content-type")?.Value;
+    return reply
+      .code(status)
+      .type(type ?? "text/plain")
+      .send(body);
   });
 }
 
@@ -136,21 +162,30 @@ function serveFiles(server: FastifyInstance, host: Host, { device }: Serving): v
 
 /** The line between a page and the container. */
 function serveBridge(server: FastifyInstance, host: Host, { webFolder, gate, pages, log }: Serving): void {
-  server.get("/native-bridge.js", async (_, reply) => {
-    const script = await readFile(join(webFolder, "native-bridge.js"), "utf8");
-    return reply.type("text/javascript; charset=utf-8").send(`globalThis.isTablet = ${host.isTablet};${script}`);
-  });
+  for (const name of ["external.js", "native-bridge.js"]) {
+    server.get(`/${name}`, async (_, reply) => {
+      const { technician, store } = host.preferences();
+      const facts = { isTablet: host.isTablet, keptPreferences: { technician, items: store.read() ?? {} } };
+      const script = await readFile(join(webFolder, name), "utf8");
+      reply.header("Cache-Control", "no-store").type("text/javascript; charset=utf-8");
+      return reply.send(`Object.assign(globalThis, ${JSON.stringify(facts)});${script}`);
+    });
+  }
 
   server.get("/container", { websocket: true }, (socket) => {
     let page: Page | undefined;
     let visitor: Visitor | undefined;
+    let preferences: Preferences | undefined;
 
     const take = (header: FromPage, text: string): void => {
       if (header.kind === "told") page?.takeAnswer(header.id, text);
+      else if (header.kind === "preferences") preferences?.store.write(JSON.parse(text));
       else if (visitor) visitor.take(header, text);
       else if (header.kind === "hello" && gate.isSecret(header.secret)) {
         page = new Page(socket, header);
         visitor = host.welcome(page);
+        giveWay(page);
+        preferences = host.preferences();
         pages.add(page);
       } else socket.close();
     };
@@ -159,7 +194,7 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, gate, pag
         take(...unframe<FromPage>(String(data)));
       } catch (error) {
         log.write((error as Error).message);
-        socket.close();
+        if (!visitor) socket.close(); // a page that is known keeps its line, whatever it says
       }
     });
     socket.on("close", () => {
@@ -167,4 +202,14 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, gate, pag
       visitor?.leave();
     });
   });
+
+  /** Two windows of one application would overwrite each other's work: the older one stops. */
+  function giveWay(page: Page): void {
+    for (const other of pages) {
+      if (host.applicationOf(other) !== host.applicationOf(page)) continue;
+      other.send({ kind: "replaced" });
+      other.close();
+      pages.delete(other);
+    }
+  }
 }

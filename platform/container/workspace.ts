@@ -1,7 +1,9 @@
-import { rmSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { Database } from "#container/database";
 import { DRAFTS, Files } from "#container/files";
+import { derive } from "#container/installation";
+import { SealedFile } from "#container/sealed-file";
 
 /** What one application keeps for one technician: an encrypted database, and the files that its records name. */
 export class Workspace {
@@ -31,10 +33,23 @@ export class Workspace {
   }
 }
 
+/** What a technician's pages keep in their local storage. */
+export interface Preferences {
+  technician: string;
+  store: SealedFile<Record<string, string>>;
+}
+
+/** The name of a technician's folder: the identity address ends in the ids of an org and its user, and others may have the same. */
+export function ownerOf(loginUrl: string, identity: string): string {
+  const ids = identity.split("/").slice(-2);
+  return [new URL(loginUrl).host, ...ids].join("-").replace(/[^\w.-]/g, "_");
+}
+
 /** The workspaces of a run, each opened once. */
 export class Workspaces {
   readonly #open = new Map<string, Workspace>();
 
+  /** `key` is that of the installation. */
   constructor(
     private readonly folder: string,
     private readonly key: Buffer,
@@ -46,9 +61,17 @@ export class Workspaces {
     const folder = join(this.folder, owner, application);
     const workspace =
       this.#open.get(folder) ??
-      new Workspace(folder, `/files/${application}`, this.key, ({ message }) => this.log.write(`SQL: ${message}`));
+      new Workspace(folder, `/files/${application}`, derive(this.key, "database"), ({ message }) =>
+        this.log.write(`SQL: ${message}`),
+      );
     this.#open.set(folder, workspace);
     return workspace;
+  }
+
+  preferencesOf(owner: string): Preferences {
+    mkdirSync(join(this.folder, owner), { recursive: true, mode: 0o700 });
+    const file = join(this.folder, owner, "preferences");
+    return { technician: owner, store: new SealedFile(file, derive(this.key, "preferences")) };
   }
 
   close(): void {

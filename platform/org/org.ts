@@ -54,7 +54,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
   if (dataFolder) keepIn(dataFolder, server, state);
 
   refuseInWords(server);
-  letPagesAsk(server);
+  letPagesAsk(server, state.signedInPages);
   letThingsGoWrong(server, state.switches);
   answerSignIn(server, state);
   answerDataApi(server, state);

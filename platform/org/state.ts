@@ -17,6 +17,8 @@ export const PROFILE_ID = fullId("a2P#90");
 /** What all services of one org share. */
 export interface State extends Store {
   sessions: Sessions;
+  /** The origins of pages that have got a token from the login page. */
+  signedInPages: Set<string>;
   runs: Runs;
   insertBook: InsertBook;
   /** What the org's own web services were called for. */
@@ -33,6 +35,7 @@ export function createState(scale: number): State {
     records: new Records(),
     contents: new Map(),
     sessions: new Sessions(),
+    signedInPages: new Set(),
     runs: new Runs(),
     insertBook: new InsertBook(),
     webServiceCalls: [],

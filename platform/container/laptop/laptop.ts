@@ -4,19 +4,19 @@ import type { Base } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
 import { LaptopHost } from "#container/laptop/host";
-import { OrgRequests } from "#container/laptop/org-requests";
+import { type OrgReply, OrgRequests } from "#container/laptop/org-requests";
 import type { Page } from "#container/page";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, Visitor } from "#container/server";
 import { Session, type SignedIn } from "#container/session";
-import { type Workspace, Workspaces } from "#container/workspace";
+import { ownerOf, type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const REVOKED =
   "Your remote access has been revoked. Please navigate back to the home screen to logout and re-authenticate.";
 
 /** The laptop's container: it signs the technician in, keeps his session, and works for the pages behind `external`. */
 export class Laptop implements Host {
-  readonly startPages = Applications.pages;
+  readonly startPage = Applications.mainPage;
   readonly isTablet = false;
   readonly #session: Session;
   readonly #requests: OrgRequests;
@@ -28,16 +28,19 @@ export class Laptop implements Host {
     const store = new SealedFile<SignedIn>(join(dataFolder, "session"), derive(key, "session"));
     this.#session = new Session(org, network, store);
     this.#requests = new OrgRequests(this.#session, network, timeout * 60_000, () => void this.#endRevoked());
-    this.#workspaces = new Workspaces(join(dataFolder, "technicians"), derive(key, "database"), log);
+    this.#workspaces = new Workspaces(join(dataFolder, "technicians"), key, log);
     log.secrets = () => {
       const { current } = this.#session;
       return current ? [current.access_token, current.refresh_token] : [];
     };
   }
 
-  async findLogin(): Promise<{ at: string | undefined } | undefined> {
-    if (this.#session.current) return undefined;
-    return { at: await this.#session.findLogin(`${this.base.origin}/signed-in`) };
+  isOpen(): boolean {
+    return this.#session.current !== undefined;
+  }
+
+  findLogin(): Promise<string | undefined> {
+    return this.#session.findLogin(this.base.gate.callback);
   }
 
   finishSignIn(answer: URLSearchParams): Promise<void> {
@@ -47,6 +50,18 @@ export class Laptop implements Host {
   filesOf(application: string): Files | undefined {
     const isKnown = Applications.names.some((name) => name.toLowerCase() === application);
     return isKnown && this.#session.current ? this.#workspaceOf(application).files : undefined;
+  }
+
+  preferences(): Preferences {
+    return this.#workspaces.preferencesOf(this.#owner);
+  }
+
+  readFromOrg(uri: string): Promise<OrgReply> {
+    return this.#requests.send({ uri });
+  }
+
+  applicationOf(page: Page): string {
+    return Applications.of(page.path);
   }
 
   welcome(page: Page): Visitor {
@@ -76,10 +91,12 @@ export class Laptop implements Host {
   }
 
   #workspaceOf(application: string): Workspace {
+    return this.#workspaces.of(this.#owner, application.toLowerCase());
+  }
+
+  get #owner(): string {
     if (!this.#session.current) throw new Error("Nobody is signed in");
-    // the identity address ends in the ids of the org and of its user
-    const owner = this.#session.current.id.split("/").slice(-2).join("-").replace(/\W/g, "_");
-    return this.#workspaces.of(owner, application.toLowerCase());
+    return ownerOf(this.#session.current.login_url, this.#session.current.id);
   }
 
   async #endRevoked(): Promise<void> {

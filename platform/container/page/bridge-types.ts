@@ -87,7 +87,8 @@ export interface AuthorizationState {
   issued_at?: string;
   login_url: string;
   client_key: string;
-  callback_url: string;
+  /** Where the page goes so that the container opens the login page. */
+  login_page: string;
   database: string;
   /** Minutes that an HTTP request may take. */
   timeout: number;

@@ -3,6 +3,9 @@ import { type FromContainer, type FromPage, frame, unframe } from "#container/pa
 
 type Send = (header: FromPage, text?: string) => void;
 
+const STOPPED = "The application has stopped. Please start it again.";
+const REPLACED = "The application goes on in another window. To work here, load this page again.";
+
 /** Opens the page's line to the container. What is sent before it stands waits its turn. */
 export function connect(take: (header: FromContainer, text: string) => void): Send {
   const socket = new WebSocket("/container");
@@ -14,15 +17,17 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     socket.send(frame({ kind: "hello", secret, page: location.pathname, locale, timeZone }));
     for (const message of waiting.splice(0)) socket.send(message);
   });
+  let isReplaced = false;
   let begun = "";
   socket.addEventListener("message", ({ data }) => {
     const [header, text] = unframe<FromContainer>(data);
     const whole = begun + text;
     begun = header.kind === "piece" ? whole : "";
+    if (header.kind === "replaced") isReplaced = true;
     if (header.kind !== "piece") take(header, whole);
   });
 
-  const notice = () => showNotice("The application has stopped. Please start it again.");
+  const notice = () => void showNotice(isReplaced ? REPLACED : STOPPED);
   socket.addEventListener("close", notice);
   window.addEventListener("pagehide", () => socket.removeEventListener("close", notice));
 

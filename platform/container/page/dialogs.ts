@@ -35,8 +35,10 @@ export async function askToChooseFile(): Promise<boolean> {
   return confirmed(text);
 }
 
-/** Covers the page with a text that nothing takes away. */
-export function showNotice(text: string): void {
+/** Covers the page with a text that nothing takes away, as soon as there is a page. */
+export async function showNotice(text: string): Promise<void> {
+  if (!document.body)
+    await new Promise((begin) => document.addEventListener("DOMContentLoaded", begin, { once: true }));
   const dialog = openDialog();
   dialog.textContent = text;
   dialog.addEventListener("cancel", (event) => event.preventDefault());

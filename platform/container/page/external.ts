@@ -1,6 +1,7 @@
 // The entry of the laptop's container: `external.execute` takes a command as JSON text, and the answer comes back through
 // the global function that the command names.
 import { connect } from "#container/page/connection";
+import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
 
 const send = connect((header, text) => {
@@ -11,6 +12,8 @@ const send = connect((header, text) => {
   if (header.kind === "message") call(header.handler, text);
   if (header.kind === "ask") void answerQuestion(header, send);
 });
+
+keepPreferences(send);
 
 Object.defineProperty(globalThis, "external", {
   configurable: true,

@@ -1,6 +1,7 @@
 // The bridge of the container on phones and tablets: makes the global `nativeBridge` and tells the page when it is ready.
 import type { NativeBridge, StatementResult } from "#container/page/bridge-types";
 import { connect } from "#container/page/connection";
+import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
 import { limitRequests } from "#container/page/request-limits";
 import type { FromContainer } from "#container/page/wire";
@@ -15,6 +16,7 @@ const send = connect((header, text) => {
   if (header.kind === "answer") settle(header, text);
   if (header.kind === "ask") void answerQuestion(header, send);
   if (header.kind === "reception" && ready) ready = { ...ready, connection: header.connection, delay: header.delay };
+  if (header.kind === "replaced" && ready) ready = { ...ready, connection: "none" }; // its syncs end here
   if (header.kind === "event") document.dispatchEvent(new Event(header.name));
   if (header.kind === "ready") start(header);
 });
@@ -34,6 +36,7 @@ globalThis.nativeBridge = {
 } satisfies NativeBridge;
 
 limitRequests(() => ready);
+keepPreferences(send);
 
 function settle({ id, succeeded, outcome }: Extract<FromContainer, { kind: "answer" }>, text: string): void {
   const { success, failure } = calls.get(id) ?? {};

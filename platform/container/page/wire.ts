@@ -15,7 +15,9 @@ export type FromContainer =
   | ({ kind: "reception" } & Reception)
   /** A message for a global function of the page [the message]. */
   | { kind: "message"; handler: string }
-  | { kind: "event"; name: "backbutton" };
+  | { kind: "event"; name: "backbutton" }
+  /** The application has been opened in another window. */
+  | { kind: "replaced" };
 
 /** What the device knows of its network. */
 export interface Reception {
@@ -32,7 +34,9 @@ export type FromPage =
   /** A bridge call [its arguments as JSON]. */
   | { kind: "call"; id: number; service: string; action: string }
   /** The answer to a question [as JSON]. */
-  | { kind: "told"; id: number };
+  | { kind: "told"; id: number }
+  /** A change in the local storage [all that the application keeps there, as JSON]. */
+  | { kind: "preferences" };
 
 /** Question → what it is about, and what the window answers. */
 export interface Questions {

@@ -29,13 +29,12 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
         ...signIn.takeTokens(),
         login_url: signIn.loginUrl,
         client_key: signIn.clientId,
-        callback_url: signIn.callbackUrl(),
+        login_page: "/sign-in",
         database: "klor",
         timeout: signIn.timeout,
         package: "com.tarvonel.mobile.android.default",
       }),
-    // the page shows the menu before it leaves for the login page
-    showMenu: () => signIn.expect(),
+    showMenu: () => undefined,
     hideMenu: () => undefined,
     signOut: () => signIn.forget(),
 

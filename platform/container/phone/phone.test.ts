@@ -40,14 +40,44 @@ it("runs statements for the page that has its key", async () => {
   await expect(call("Database", "transaction", { statements, rollBack: true })).rejects.toThrow("already exists");
 });
 
-it("catches what the login page hands over and gives it out once", async () => {
-  const state = async () => JSON.parse((await call("KLORGeneralPlugin", "getAuthorizationState")) as string);
-  const { callback_url, login_url } = await state();
-  await call("KLORGeneralPlugin", "showMenu");
-  await stage.page.goto(`${login_url}/services/oauth2/authorize?redirect_uri=${encodeURIComponent(callback_url)}`);
+const signInState = async () => JSON.parse((await call("KLORGeneralPlugin", "getAuthorizationState")) as string);
+
+async function signIn(technician = "0051"): Promise<void> {
+  stage.org.technician = technician;
+  const { login_page } = await signInState();
+  await stage.page.goto(stage.container.origin + login_page);
   await stage.page.waitForURL(/unified-index/);
-  expect(await state()).toMatchObject({ access_token: "access-1", refresh_token: "refresh-1", id: stage.org.identity });
-  expect(await state()).not.toHaveProperty("access_token");
+}
+
+it("catches what the login page hands over and gives it out once", async () => {
+  await signIn();
+  const tokens = { access_token: "access-1", refresh_token: "refresh-1", id: stage.org.identity };
+  expect(await signInState()).toMatchObject(tokens);
+  expect(await signInState()).not.toHaveProperty("access_token");
+});
+
+it("keeps the work of each technician apart, also after a restart", async () => {
+  const statement = (text: string) => call("Database", "transaction", { statements: [{ text }], rollBack: true });
+  const read = () =>
+    Promise.allSettled([
+      statement("SELECT * FROM Visit").then(() => "records"),
+      call("FileSystem", "readText", "Upload/visit.txt"),
+      stage.page.evaluate(() => localStorage.getItem("theme")),
+    ]).then((all) => all.map((outcome) => (outcome.status === "fulfilled" ? outcome.value : null)));
+
+  await statement("CREATE TABLE Visit (Id VARCHAR)");
+  await call("FileSystem", "write", "Upload/visit.txt", "Hall 1", "text");
+  await stage.page.evaluate(() => localStorage.setItem("theme", "dark"));
+  await signIn("0052");
+  expect(await read()).toEqual([null, null, null]);
+  await signIn("0051");
+  expect(await read()).toEqual(["records", "Hall 1", "dark"]);
+  await stage.stop();
+  await stage.start();
+  expect(await read()).toEqual(["records", "Hall 1", "dark"]);
+  await call("KLORGeneralPlugin", "signOut");
+  await stage.page.reload();
+  expect(await read()).toEqual([null, null, null]);
 });
 
 it("keeps files for the page, by the paths and addresses that it gets", async () => {

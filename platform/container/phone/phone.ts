@@ -1,25 +1,32 @@
+import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Base } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
+import { Logins, type Tokens } from "#container/logins";
 import type { Page } from "#container/page";
 import type { Device } from "#container/page/bridge-types";
 import type { Reception } from "#container/page/wire";
 import { PhoneHost } from "#container/phone/host";
 import type { PhoneSignIn } from "#container/phone/services";
+import { SealedFile } from "#container/sealed-file";
 import type { Host, Visitor } from "#container/server";
-import type { Tokens } from "#container/session";
-import { type Workspace, Workspaces } from "#container/workspace";
+import { ownerOf, type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const APPLICATION = "device";
+/** Owns what pages need before anybody has signed in. */
+const NOBODY = "nobody";
 
 /** The container of a phone or tablet: the page signs the technician in and reaches the device through `nativeBridge`. */
 export class Phone implements Host {
-  readonly startPages: Host["startPages"];
+  readonly startPage: string;
   readonly #workspaces: Workspaces;
   readonly #signIn: PhoneSignIn;
+  readonly #logins: Logins;
+  readonly #lastOwner: SealedFile<string>;
+  /** Whose workspace is open: that of whoever has signed in last, until they sign out. */
+  #owner: string;
   #tokens: Partial<Tokens> = {};
-  #isLoginExpected = false;
   #reception: Reception;
   /** A device tells at once that its connection is gone; a laptop has to be asked. */
   readonly #watch = setInterval(() => this.#tellReception(), 500).unref();
@@ -28,17 +35,16 @@ export class Phone implements Host {
     private readonly base: Base,
     readonly isTablet: boolean,
   ) {
-    this.startPages = [isTablet ? "/unified-index.html" : "/android-index.html"];
+    this.startPage = isTablet ? "/unified-index.html" : "/android-index.html";
     this.#reception = base.network.reception();
-    this.#workspaces = new Workspaces(base.dataFolder, derive(base.key, "database"), base.log);
+    this.#workspaces = new Workspaces(join(base.dataFolder, "technicians"), base.key, base.log);
+    this.#logins = new Logins(base.org, base.network);
+    this.#lastOwner = new SealedFile(join(base.dataFolder, "technician"), derive(base.key, "technician"));
+    this.#owner = this.#lastOwner.read() ?? NOBODY;
     this.#signIn = {
       loginUrl: base.org.address,
       clientId: base.org.clientId,
-      callbackUrl: () => `${base.origin}/signed-in`,
       timeout: base.timeout,
-      expect: () => {
-        this.#isLoginExpected = true;
-      },
       takeTokens: () => {
         const tokens = this.#tokens;
         this.#tokens = {};
@@ -46,23 +52,39 @@ export class Phone implements Host {
       },
       forget: () => {
         this.#tokens = {};
+        this.#owner = NOBODY;
+        this.#lastOwner.remove();
       },
     };
   }
 
   /** The start page finds out by itself whether the technician has to sign in. */
-  async findLogin(): Promise<undefined> {
-    return undefined;
+  isOpen(): boolean {
+    return true;
   }
 
+  findLogin(): Promise<string | undefined> {
+    return this.#logins.begin(this.base.gate.callback);
+  }
+
+  /** From now on pages work in the workspace of this technician. The next one takes the tokens. */
   async finishSignIn(answer: URLSearchParams): Promise<void> {
-    if (!this.#isLoginExpected) throw new Error("Nobody has asked to sign in");
-    this.#tokens = Object.fromEntries(answer);
-    this.#isLoginExpected = false;
+    const tokens = await this.#logins.finish(answer);
+    this.#owner = ownerOf(this.base.org.address, tokens.id);
+    this.#lastOwner.write(this.#owner);
+    this.#tokens = tokens;
   }
 
   filesOf(application: string): Files | undefined {
     return application === APPLICATION ? this.#workspace.files : undefined;
+  }
+
+  preferences(): Preferences {
+    return this.#workspaces.preferencesOf(this.#owner);
+  }
+
+  applicationOf(): string {
+    return APPLICATION;
   }
 
   welcome(page: Page): Visitor {
@@ -97,6 +119,6 @@ export class Phone implements Host {
   }
 
   get #workspace(): Workspace {
-    return this.#workspaces.of(APPLICATION, APPLICATION);
+    return this.#workspaces.of(this.#owner, APPLICATION);
   }
 }

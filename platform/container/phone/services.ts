@@ -1,8 +1,8 @@
 import type { Device } from "#container/device";
+import type { Tokens } from "#container/logins";
 import type { Network } from "#container/network";
 import type { Page } from "#container/page";
 import type { Services, StatementResult } from "#container/page/bridge-types";
-import type { Tokens } from "#container/session";
 import type { Workspace } from "#container/workspace";
 
 /** What a page's calls work with. */
@@ -21,14 +21,11 @@ export interface Hand {
 export interface PhoneSignIn {
   loginUrl: string;
   clientId: string;
-  /** Where the login page leads to in the end. */
-  callbackUrl(): string;
   /** Minutes that a request may take. */
   timeout: number;
-  /** Expects a technician on the login page. */
-  expect(): void;
   /** The tokens of a sign-in that has just ended; they are given out once. */
   takeTokens(): Partial<Tokens>;
+  /** The technician signs out. */
   forget(): void;
 }
 

@@ -17,6 +17,8 @@ export class ScriptedOrg {
   readonly seen: SeenRequest[] = [];
   /** Tokens that the org takes. */
   accessTokens = new Set(["access-1"]);
+  /** The id of who signs in next. */
+  technician = "0051";
   /** Answers of the test's own, by path. */
   readonly answers = new Map<string, Answer>();
   #challenge?: string;
@@ -33,7 +35,7 @@ export class ScriptedOrg {
   }
 
   get identity(): string {
-    return `${this.address}/id/00D1/0051`;
+    return `${this.address}/id/00D1/${this.technician}`;
   }
 
   stop(): void {
@@ -59,13 +61,10 @@ export class ScriptedOrg {
       id: this.identity,
     };
     if (url.pathname === "/services/oauth2/authorize") {
-      const { redirect_uri, response_type, state = "", code_challenge } = Object.fromEntries(url.searchParams);
+      const { redirect_uri, state = "", code_challenge } = Object.fromEntries(url.searchParams);
       this.#challenge = code_challenge;
-      const answer =
-        response_type === "code"
-          ? `?${new URLSearchParams({ code: "code-1", state })}`
-          : `#${new URLSearchParams(tokens)}`;
-      return (response) => response.writeHead(302, { Location: redirect_uri + answer }).end();
+      const answer = new URLSearchParams({ code: "code-1", state });
+      return (response) => response.writeHead(302, { Location: `${redirect_uri}?${answer}` }).end();
     }
     if (url.pathname === "/services/oauth2/token" && body) {
       const { code, code_verifier = "" } = Object.fromEntries(new URLSearchParams(body));
@@ -81,7 +80,12 @@ export class ScriptedOrg {
       return json(401, [{ errorCode: "SESSION_EXPIRED", message: "Session expired" }]);
     }
     if (url.href === this.identity) {
-      return json(200, { user_id: "0051", username: "tech@demo.example", timezone: "Europe/Berlin", locale: "en_US" });
+      return json(200, {
+        user_id: this.technician,
+        username: "tech@demo.example",
+        timezone: "Europe/Berlin",
+        locale: "en_US",
+      });
     }
     return json(200, { method, body });
   }

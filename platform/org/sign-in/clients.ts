@@ -3,24 +3,25 @@ interface Client {
   id: string;
   /** Where the login page may lead to. An address on loopback counts with every port, since programs take a free one. */
   callbacks: string[];
-  /** Whether it can keep a token that outlives the page. */
-  staysSignedIn: boolean;
+  /** What the login page hands over: a code, which only the program itself can turn into tokens, or a token for a page. */
+  gets: "code" | "token";
 }
 
 const clients: Client[] = [
   // the container of laptops, tablets and phones
-  { id: "field-service", callbacks: ["KLOR:///", "http://127.0.0.1/signed-in"], staysSignedIn: true },
+  { id: "field-service", callbacks: ["http://127.0.0.1/signed-in"], gets: "code" },
   // pages in an ordinary browser, as they name themselves
   {
     id: "Wq4ZrT8pLx2NcV6bHm1JdK9sFg3YeU7aQo5RiE0tXw_PyB8nMz4LcG2vSh6DkA9jF1uO3qT7rI5eW0mN8bZx4",
     callbacks: ["http://127.0.0.1", "http://127.0.0.1/index.html", "http://127.0.0.1/asterwell-index.html"],
-    staysSignedIn: false,
+    gets: "token",
   },
 ];
 
-/** The client, if it is registered together with this callback. */
-export function findClient(id: string, callback: string): Client | undefined {
-  return clients.find((client) => client.id === id && client.callbacks.includes(withoutChanging(callback)));
+/** The client, if it is registered together with this callback and what it wants to get. */
+export function findClient(id: string, callback: string, wanted: string): Client | undefined {
+  const place = withoutChanging(callback);
+  return clients.find((client) => client.id === id && client.gets === wanted && client.callbacks.includes(place));
 }
 
 /** Pages on loopback come with a port and a query of their own. */

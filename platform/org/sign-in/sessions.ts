@@ -18,6 +18,9 @@ interface Login {
 /** Sessions as they can lie on a disk: whoever reads them can't use them. */
 export type KeptSession = [refreshTokenHash: string, id: string, userId: string];
 
+/** The program that gets a code turns it into tokens at once. */
+const CODE_LIFE = 60_000;
+
 /** Who is signed in, with which tokens. */
 export class Sessions {
   /** By the hash of their refresh token. */
@@ -63,10 +66,11 @@ export class Sessions {
   remember(login: Login): string {
     const code = newToken("aPrx");
     this.#logins.set(code, login);
+    setTimeout(() => this.#logins.delete(code), CODE_LIFE).unref();
     return code;
   }
 
-  /** Each code serves once. */
+  /** Each code serves once, and not for long. */
   redeem(code: string): Login | undefined {
     const login = this.#logins.get(code);
     this.#logins.delete(code);

@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { Network } from "#container/network";
 import type { SealedFile } from "#container/sealed-file";
 import { Session, type SignedIn } from "#container/session";
 import { allOff } from "#container/switches";
 import { type Org, startOrg } from "#org/org";
+import { Sessions } from "#org/sign-in/sessions";
 
 const CALLBACK = "http://127.0.0.1:5000/signed-in";
 
@@ -23,8 +24,8 @@ function authorize(query: Record<string, string>): string {
   return `${org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
 }
 
-describe("a laptop", () => {
-  function laptop(): Session {
+describe("a device", () => {
+  function device(): Session {
     const inMemory = { read: () => undefined, write: () => {}, remove: () => {} } as unknown as SealedFile<SignedIn>;
     return new Session(
       { address: org.address, clientId: "field-service" },
@@ -34,7 +35,7 @@ describe("a laptop", () => {
   }
 
   it("signs in with a code, renews its session and signs out", async () => {
-    const session = laptop();
+    const session = device();
     const login = await logIn((await session.findLogin(CALLBACK))!);
     const callback = new URL(login.headers.get("location")!);
     await session.begin(callback.searchParams);
@@ -51,8 +52,16 @@ describe("a laptop", () => {
     expect([again.status, await again.json()]).toMatchObject([400, { error: "invalid_grant" }]);
   });
 
+  it("signs in on the older of two login pages too", async () => {
+    const session = device();
+    const [first] = [await session.findLogin(CALLBACK), await session.findLogin(CALLBACK)];
+    const login = await logIn(first!);
+    await session.begin(new URL(login.headers.get("location")!).searchParams);
+    expect(session.current).toBeDefined();
+  });
+
   it("loses its code to nobody", async () => {
-    const session = laptop();
+    const session = device();
     const login = await logIn((await session.findLogin(CALLBACK))!);
     const { searchParams } = new URL(login.headers.get("location")!);
     const stranger = { grant_type: "authorization_code", code: searchParams.get("code")!, client_id: "field-service" };
@@ -64,18 +73,15 @@ describe("a laptop", () => {
   });
 });
 
-it("a phone gets its tokens behind the callback's #", async () => {
-  const answer = await logIn(
-    authorize({ display: "touch", response_type: "token", client_id: "field-service", redirect_uri: "KLOR:///" }),
-  );
-  const location = answer.headers.get("location")!;
-  expect(location).toMatch(/^KLOR:\/\/\/#/);
-  const tokens = new URLSearchParams(location.slice("KLOR:///#".length));
-  const renewed = await fetch(
-    `${org.address}/services/oauth2/token?grant_type=refresh_token&client_id=field-service&refresh_token=${tokens.get("refresh_token")}&immediate=true&format=json`,
-    { method: "POST", headers: { "Content-Type": "application/json" } },
-  );
-  expect(await renewed.json()).toMatchObject({ instance_url: org.address, id: tokens.get("id") });
+it("a code that was lost on its way serves nobody later", () => {
+  vi.useFakeTimers();
+  const sessions = new Sessions();
+  const login = { userId: "005", clientId: "field-service", callback: CALLBACK, challenge: "" };
+  const [fresh, old] = [sessions.remember(login), sessions.remember(login)];
+  expect(sessions.redeem(fresh)).toEqual(login);
+  vi.advanceTimersByTime(10 * 60_000);
+  vi.useRealTimers();
+  expect(sessions.redeem(old)).toBeUndefined();
 });
 
 it("a page in a browser gets a token for its own time only", async () => {
@@ -85,12 +91,20 @@ it("a page in a browser gets a token for its own time only", async () => {
   const [address, tokens = ""] = answer.headers.get("location")!.split("#");
   expect(address).toBe(page);
   expect([...new URLSearchParams(tokens).keys()]).not.toContain("refresh_token");
+
+  const mayAsk = async (Origin: string) =>
+    (await fetch(org.address, { method: "OPTIONS", headers: { Origin } })).headers.has("Access-Control-Allow-Origin");
+  expect(await mayAsk("http://127.0.0.1:5000")).toBe(true);
+  expect(await mayAsk("http://127.0.0.1:5001")).toBe(false);
 });
 
 it("a wrong password or an unknown program leads nowhere", async () => {
-  const phone = { response_type: "token", client_id: "field-service", redirect_uri: "KLOR:///" };
-  expect((await logIn(authorize(phone), "guess")).headers.get("location")).toBeNull();
-  for (const stranger of [{ client_id: "other" }, { redirect_uri: "http://127.0.0.1.evil.example/signed-in" }]) {
-    expect((await logIn(authorize({ ...phone, ...stranger }))).status).toBe(400);
-  }
+  const device = { response_type: "code", client_id: "field-service", redirect_uri: CALLBACK };
+  expect((await logIn(authorize(device), "guess")).headers.get("location")).toBeNull();
+  const strangers = [
+    { client_id: "other" },
+    { redirect_uri: "http://127.0.0.1.evil.example/signed-in" },
+    { response_type: "token" },
+  ];
+  for (const stranger of strangers) expect((await logIn(authorize({ ...device, ...stranger }))).status).toBe(400);
 });

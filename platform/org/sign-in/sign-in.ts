@@ -26,8 +26,8 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
     url: "/services/oauth2/authorize",
     handler: ({ query, body, method }, reply) => {
       reply.type(HTML).header("X-Frame-Options", "DENY");
-      const { client_id = "", redirect_uri: callback = "" } = query;
-      const client = findClient(client_id, callback);
+      const { client_id = "", redirect_uri: callback = "", response_type = "" } = query;
+      const client = findClient(client_id, callback, response_type);
       if (!client) return reply.code(400).send(unknownClientPage());
       if (method === "GET") return loginPage();
 
@@ -36,14 +36,15 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
       if (!user || password !== PASSWORD) {
         return loginPage({ username, problem: "Please check your username and password." });
       }
-      if (query["response_type"] === "code") {
+      if (client.gets === "code") {
         const challenge = query["code_challenge"] ?? "";
         const code = sessions.remember({ userId: user.Id, clientId: client.id, callback, challenge });
         return reply.redirect(`${callback}?${new URLSearchParams({ code, state: query["state"] ?? "" })}`, 303);
       }
-      const { refresh_token, ...tokens } = beginSession(user.Id);
-      const shown = client.staysSignedIn ? { ...tokens, refresh_token } : tokens;
-      return reply.redirect(`${callback}#${new URLSearchParams(shown)}`, 303);
+      state.signedInPages.add(new URL(callback).origin);
+      // a token that outlives the page is nothing for an address
+      const { refresh_token: _, ...tokens } = beginSession(user.Id);
+      return reply.redirect(`${callback}#${new URLSearchParams(tokens)}`, 303);
     },
   });
 

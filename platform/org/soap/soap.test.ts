@@ -35,6 +35,11 @@ it("tells what can be chosen in a record type", async () => {
   expect(text).not.toMatch(/>\s+</);
 });
 
+it("is not kept busy by a call that never ends its elements", async () => {
+  const { status } = await call("api/28", "describeLayout", "<sObjectType ".repeat(100_000));
+  expect(status).toBe(500);
+});
+
 it("calls web services of the org, which may refuse", async () => {
   const parameters = `<request><stringMap><key>key</key><value1>${ORDER}</value1></stringMap></request>`;
   expect((await call("class/DemoService", "CheckEntitlement", parameters)).status).toBe(200);

@@ -18,6 +18,7 @@ export function answerSoap(server: FastifyInstance, state: State): void {
       // a session that was renewed meanwhile stands in the header, while the call still names the old one
       const crm = crmOf(tokenOf(request) || (textsOf(body, "sessionId")[0] ?? ""), state);
       const method = headers.soapaction?.replaceAll('"', "") ?? "";
+      if (!/^\w+$/.test(method)) throw new Refusal(400, "SOAPAction has to name a method");
       reply.type("text/xml; charset=utf-8");
       try {
         return envelope({ [`${method}Response`]: act(body, crm, `${params["class"]}.${method}`) });

@@ -1,6 +1,6 @@
 /** The texts of all elements of that name, whatever their prefix. Calls hold no such element inside another. */
 export function textsOf(xml: string, name: string): string[] {
-  const elements = new RegExp(`<(?:[\\w.-]+:)?${name}(?:\\s[^>]*)?>([^<]*)<`, "g");
+  const elements = new RegExp(`<(?:[\\w.-]+:)?${name}(?:\\s[^<>]*)?>([^<]*)<`, "g");
   return Array.from(xml.matchAll(elements), ([, text = ""]) => unescaped(text));
 }
 

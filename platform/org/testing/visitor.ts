@@ -1,3 +1,4 @@
+import { createHash, randomUUID } from "node:crypto";
 import type { Org } from "#org/org";
 
 /** Somebody who is signed in and asks the org as a client does. */
@@ -16,14 +17,23 @@ export interface Answer<T> {
 }
 
 export async function signIn(org: Org, username = "tech@demo.example"): Promise<Visitor> {
-  const query = { response_type: "token", client_id: "field-service", redirect_uri: "KLOR:///" };
+  const verifier = randomUUID();
+  const client = { client_id: "field-service", redirect_uri: "http://127.0.0.1/signed-in" };
+  const code_challenge = createHash("sha256").update(verifier).digest("base64url");
+  const query = { ...client, response_type: "code", code_challenge };
   const login = await fetch(`${org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`, {
     method: "POST",
     body: new URLSearchParams({ username, password: "demo" }),
     redirect: "manual",
   });
-  const tokens = new URLSearchParams(login.headers.get("location")!.split("#")[1]);
-  return visitor(org, tokens.get("access_token")!, tokens.get("refresh_token")!);
+  const code = new URL(login.headers.get("location")!).searchParams.get("code")!;
+  const grant = { ...client, grant_type: "authorization_code", code, code_verifier: verifier };
+  const answer = await fetch(`${org.address}/services/oauth2/token`, {
+    method: "POST",
+    body: new URLSearchParams(grant),
+  });
+  const { access_token, refresh_token } = await answer.json();
+  return visitor(org, access_token, refresh_token);
 }
 
 function visitor(org: Org, token: string, refreshToken: string): Visitor {

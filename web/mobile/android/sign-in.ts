@@ -51,6 +51,8 @@ interface ServerError {
 }
 
 const PATIENCE = 30_000;
+/** A start with an older token waits no longer for a fresh one: the first request that needs it gets it anyway. */
+const SHORT_PATIENCE = 3000;
 const NO_GROUP_PROFILE =
   "Profile : Your Salesforce Profile is not associated with any active Tarvonel Group Profile. Please contact your Tarvonel administrator to resolve this.";
 
@@ -97,7 +99,8 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
 }
 
 async function renew(stored: Connection, clientId: string): Promise<Connection | "refused" | "no network"> {
-  const answer = await getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken);
+  const patience = stored.accessToken ? SHORT_PATIENCE : PATIENCE;
+  const answer = await getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken, patience);
   if (!answer) return "no network";
   if ("error" in answer) return "refused";
   const renewed = {
@@ -115,6 +118,7 @@ async function getSessionIdFromRefreshToken(
   loginUrl: string,
   clientId: string,
   refreshToken: string,
+  timeout = PATIENCE,
 ): Promise<Grant | Refusal | undefined> {
   const parameters = [
     ["grant_type", "refresh_token"],
@@ -129,7 +133,7 @@ async function getSessionIdFromRefreshToken(
       uri: `${loginUrl}/services/oauth2/token?${query}`,
       type: "POST",
       headers: [{ Header: "Content-Type", Value: "application/json" }],
-      timeout: PATIENCE,
+      timeout,
     });
     const { error, ...grant } = JSON.parse(body) as Partial<Grant & Refusal>;
     if (grant.access_token) return grant as Grant;
@@ -140,16 +144,13 @@ async function getSessionIdFromRefreshToken(
 }
 
 /** The login page, or before it the splash from which the technician starts. */
-async function askToSignIn({ login_url, client_key, callback_url, no_splash }: SignInState): Promise<Outcome> {
+async function askToSignIn({ login_url, client_key, login_page, no_splash }: SignInState): Promise<Outcome> {
   if (!checkConnection() || !no_splash) return { kind: "splash" };
   // a page that does not open would leave the technician outside the application
   const isThere = await getSessionIdFromRefreshToken(login_url, client_key, "");
   if (!isThere) throw new SignInFailure("The login server does not answer. Please check the connection and try again.");
   await KLORPlugin.showMenu();
-  const callback = encodeURIComponent(callback_url || "KLOR:///");
-  location.assign(
-    `${login_url}/services/oauth2/authorize?display=touch&response_type=token&client_id=${encodeURIComponent(client_key)}&redirect_uri=${callback}`,
-  );
+  location.assign(login_page);
   return { kind: "leaving" };
 }
 

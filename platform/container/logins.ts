@@ -1,0 +1,109 @@
+import { createHash, randomBytes } from "node:crypto";
+import { type HttpRequest, type Network, textOf } from "#container/network";
+
+/** The org that a technician signs in to, and by which name the container is known there. */
+export interface Org {
+  /** The address of its login server. */
+  address: string;
+  clientId: string;
+}
+
+/** What the org gives to somebody who has signed in. */
+export interface Tokens {
+  access_token: string;
+  refresh_token: string;
+  instance_url: string;
+  /** The identity address of the technician. */
+  id: string;
+}
+
+/** Somebody comes from a login page that this container has not opened. */
+export class Unexpected extends Error {}
+
+/** How long the org may be silent. */
+const PATIENCE = 30_000;
+/** How long the technician looks at an empty window before he reads that there is no connection. */
+const FIRST_PATIENCE = 5000;
+
+/**
+ * The login pages that are open now, each known by its `state`. Such a page hands over a code, which only this container
+ * can turn into tokens. So no page of another site can finish a sign-in, and no token ever stands in an address, and with
+ * it in the history of the web view.
+ */
+export class Logins {
+  readonly #open = new Map<string, { verifier: string; callback: string }>();
+
+  constructor(
+    private readonly org: Org,
+    private readonly network: Network,
+  ) {}
+
+  /** The address of a fresh login page, which leads to `callback` in the end; nothing when the org is out of reach. */
+  async begin(callback: string): Promise<string | undefined> {
+    const [state, verifier] = [randomBytes(32).toString("base64url"), randomBytes(32).toString("base64url")];
+    const query = {
+      response_type: "code",
+      client_id: this.org.clientId,
+      redirect_uri: callback,
+      state,
+      code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+      code_challenge_method: "S256",
+      prompt: "login",
+    };
+    const isReached = await exchange(this.network, { url: this.org.address, method: "HEAD" }, FIRST_PATIENCE).then(
+      () => true,
+      () => false,
+    );
+    if (!isReached) return undefined;
+    this.#open.set(state, { verifier, callback });
+    return `${this.org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
+  }
+
+  async finish(answer: URLSearchParams): Promise<Tokens> {
+    const state = answer.get("state") ?? "";
+    const login = this.#open.get(state);
+    if (!login) throw new Unexpected("Nobody has asked to sign in");
+    this.#open.delete(state);
+
+    const grant = {
+      grant_type: "authorization_code",
+      code: answer.get("code") ?? "",
+      client_id: this.org.clientId,
+      redirect_uri: login.callback,
+      code_verifier: login.verifier,
+    };
+    return readAnswer<Tokens>(this.network, {
+      url: `${this.org.address}/services/oauth2/token`,
+      method: "POST",
+      headers: { "Content-Type": "application/x-www-form-urlencoded" },
+      body: `${new URLSearchParams(grant)}`,
+    });
+  }
+}
+
+/** Asks for something without which there is no sign-in. */
+export async function readAnswer<T>(network: Network, request: Omit<HttpRequest, "timeout">): Promise<T> {
+  const { status, text } = await exchange(network, request);
+  const answer = parse<T>(text);
+  if (status !== 200 || !answer) throw new Error(`The org refuses the sign-in with status ${status}`);
+  return answer;
+}
+
+export function exchange(
+  network: Network,
+  request: Omit<HttpRequest, "timeout">,
+  timeout = PATIENCE,
+): Promise<{ status: number; text: string }> {
+  return network.request({ ...request, timeout }, async ({ status }, chunks) => ({
+    status,
+    text: await textOf(chunks),
+  }));
+}
+
+export function parse<T>(text: string): T | undefined {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

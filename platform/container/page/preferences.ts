@@ -1,0 +1,43 @@
+import type { FromPage } from "#container/page/wire";
+
+declare global {
+  /** What the technician's pages had in their local storage at the last time; set before any script of the page runs. */
+  var keptPreferences: { technician: string; items: Record<string, string> };
+}
+
+/** What the container itself keeps in the local storage. */
+const OWN = ["secret", "technician"];
+
+/**
+ * The local storage lasts only as long as the container runs. So the container keeps what the application has there, for
+ * each technician, and puts it back.
+ */
+export function keepPreferences(send: (header: FromPage, text: string) => void): void {
+  const { setItem, removeItem } = Storage.prototype;
+  Storage.prototype.clear = function () {
+    for (const name of namesIn(this)) this.removeItem(name);
+  };
+  if (localStorage.getItem("technician") !== keptPreferences.technician) {
+    localStorage.clear();
+    for (const [name, value] of Object.entries(keptPreferences.items)) localStorage.setItem(name, value);
+    localStorage.setItem("technician", keptPreferences.technician);
+  }
+
+  const tell = (storage: Storage) => {
+    if (storage !== localStorage) return;
+    const items = namesIn(storage).map((name) => [name, storage.getItem(name)]);
+    send({ kind: "preferences" }, JSON.stringify(Object.fromEntries(items)));
+  };
+  Storage.prototype.setItem = function (name, value) {
+    setItem.call(this, name, value);
+    tell(this);
+  };
+  Storage.prototype.removeItem = function (name) {
+    removeItem.call(this, name);
+    tell(this);
+  };
+}
+
+function namesIn(storage: Storage): string[] {
+  return Object.keys(storage).filter((name) => !OWN.includes(name));
+}
