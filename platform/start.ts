@@ -1,27 +1,47 @@
 // Brings up the container, and with it a demonstration org unless there is a real one, and says where to go.
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
 import { type Options, startContainer } from "#container/container";
+import { lockFolder } from "#container/folder-lock";
 import { startOrg } from "#org/org";
+
+const OWN_FOLDER = join(homedir(), ".field-service", "data");
 
 const {
   /** The address of another org's login server, and the id under which it knows this program. */
   ORG_ADDRESS,
   CLIENT_ID = "field-service",
-  /** The page's port on loopback. The demonstration org takes the next one. */
+  /** The container's port on loopback. The demonstration org takes the next one. */
   PORT = "4747",
-  DATA_FOLDER = join(homedir(), ".field-service", "data"),
+  DATA_FOLDER = OWN_FOLDER,
   /** "laptop", "tablet" or "phone". */
   FORM = "laptop",
 } = process.env;
 
+// browsers that are installed as confined packages can't read files in hidden folders
+const entrance = resolve(
+  DATA_FOLDER === OWN_FOLDER ? join(homedir(), "field-service.html") : `${DATA_FOLDER}/start.html`,
+);
+
+function tellWay(): void {
+  console.log(`The application is running: open ${pathToFileURL(entrance)} in a browser`);
+}
+
 try {
+  const unlock = lockFolder(resolve(DATA_FOLDER));
+  if (!unlock) {
+    tellWay(); // it has been started before
+    process.exit();
+  }
+  unlock();
   const org = ORG_ADDRESS ? undefined : await startOrg({ port: Number(PORT) + 1, dataFolder: `${DATA_FOLDER}.org` });
   const container = await startContainer({
     form: FORM as Options["form"],
     org: { address: ORG_ADDRESS ?? org!.address, clientId: CLIENT_ID },
     dataFolder: DATA_FOLDER,
     port: Number(PORT),
+    entrance,
     webFolder: join(import.meta.dirname, "../web"),
     onExit: () => void stop(),
   });
@@ -31,7 +51,7 @@ try {
     process.exit();
   };
   process.once("SIGINT", stop).once("SIGTERM", stop);
-  console.log(`The application is running: open ${container.entrance} in a browser`);
+  tellWay();
 } catch (error) {
   const { code, message } = error as NodeJS.ErrnoException;
   console.error(code === "EADDRINUSE" ? `Port ${PORT} or the next one is taken. Choose another: PORT=…` : message);

@@ -24,7 +24,7 @@ export interface Options {
   dataFolder: string;
   /** The port on loopback; 0 takes a free one. */
   port?: number;
-  /** The file that opens the application. Browsers that are installed as confined packages read none in hidden folders. */
+  /** The file that opens the application, if it shall not lie in the data folder. */
   entrance?: string;
   /** The application as it was built. */
   webFolder?: string;

@@ -1,0 +1,63 @@
+import { execFile } from "node:child_process";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { promisify } from "node:util";
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startContainer } from "#container/container";
+import type { ScriptedOrg } from "#container/testing/scripted-org";
+import { Device, openOrg, WEB } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+let browser: Browser;
+let org: ScriptedOrg;
+
+beforeAll(async () => {
+  [browser, org] = await Promise.all([openBrowser(), openOrg()]);
+});
+afterAll(async () => {
+  await browser.close();
+  org.stop();
+});
+
+it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s over", async (form) => {
+  const device = new Device(browser, form, org.address);
+  await device.start();
+  if (form === "tablet") await device.tapSignIn();
+  await device.isRunning();
+  const first = device.page;
+  device.page = await first.context().newPage();
+  await device.page.goto(device.container.entrance);
+  await device.isRunning();
+  await first.getByText("The application goes on in another window").waitFor();
+
+  const write = (text: string) =>
+    `com.tarvonel.client.offline.sal.model.utils.execQuery({ query: "CREATE TABLE ${text} (Id)" })`;
+  await first.evaluate(`void ${write("Older")}`);
+  await device.page.evaluate(write("Newer"));
+  const tables = await device.page.evaluate(() =>
+    com.tarvonel.client.offline.sal.model.utils.execQuery({
+      query: "SELECT name FROM sqlite_master WHERE name IN ('Older', 'Newer')",
+    }),
+  );
+  expect(tables).toEqual([{ name: "Newer" }]);
+  await device.throwAway();
+});
+
+it("a second start leads to the container that runs", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "start-"));
+  const dataFolder = join(folder, "data");
+  const container = await startContainer({
+    org: { address: org.address, clientId: "field-service" },
+    dataFolder,
+    webFolder: WEB,
+  });
+  const program = resolve(WEB, "../platform/start.js");
+  const { stdout } = await promisify(execFile)(process.execPath, [program], {
+    env: { ...process.env, DATA_FOLDER: dataFolder },
+  });
+  expect(stdout).toContain(container.entrance);
+  await container.stop();
+  await rm(folder, { recursive: true });
+});
