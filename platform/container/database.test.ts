@@ -106,6 +106,24 @@ describe("records", () => {
     expect(run("SELECT Id FROM Account ORDER BY Id DESC LIMIT 2")).toEqual([{ Id: "c" }, { Id: "b" }]);
   });
 
+  it("follow the table when its columns change, also when that is undone", () => {
+    const read = (id: string) => run(`SELECT * FROM Account WHERE Id = '${id}'`);
+    run(insert("1"), insert("2"));
+    read("1");
+    const change = [{ text: "ALTER TABLE Account DROP Turnover" }, { text: "SELECT * FROM Account WHERE Id = '1'" }];
+    expect(() => database.run([...change, { text: BROKEN }], true)).toThrow();
+    expect(read("2")).toEqual([{ Id: "2", Name: "Name 2", Turnover: 1.5 }]);
+    run(change[0]!.text);
+    expect(read("2")).toEqual([{ Id: "2", Name: "Name 2" }]);
+  });
+
+  it("are asked for by texts wherever they stand, whatever they hold", () => {
+    run("INSERT INTO 'Account' VALUES ('?', 'it''s ?', 1) -- isn't it?");
+    expect(run("SELECT Name AS 'the name', 'x?' AS `?` FROM Account WHERE Id = '?'")).toEqual([
+      { "the name": "it's ?", "?": "x?" },
+    ]);
+  });
+
   it("of tables with more columns than a function takes arguments", () => {
     const columns = Array.from({ length: 700 }, (_, number) => `Field_${number}`);
     run(`CREATE TABLE Wide (${columns})`, "INSERT INTO Wide (Field_699) VALUES ('last')");

@@ -1,8 +1,8 @@
 import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
-import { columnNames } from "#container/column-names";
 import type { Statement } from "#container/page/bridge-types";
+import { isAboutData, isSelect, PreparedStatements } from "#container/prepared-statements";
 
 /** Kilobytes of memory for pages of the file: enough for all of it, since reading a page again means decrypting it again. */
 const PAGE_CACHE = 1_000_000;
@@ -17,6 +17,7 @@ export interface Outcome {
 /** A technician's encrypted database. */
 export class Database {
   readonly #sqlite: Sqlite.Database;
+  readonly #statements: PreparedStatements;
   readonly #onSkipped: (error: Error) => void;
 
   /** Failed statements that a list goes on without are told to `onSkipped`. */
@@ -24,6 +25,7 @@ export class Database {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     this.#onSkipped = onSkipped;
     this.#sqlite = new Sqlite(file);
+    this.#statements = new PreparedStatements(this.#sqlite);
     this.#sqlite.pragma(`key = 'raw:${key.toString("hex")}'`);
     this.#sqlite.pragma("journal_mode = WAL");
     this.#sqlite.pragma("synchronous = FULL"); // what the technician has saved survives an empty battery
@@ -40,7 +42,12 @@ export class Database {
     if (!first) throw new Error("There is no statement to run");
     if (more.length === 0) return this.#execute(first);
     if (!rollBack) return this.#runWithGaps([first, ...more]);
-    return this.#sqlite.transaction(() => [first, ...more].map((each) => this.#execute(each)).at(-1)!)();
+    try {
+      return this.#sqlite.transaction(() => [first, ...more].map((each) => this.#execute(each)).at(-1)!)();
+    } catch (error) {
+      this.#statements.forget(); // tables may be undone too
+      throw error;
+    }
   }
 
   /** The records of one SELECT, or nothing at all: everything else is refused. */
@@ -75,39 +82,29 @@ export class Database {
     return outcome;
   }
 
-  #execute({ text, values = [] }: Statement): Outcome {
+  #execute({ text, values: given }: Statement): Outcome {
     if (isForbidden(text)) throw new Error("Such a statement is not allowed here");
-    const statement = this.#sqlite.prepare(text);
+    if (!isAboutData(text)) this.#statements.forget();
+    const { prepared, values } = this.#statements.prepare(text, given);
+    const { statement, names, texts } = prepared;
     if (!statement.reader) {
       const { changes, lastInsertRowid } = statement.run(...values);
       return { records: "[]", rowsAffected: changes, insertId: Number(lastInsertRowid) };
     }
-    const ownNames = statement.columns().map(({ name }) => name);
-    const names = isSelect(text) ? columnNames(text, ownNames) : ownNames;
-    const records =
-      (isSelect(text) && this.#readAsText(text, names, values)) || readAsRecords(statement, names, values);
-    return { records, rowsAffected: 0 };
+    return { records: (texts && readTexts(texts, values)) ?? readRecords(statement, names, values), rowsAffected: 0 };
   }
+}
 
-  /** Lets the database write the JSON text itself, which takes less than half the time of making objects first. */
-  #readAsText(select: string, names: string[], values: unknown[]): string | undefined {
-    const columns = names.map((_, index) => `c${index}`);
-    const members = names.map((name, index) => `'${name.replaceAll("'", "''")}', c${index}`);
-    try {
-      const texts = this.#sqlite
-        .prepare<unknown[], string>(
-          `WITH answer(${columns}) AS (${select.replace(/;\s*$/, "")}\n) SELECT json_object(${members}) FROM answer`,
-        )
-        .pluck();
-      return `[${texts.all(...values).join()}]`;
-    } catch {
-      return undefined; // more columns than a function takes, or bytes, which its JSON can't hold
-    }
+function readTexts(texts: Sqlite.Statement<unknown[], string>, values: unknown[]): string | undefined {
+  try {
+    return `[${texts.all(...values).join()}]`;
+  } catch {
+    return undefined; // bytes, which the database's JSON can't hold
   }
 }
 
 /** Bytes travel as base64. */
-function readAsRecords(statement: Sqlite.Statement, names: string[], values: unknown[]): string {
+function readRecords(statement: Sqlite.Statement, names: string[], values: unknown[]): string {
   const rows = statement.raw().all(...values) as unknown[][];
   const shown = (value: unknown) => (Buffer.isBuffer(value) ? value.toString("base64") : value);
   return JSON.stringify(rows.map((row) => Object.fromEntries(row.map((value, index) => [names[index], shown(value)]))));
@@ -137,8 +134,4 @@ function splitDrops(statements: Statement[]): Statement[] {
     return { text: drop };
   });
   return later.length > 0 ? [...now, ...splitDrops(later)] : now;
-}
-
-function isSelect(text: string): boolean {
-  return /^\s*(select|with|values)\b/i.test(text);
 }

@@ -1,0 +1,105 @@
+import type Sqlite from "better-sqlite3-multiple-ciphers";
+import { columnNames } from "#container/column-names";
+
+/** A compiled statement. */
+export interface Prepared {
+  statement: Sqlite.Statement;
+  /** The columns of its records. */
+  names: string[];
+  /** Writes each record as JSON text, where it can. */
+  texts?: Sqlite.Statement<unknown[], string>;
+}
+
+/** How many statements stay compiled. */
+const LIMIT = 300;
+/** Longer ones hold lists that hardly come back. */
+const LONGEST = 20_000;
+
+const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/g;
+
+/**
+ * Compiles statements, which takes longer than most of them run. Pages write values into the text of a statement: taken out
+ * again, they leave one that is known from the last record.
+ */
+export class PreparedStatements {
+  /** By text, the one that was used last at the end. Nothing stands for a text that needs its values where they are. */
+  readonly #known = new Map<string, Prepared | undefined>();
+
+  constructor(private readonly sqlite: Sqlite.Database) {}
+
+  /** Answers the statement with the values that it runs with. */
+  prepare(text: string, values?: unknown[]): { prepared: Prepared; values: unknown[] } {
+    const bound = values || text.length > LONGEST || !isAboutData(text) ? undefined : withoutTexts(text);
+    const prepared = bound && this.#find(bound.text);
+    if (prepared) return { prepared, values: bound.values };
+    return { prepared: this.#compile(text), values: values ?? [] };
+  }
+
+  /** After a change of tables, a statement may have other columns. */
+  forget(): void {
+    this.#known.clear();
+  }
+
+  #find(text: string): Prepared | undefined {
+    const isKnown = this.#known.has(text);
+    const prepared = isKnown ? this.#known.get(text) : this.#tryToCompile(text);
+    this.#known.delete(text);
+    this.#known.set(text, prepared);
+    if (this.#known.size > LIMIT) this.#known.delete(this.#known.keys().next().value!);
+    return prepared;
+  }
+
+  #tryToCompile(text: string): Prepared | undefined {
+    try {
+      const prepared = this.#compile(text);
+      return prepared.names.some((name) => name.includes("?")) ? undefined : prepared;
+    } catch {
+      return undefined; // a text in the place of a name, for one
+    }
+  }
+
+  #compile(text: string): Prepared {
+    const statement = this.sqlite.prepare(text);
+    if (!statement.reader) return { statement, names: [] };
+    const names = statement.columns().map(({ name }) => name);
+    if (!isSelect(text)) return { statement, names };
+    const written = columnNames(text, names);
+    return { statement, names: written, texts: this.#compileAsText(text, written) };
+  }
+
+  /** Lets the database write the JSON text itself, which takes less than half the time of making objects first. */
+  #compileAsText(select: string, names: string[]): Sqlite.Statement<unknown[], string> | undefined {
+    const columns = names.map((_, index) => `c${index}`);
+    const members = names.map((name, index) => `'${name.replaceAll("'", "''")}', c${index}`);
+    try {
+      return this.sqlite
+        .prepare<unknown[], string>(
+          `WITH answer(${columns}) AS (${select.replace(/;\s*$/, "")}\n) SELECT json_object(${members}) FROM answer`,
+        )
+        .pluck();
+    } catch {
+      return undefined; // more columns than a function takes
+    }
+  }
+}
+
+export function isAboutData(text: string): boolean {
+  return /^\s*(select|with|values|insert|replace|update|delete)\b/i.test(text);
+}
+
+export function isSelect(text: string): boolean {
+  return /^\s*(select|with|values)\b/i.test(text);
+}
+
+/** Nothing when the statement has places of its own. */
+function withoutTexts(text: string): { text: string; values: string[] } | undefined {
+  const values: string[] = [];
+  let hasPlaces = false;
+  const bound = text.replace(QUOTED_TEXT_OR_PLACE, (found) => {
+    if (found === "?") hasPlaces = true;
+    if (!found.startsWith("'")) return found;
+    values.push(found.slice(1, -1).replaceAll("''", "'"));
+    return "?";
+  });
+  return hasPlaces ? undefined : { text: bound, values };
+}
