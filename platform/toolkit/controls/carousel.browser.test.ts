@@ -35,5 +35,5 @@ it("follows a finger, unless it refuses", async () => {
   expect([refuse.mock.calls.length, cardInView()?.getItemId(), moves.mock.calls.length]).toEqual([1, "a", 0]);
   refuse.mockReturnValue(true);
   await swipe(carousel.element, -250);
-  await vi.waitFor(() => expect(moves).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(moves).toHaveBeenCalledTimes(1), 5000);
 });

@@ -22,6 +22,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
   };
 
   #tabBar?: TitleBar;
+  #isEnding = false;
   readonly #tabs = new Map<Component, Button>();
   /** Cards that go as soon as another one is on screen, and whether for good. */
   readonly #leaving = new Map<Component, boolean>();
@@ -70,7 +71,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
 
   /** The card on screen goes when another one has come: that which `pickNext` names, or the next that is activated. */
   override remove(item: Component, destroy = true): Component {
-    if (item === this.getActiveItem() && !this.isDestroyed && this.getInnerItems().length > 1) {
+    if (this.#isNeeded(item)) {
       const next = this.pickNext(this.indexOf(item));
       if (next) this.setActiveItem(next);
       else if (!item.isDestroyed) {
@@ -82,6 +83,22 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     this.#tabs.get(item)?.destroy();
     this.#tabs.delete(item);
     return super.remove(item, destroy);
+  }
+
+  override holdsBack(item: Component): boolean {
+    const isHeld = this.#isNeeded(item) && !this.pickNext(this.indexOf(item));
+    if (isHeld) this.#leaving.set(item, true);
+    return isHeld;
+  }
+
+  /** Without the card on screen, the technician would look at nothing. */
+  #isNeeded(item: Component): boolean {
+    return item === this.getActiveItem() && !this.#isEnding && this.getInnerItems().length > 1;
+  }
+
+  override destroy(): void {
+    this.#isEnding = true;
+    super.destroy();
   }
 
   /** The neighbour that comes on screen when the card at that position goes. */

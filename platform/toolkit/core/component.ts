@@ -129,8 +129,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   protected override construct(): void {
     this.element.classList.add("x-component");
+    this.writeOption("id", this.settings.id ?? giveId(this));
     super.construct();
-    if (!this.getId()) this.setId(giveId(this));
     if (this.getResponsiveConfig()) {
       this.#adaptToScreen();
       followScreen(() => this.#adaptToScreen(), this.lifetime);
@@ -423,7 +423,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   /** Ends the component with all that it holds. Whatever is asked of it later does nothing. */
   destroy(): void {
     if (this.#floating?.isOpen) this.hide();
-    if (this.isDestroyed) return;
+    if (this.isDestroyed || this.parent?.holdsBack(this as unknown as Component)) return;
     this.parent?.beforeItemLeaves(this as unknown as Component);
     this.fire("destroy", this);
     this.isDestroyed = true;

@@ -240,6 +240,11 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     this.fire("activeitemchange", this, next, old);
   }
 
+  /** Whether an item that is to end stays until another one has taken its place. */
+  holdsBack(_item: AnyComponent): boolean {
+    return false;
+  }
+
   /** A card on screen is told that it goes, also when another one is to come in its place or it goes for good. */
   beforeItemLeaves(item: AnyComponent): void {
     if (this.#isCards && !item.getDocked() && !item.isHidden()) item.hide();

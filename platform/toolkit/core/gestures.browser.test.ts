@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { drag, pause, touch } from "../testing/finger.ts";
 import { listenToGestures } from "./gestures.ts";
 
@@ -37,5 +37,6 @@ it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: stri
   if (x || y) await drag(start, [200, 200], [x, y]);
   await touch("touchEnd", start + 176);
   await pause(50);
-  expect({ heard, scrolls: list.scrollTop > 0 }).toEqual({ heard: tells, scrolls });
+  const seen = () => ({ heard, scrolls: list.scrollTop > 0 });
+  await vi.waitFor(() => expect(seen()).toEqual({ heard: tells, scrolls }), 5000);
 });

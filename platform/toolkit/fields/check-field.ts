@@ -39,6 +39,8 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
     // a read-only box can be reached and read, but not changed
     this.box.addEventListener("click", (event) => this.getReadOnly() && event.preventDefault(), { signal });
     this.box.addEventListener("change", () => this.setChecked(this.box.checked), { signal });
+    this.box.addEventListener("focus", (event) => this.fire("focus", this, event), { signal });
+    this.box.addEventListener("blur", (event) => this.fire("blur", this, event), { signal });
   }
 
   protected updateName(name: string): void {
@@ -99,6 +101,22 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
 
   protected override get inputType(): "checkbox" | "radio" {
     return "radio";
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.on("added", () => this.updateName(this.getName()!), undefined, { own: true });
+  }
+
+  /** The browser knows one group of a name in a page; two screens may each have one. */
+  protected override updateName(name: string): void {
+    this.box.name = `${this.parent?.getId() ?? ""} ${name}`;
+  }
+
+  /** What the checked one of the group stands for. */
+  getGroupValue(): unknown {
+    const checked = [this as RadioField, ...this.#others()].find((each) => each.isChecked());
+    return checked ? checked.getValue() : null;
   }
 
   /** These are matters of the whole group. */

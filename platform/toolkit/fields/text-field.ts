@@ -220,7 +220,13 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   showClearIcon(): void {
     const hasText = this.input.value !== "";
     if (hasText && this.#saved) this.hideUndoIcon();
-    this.icon("x-clear-icon").hidden = !this.getClearIcon() || !(hasText || this.#saved);
+    const isOffered = this.getClearIcon() && !this.getDisabled() && (hasText || this.#saved !== undefined);
+    this.icon("x-clear-icon").hidden = !isOffered;
+  }
+
+  protected override updateDisabled(disabled: boolean): void {
+    super.updateDisabled(disabled);
+    this.showClearIcon();
   }
 
   showBarcode?(): void;

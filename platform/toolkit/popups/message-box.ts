@@ -1,6 +1,7 @@
 import type { ButtonOptions } from "../controls/button.ts";
 import type { PanelOptions } from "../controls/panel.ts";
 import { Toolbar } from "../controls/title-bar.ts";
+import type { Component } from "../core/component.ts";
 import type { Item, ItemSettings } from "../core/container.ts";
 import { TextAreaField } from "../fields/text-area-field.ts";
 import { TextField } from "../fields/text-field.ts";
@@ -23,11 +24,23 @@ export interface Question {
   answer?: (buttonId: string, text?: string) => void;
 }
 
+export interface MessageBoxOptions extends PanelOptions {
+  /** The buttons of a box that is shown without a question. Each hides the box before its handler runs. */
+  buttons?: BoxButton[];
+}
+
 /** A message with buttons, and perhaps a text to type. */
-export class MessageBox<Options extends PanelOptions = PanelOptions> extends Sheet<Options> {
-  static override readonly options: PanelOptions & Record<string, unknown> = { cls: "x-message-box" };
+export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> extends Sheet<Options> {
+  static override readonly options: MessageBoxOptions & Record<string, unknown> = {
+    cls: "x-message-box",
+    buttons: undefined,
+  };
 
   #input?: TextField;
+
+  protected updateButtons(buttons: BoxButton[]): void {
+    this.add(this.#buttonBar(buttons));
+  }
 
   ask({ title, message = "", buttons = [], input, items = [], answer }: Question): this {
     if (title !== undefined && title !== null) this.setTitle(title);
@@ -40,14 +53,15 @@ export class MessageBox<Options extends PanelOptions = PanelOptions> extends She
       this.add(this.#input);
     }
     this.add(items);
-    this.add(this.#buttonBar(buttons, answer));
+    const bar = this.add<Toolbar>(this.#buttonBar(buttons, answer));
+    if (!input?.multiLine) this.#input?.on("action", () => mainButtonOf(bar)?.element.click());
     this.element.parentElement?.setAttribute("aria-label", text.textContent ?? "");
     this.show();
     this.#describe(text);
     return this;
   }
 
-  #buttonBar(buttons: BoxButton[], answer: Question["answer"]): Toolbar {
+  #buttonBar(buttons: BoxButton[], answer?: Question["answer"]): Toolbar {
     const bar = Toolbar.create({ docked: "bottom", cls: "x-message-buttons", items: buttons });
     for (const [position, button] of bar.getInnerItems().entries()) {
       const press = () => {
@@ -69,4 +83,10 @@ export class MessageBox<Options extends PanelOptions = PanelOptions> extends She
     layer.setAttribute("aria-describedby", text.id);
     if (!layer.ariaLabel) layer.setAttribute("aria-labelledby", text.id);
   }
+}
+
+/** What the Enter key stands for. */
+function mainButtonOf(bar: Toolbar): Component | undefined {
+  const buttons = bar.getInnerItems();
+  return buttons.find(({ element }) => element.classList.contains("x-main-button")) ?? buttons[0];
 }

@@ -58,11 +58,10 @@ describe("a button", () => {
 
   it("in a set releases the others", async () => {
     const items = [{ text: "Day" }, { text: "Week" }];
-    const set = show("klor.buttonset", { pressedIndices: [0], items });
     const heard: string[] = [];
-    for (const event of ["selected", "deselected"]) {
-      set.on(event, (button: Component) => heard.push(`${event} ${set.indexOf(button)}`));
-    }
+    const tell = (event: string) => (button: Component) => heard.push(`${event} ${button.parent!.indexOf(button)}`);
+    const listeners = { selected: tell("selected"), deselected: tell("deselected") };
+    const set = show("klor.buttonset", { pressedIndices: [0], items, listeners });
     await userEvent.click(set.getAt(1)!.element);
     await vi.waitFor(() => expect(set.getPressedIndices()).toEqual([1]));
     expect(heard.sort()).toEqual(["deselected 0", "selected 1"]);
@@ -84,7 +83,7 @@ describe("a grid", () => {
     const body = shown.element.querySelector<HTMLElement>(".x-rows")!;
     expect(body.offsetHeight).toBe(180);
     shown.getStore()!.removeAll();
-    expect(shown.element.querySelectorAll(".x-row")).toHaveLength(0);
+    expect(body.offsetHeight).toBe(0);
   });
 
   it("sorts by a heading, whatever its field is called", async () => {
@@ -194,6 +193,17 @@ describe("a list", () => {
     await vi.waitFor(() => expect(shown.element.textContent).toContain("Row 100"));
     shown.getStore()!.setData([{ text: "New" }]);
     expect(scroller.getPosition().y).toBe(0);
+  });
+
+  it("lets the keyboard in where it is, and by itself is as high as its rows", async () => {
+    const shown = list({});
+    shown.getScrollable()!.scrollTo(0, 5000);
+    await vi.waitFor(() => expect(shown.element.textContent).toContain("Row 105"));
+    const tabStop = () => shown.element.querySelector<HTMLElement>(".x-row[tabindex='0']");
+    await vi.waitFor(() => expect(tabStop()?.textContent).toContain("Row 100"));
+    const whole = { xtype: "klor.list", data: [{ text: "One" }, { text: "Two" }], disableContainerScrollable: true };
+    const page = show("klor.verticalpanel", { items: [whole, { xtype: "klor.container", flex: 1 }] });
+    expect(page.getAt(0)!.element.offsetHeight).toBe(100);
   });
 
   it("lets a row go soon after it was chosen, where it leads elsewhere", async () => {

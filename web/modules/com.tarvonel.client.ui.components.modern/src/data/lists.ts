@@ -40,6 +40,11 @@ export class KLORList<Options extends KLORListOptions = KLORListOptions> extends
     return this.readOption("disableContainerScrollable") !== true;
   }
 
+  /** Without a scroller of its own, a list is as high as its rows. */
+  protected override updateFlex(flex: number): void {
+    super.updateFlex(this.isScrolling() ? flex : 0);
+  }
+
   protected override doItemSelect(record: Model): void {
     super.doItemSelect(record);
     if (!this.readOption("navOnSelect")) return;

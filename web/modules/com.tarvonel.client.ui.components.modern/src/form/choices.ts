@@ -1,4 +1,5 @@
 import {
+  type Accessors,
   CheckField,
   type CheckFieldOptions,
   type Component,
@@ -40,19 +41,27 @@ export interface KLORFieldSetOptions extends FieldSetOptions {
   overrideFieldLabelAlign?: boolean;
 }
 
+export interface KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions>
+  extends Accessors<Pick<KLORFieldSetOptions, "labelAlign" | "readOnly">> {
+  readonly settings: Options;
+}
+
 /** Gives the fields that come into it the place of their labels, and says whether they can be edited. */
 export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions> extends FieldSet<Options> {
-  static override readonly options: KLORFieldSetOptions & Record<string, unknown> = { width: "100%" };
+  static override readonly options: KLORFieldSetOptions & Record<string, unknown> = {
+    width: "100%",
+    labelAlign: "left",
+    readOnly: null,
+  };
 
-  labelAlign: LabelAlign = "left";
-  readOnly: boolean | null = null;
   overrideFieldLabelAlign = true;
 
   protected override doAdd(item: Component, index: number): void {
     if (item instanceof Field) {
+      const [labelAlign, readOnly] = [this.getLabelAlign(), this.getReadOnly()];
       const hasOwn = item.settings.labelAlign !== undefined;
-      if (this.labelAlign && (this.overrideFieldLabelAlign || !hasOwn)) item.setLabelAlign(this.labelAlign);
-      if (typeof this.readOnly === "boolean") item.setReadOnly(this.readOnly);
+      if (labelAlign && (this.overrideFieldLabelAlign || !hasOwn)) item.setLabelAlign(labelAlign);
+      if (typeof readOnly === "boolean") item.setReadOnly(readOnly);
     }
     super.doAdd(item, index);
   }
@@ -78,17 +87,19 @@ export interface ChoiceGroupOptions extends KLORFieldSetOptions {
 const MEMBERS = [undefined, "klor.field.radio", "klor.field.checkbox"];
 let unnamedGroups = 0;
 
+export interface KLORCheckboxGroup extends Accessors<Pick<ChoiceGroupOptions, "required">> {}
+
 /** Boxes that are answered together. The value is the list of what the checked ones stand for. */
 export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
   static override readonly options: ChoiceGroupOptions & Record<string, unknown> = {
     cls: "klor-checkbox-group",
     defaultType: "klor.field.checkbox",
+    required: false,
     value: undefined,
   };
 
   readonly name: string = "";
   readonly delimiter: string = ";";
-  required = false;
   protected originalValue: unknown;
 
   protected override prepare(settings: ChoiceGroupOptions): ChoiceGroupOptions {
@@ -107,6 +118,11 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
 
   protected get changeEvents(): string[] {
     return ["check", "uncheck"];
+  }
+
+  /** The boxes are one field. */
+  protected updateReadOnly(isReadOnly: boolean | null): void {
+    if (typeof isReadOnly === "boolean") for (const member of this.members) member.setReadOnly(isReadOnly);
   }
 
   protected get members(): CheckField[] {
@@ -152,7 +168,7 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
   override isValid(): Validity {
     const value = this.getValue();
     const isEmpty = value === "" || (Array.isArray(value) && value.length === 0);
-    return { isInvalid: this.getIsInvalid(), isRequired: this.required && isEmpty };
+    return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isEmpty };
   }
 }
 

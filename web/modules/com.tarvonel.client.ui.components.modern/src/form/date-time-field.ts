@@ -29,15 +29,30 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
     clearIcon: true,
     cls: "klor-datetime-down-arrow",
+    format: undefined,
   };
 
   readonly returnType: string = "string";
   readonly dateOnly: boolean = false;
-  readonly format: string = this.defaultFormat;
   #picker?: KLORDateTimePicker;
 
   protected get defaultFormat(): string {
     return DatetimeUtil.getDefaultDatetimeFormat();
+  }
+
+  getFormat(): string {
+    return (this.readOption("format") as string | undefined) ?? this.defaultFormat;
+  }
+
+  setFormat(format: string): void {
+    this.writeOption("format", format);
+  }
+
+  protected updateFormat(): void {
+    this.#picker?.destroy();
+    this.#picker = undefined;
+    this.showValue();
+    this.updateReadOnlyValue();
   }
 
   protected override initialize(): void {
@@ -69,9 +84,9 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   getFormattedValue(): string {
     const date = this.#date;
     if (!date) return "";
-    if (this.dateOnly) return DatetimeUtil.getFormattedDatetime(date, this.format);
+    if (this.dateOnly) return DatetimeUtil.getFormattedDatetime(date, this.getFormat());
     const saved = DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
-    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), this.format);
+    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), this.getFormat());
   }
 
   override getReadOnlyValue(): string {
@@ -90,14 +105,17 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   getPicker(): KLORDateTimePicker {
-    if (!this.#picker) {
-      const { dateOnly, format } = this;
-      this.#picker = KLOR.create("klor.datetimepicker", { value: this.#date, dateOnly, format });
-      this.#picker.on("show", () => this.onPickerOpen());
-      this.#picker.on("hide", () => this.onPickerClose());
-      this.#picker.on("change", (picker: KLORDateTimePicker, date: Date) => this.handlePickerResponse(picker, date));
-    }
+    this.#picker ??= this.#createPicker();
     return this.#picker;
+  }
+
+  #createPicker(): KLORDateTimePicker {
+    const settings = { value: this.#date, dateOnly: this.dateOnly, format: this.getFormat() };
+    const picker = KLOR.create<KLORDateTimePicker>("klor.datetimepicker", settings);
+    picker.on("show", () => this.onPickerOpen());
+    picker.on("hide", () => this.onPickerClose());
+    picker.on("change", (_picker: KLORDateTimePicker, date: Date) => this.handlePickerResponse(picker, date));
+    return picker;
   }
 
   onPickerOpen(): void {

@@ -88,6 +88,19 @@ describe("every field", () => {
     expect(field.getValue()).toBe("");
   });
 
+  it("can be read to its end, but not changed, while it is disabled", async () => {
+    const field = show("klor.field.textarea", { value: "Line\n".repeat(50), disabled: true });
+    const { input } = field;
+    await userEvent.wheel(input, { delta: { y: 300 } });
+    await vi.waitFor(() => expect(input.scrollTop).toBeGreaterThan(0));
+    await userEvent.click(input, { force: true });
+    await userEvent.keyboard("x");
+    expect([field.getValue(), field.element.querySelector(".x-clear-icon")!.checkVisibility()]).toEqual([
+      "Line\n".repeat(50),
+      false,
+    ]);
+  });
+
   it("never shows a password, nor how long it is", () => {
     const texts = ["a", "a long password"].map((value) =>
       readOnlyText(show("klor.field.password", { value, readOnly: true })),
@@ -145,6 +158,13 @@ describe("choices", () => {
     radios.on("change", (_group, value) => heard(value));
     await userEvent.click(radios.element.querySelectorAll("input")[2]!);
     expect([radios.getValue(), heard.mock.calls]).toEqual(["c", [["c"]]]);
+  });
+
+  it("of one name are apart on two screens", async () => {
+    const items = ["a", "b"].map((value) => ({ label: value, value }));
+    const [one, two] = [1, 2].map(() => show("klor.field.radiogroup", { name: "state", items, value: "a" }));
+    await userEvent.click(two!.element.querySelectorAll("input")[1]!);
+    expect([one!.element.querySelector("input")!.checked, one!.getValue(), two!.getValue()]).toEqual([true, "a", "b"]);
   });
 
   it("that can't be edited ignore taps", async () => {

@@ -33,7 +33,7 @@ const EDITORS: Record<string, string> = {
   boolean: "klor.field.checkbox",
   reference: "klor.field.lookup",
   picklist: "klor.field.picklist",
-  recordtype: "klor.field.picklist",
+  recordtype: "klor.field.recordtype",
   multipicklist: "klor.field.multipicklist",
   datetime: "klor.field.datetime",
   date: "klor.field.date",
@@ -99,6 +99,14 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
       this.fire("isdirty", this, isDirty);
       this.isDirty = isDirty;
     });
+  }
+
+  getEditors(): Field[] {
+    return this.editors;
+  }
+
+  getIsDirty(): boolean {
+    return this.isDirty;
   }
 
   forEachEditor(callback: (editor: Field, index: number) => unknown, context?: unknown): void {

@@ -6,6 +6,7 @@ declare module "#lib/utils" {
   interface Classes {
     "klor.field.select": typeof KLORSelect;
     "klor.field.picklist": typeof KLORPicklistField;
+    "klor.field.recordtype": typeof KLORRecordTypeField;
     "klor.picklist.model": typeof KLORPicklistModel;
   }
 }
@@ -61,7 +62,10 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
   }
 }
 
+export class KLORRecordTypeField extends KLORPicklistField {}
+
 const form = "com.tarvonel.client.ui.components.modern.controls.form";
 define(`${form}.KLORPicklistModel`, "klor.picklist.model", KLORPicklistModel);
 define(`${form}.KLORSelect`, "klor.field.select", KLORSelect);
 define(`${form}.KLORPicklistField`, "klor.field.picklist", KLORPicklistField);
+define(`${form}.KLORRecordTypeField`, "klor.field.recordtype", KLORRecordTypeField);

@@ -9,6 +9,7 @@ import {
   TextField,
   type TextFieldOptions,
   ToggleField,
+  type Validity,
 } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
@@ -80,6 +81,11 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
   protected override reportTyped(): void {
     this.setValue(this.input.value);
     this.showValue(this.readOption("value"));
+  }
+
+  /** Yes or no, where other fields answer a record of what is wrong. */
+  override isValid(): Validity {
+    return !this.getIsInvalid() as unknown as Validity;
   }
 
   /** An empty field is no time. */

@@ -26,7 +26,7 @@ describe("tabs", () => {
     "of %s show %s after the first was taken away",
     async (type, active, cards) => {
       const panel = show(type, { items: [card("A"), card("B"), card("C")] });
-      panel.remove(panel.getAt(0)!);
+      panel.getAt(0)!.destroy();
       const names = () => panel.getInnerItems().map((item) => item.getItemId());
       expect([panel.getActiveItem()?.getItemId(), names()]).toEqual([active, cards]);
       panel.setIndex(panel.getInnerItems().length - 1);

@@ -1,6 +1,15 @@
 import { KLOR } from "#lib/utils";
 import { Deferred, type Outcome } from "#lib/utils/deferred";
-import { type BoxButton, define, type Item, MessageBox, type PanelOptions, Sheet, viewport } from "#toolkit/toolkit";
+import {
+  type BoxButton,
+  define,
+  type Item,
+  MessageBox,
+  type MessageBoxOptions,
+  type PanelOptions,
+  Sheet,
+  viewport,
+} from "#toolkit/toolkit";
 import type { KLORLabel } from "../controls/panels.ts";
 import { reportClose, reportOpen } from "../transient-state.ts";
 import type { KLORToast } from "./menus.ts";
@@ -23,7 +32,7 @@ export class KLORSheet<Options extends PanelOptions = PanelOptions> extends Shee
 }
 
 export class KLORMessageBox extends MessageBox {
-  static override readonly options: PanelOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: MessageBoxOptions & Record<string, unknown> = { ui: "klor-default" };
 }
 
 export interface MessageOptions {
@@ -104,8 +113,11 @@ const Msg = {
       }, 1);
     };
     const leave = () => {
-      if (options.backAnswers && !isClosed) options.handler?.("");
-      close("", defaultValue);
+      try {
+        if (options.backAnswers && !isClosed) options.handler?.("");
+      } finally {
+        close("", defaultValue);
+      }
     };
 
     viewport().add(box);
@@ -118,8 +130,11 @@ const Msg = {
       input: hasInput || multiLine !== undefined ? { multiLine: multiLine === true, value: defaultValue } : undefined,
       items,
       answer: (buttonId, typed) => {
-        options.handler?.(buttonId, typed);
-        close(buttonId, options.handler ? undefined : typed);
+        try {
+          options.handler?.(buttonId, typed);
+        } finally {
+          close(buttonId, options.handler ? undefined : typed);
+        }
       },
     });
     reportOpen(box, leave);

@@ -46,9 +46,29 @@ describe("a message", () => {
     expect(handler).not.toHaveBeenCalled();
 
     KLOR.Msg.prompt({ text: "Reason" }).done(heard);
-    await userEvent.type(document.querySelector("dialog input")!, "Rain");
-    await press("OK");
+    await userEvent.type(document.querySelector("dialog input")!, "Rain{Enter}");
     await vi.waitFor(() => expect(heard).toHaveBeenLastCalledWith("OK", "Rain"));
+  });
+
+  it("goes and answers also when somebody who hears of it fails", async () => {
+    const fail = () => {
+      throw new Error("No such record");
+    };
+    const asked = KLOR.Msg.confirm({ text: "Open it?", itemId: "question", handler: fail });
+    const [no] = byItemId("NO");
+    expect(() => no!.fireAction("tap", [no])).toThrow("No such record");
+    expect([await asked, byItemId("question").length, open.length]).toEqual(["NO", 0, 0]);
+  });
+
+  it("can be made with its buttons, and shown again and again", async () => {
+    const handler = vi.fn();
+    const box = show("klor.messagebox", { title: "API Key", buttons: [{ text: "Copy", handler }] });
+    for (const times of [1, 2]) {
+      box.show();
+      await press("Copy");
+      await vi.waitFor(() => expect([box.isHidden(), handler.mock.calls.length]).toEqual([true, times]));
+    }
+    box.destroy();
   });
 
   it("has its own buttons where it needs them", () => {
