@@ -25,12 +25,15 @@ if (process.argv.includes("--if-changed") && isUpToDate()) process.exit(0);
 
 rmSync(DIST, { recursive: true, force: true });
 copyPagesAndResources();
-await Promise.all([
+const [readable] = await Promise.all([
+  buildModules("debug"),
+  buildModules("min"),
+  buildModules("micro"),
   buildPageScripts(),
   ...["external", "native-bridge"].map(buildBridge),
-  ...Object.entries(LOAD_VERSIONS).map(([version, entryName]) => buildModules(version, entryName)),
   buildPrograms(),
 ]);
+completeConfigurations(/** @type {import("vite").Rolldown.RolldownOutput} */ (readable));
 writeFileSync(BUILT, "");
 
 function isUpToDate() {
@@ -42,23 +45,30 @@ function isUpToDate() {
 }
 
 function copyPagesAndResources() {
-  const target = join(DIST, "web");
-  cpSync(WEB, target, { recursive: true, filter: (file) => !file.endsWith(".ts") });
-  for (const file of readdirSync(target).filter((name) => name.endsWith("config.json"))) {
-    writeFileSync(join(target, file), JSON.stringify(withManifests(readJson(join(target, file)))));
-  }
+  cpSync(WEB, join(DIST, "web"), { recursive: true, filter: (file) => !file.endsWith(".ts") });
 }
 
 /**
- * Puts the manifests into the configuration, so that a page doesn't have to ask for each.
- * @param {{ modules: { id: string }[] }} configuration
+ * Puts the manifests into each configuration, so that a page doesn't have to ask for each, and a list of all files that its
+ * modules need, so that a page can have them fetched early.
+ * @param {import("vite").Rolldown.RolldownOutput} built
  */
-function withManifests(configuration) {
-  const withManifest = (/** @type {{ id: string }} */ module) => {
-    const file = join(WEB, "modules", module.id, "manifest/module.json");
-    return existsSync(file) ? { ...module, manifest: readJson(file) } : module;
-  };
-  return { ...configuration, modules: configuration.modules.map(withManifest) };
+function completeConfigurations({ output }) {
+  const imports = new Map(output.map((file) => [file.fileName, "imports" in file ? file.imports : []]));
+  for (const file of readdirSync(WEB).filter((name) => name.endsWith("config.json"))) {
+    /** @type {{ modules: { id: string }[] }} */
+    const configuration = readJson(join(WEB, file));
+    const files = new Set(configuration.modules.map(({ id }) => `modules/${id}/src/module.js`));
+    for (const needed of files) for (const each of imports.get(needed) ?? []) files.add(each);
+    const modules = configuration.modules.map(withManifest);
+    writeFileSync(join(DIST, "web", file), JSON.stringify({ ...configuration, modules, files: [...files] }));
+  }
+}
+
+/** @param {{ id: string }} module */
+function withManifest(module) {
+  const file = join(WEB, "modules", module.id, "manifest/module.json");
+  return existsSync(file) ? { ...module, manifest: readJson(file) } : module;
 }
 
 /** @param {string} file */
@@ -66,13 +76,13 @@ function readJson(file) {
   return JSON.parse(readFileSync(file, "utf8"));
 }
 
-/** The framework and the modules. @param {string} version @param {(entry: string) => string} entryName */
-function buildModules(version, entryName) {
+/** The framework and the modules. @param {keyof typeof LOAD_VERSIONS} version */
+function buildModules(version) {
   const entries = [FRAMEWORK, ...modules().map((id) => `modules/${id}/src/module.ts`)];
   return buildWeb(entries, {
     minify: version !== "debug",
     output: {
-      entryFileNames: (/** @type {{ name: string }} */ entry) => entryName(entry.name),
+      entryFileNames: (/** @type {{ name: string }} */ entry) => LOAD_VERSIONS[version](entry.name),
       chunkFileNames: ({ name }) => {
         const place = name.includes("/") ? name : `libraries/${name}`;
         return version === "debug" ? `${place}.js` : `${place}-${version}.js`;

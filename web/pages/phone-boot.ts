@@ -7,6 +7,7 @@ import { KLORGlassInterface, KLORPlugin } from "../mobile/android/general-plugin
 import { HTTP } from "../mobile/android/http.ts";
 import { OAUTH, type SignInState } from "../mobile/android/sign-in.ts";
 import { loadApplication } from "./load-application.ts";
+import { preloadApplication } from "./preload.ts";
 import { hideSplash, showSplash } from "./splash.ts";
 
 // What the application, its explorer and the screens look for on the page.
@@ -20,6 +21,7 @@ const DEVICE_PATIENCE = 20_000;
 /** Brings the device up, finds or makes the technician's session, and starts the application. */
 export async function bootPhone(configurationFile: string): Promise<void> {
   showSplash("Starting …");
+  preloadApplication(configurationFile).catch(() => undefined); // the start itself will say what is wrong
   try {
     const silence = wait(DEVICE_PATIENCE).then(() => Promise.reject(new Error("The device does not answer.")));
     const state = await Promise.race([wakeDevice(configurationFile), silence]);

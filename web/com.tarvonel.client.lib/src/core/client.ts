@@ -23,6 +23,8 @@ export interface Configuration {
   title?: string;
   modules: ConfiguredModule[];
   "app-config": Record<string, unknown>;
+  /** All files that the modules need, in their readable form. The build lists them. */
+  files?: string[];
 }
 
 export interface ConfiguredModule {
