@@ -149,12 +149,16 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
     });
 
-    it("a login server that keeps the start waiting leaves no blank page", async () => {
+    it("a silent login server keeps nobody from their work", async () => {
       await signIn();
       await device.stop();
       org.answers.set("/services/oauth2/token", () => {});
       await device.start();
       await device.isTold(/Connecting/);
+      const begun = Date.now();
+      await device.isRunning();
+      expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine; the login server would get 30 seconds
+      expect(await askOrg()).toBe(200);
     });
 
     it.each([

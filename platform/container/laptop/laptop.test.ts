@@ -85,6 +85,8 @@ describe("the session", () => {
     await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
     await stage.page.getByRole("heading", { name: "No connection" }).waitFor();
     expect(existsSync(join(stage.dataFolder, "session"))).toBe(false);
+    await stage.page.goto(`${stage.container.origin}/asterwell-index.html`);
+    await stage.page.getByRole("heading", { name: "No connection" }).waitFor();
     stage.container.switches.noNetwork = false;
     await stage.page.getByRole("link", { name: "Try again" }).click();
     await isOpen();
@@ -224,6 +226,35 @@ it("joins the pages of a long command and refuses what it doesn't know", async (
     Status: false,
     Result: "MISC/FLY is not available on this device",
   });
+});
+
+it("answers on after a command that is none", async () => {
+  await stage.page.evaluate(() => (external as unknown as { execute(text: string): void }).execute("{"));
+  expect(await stage.execute("MISC", "DEVICEINFO")).toMatchObject({ Status: true });
+});
+
+it("reads from the org for a page that asks as if it came from there", async () => {
+  const ask = () => stage.page.evaluate(() => fetch("/services/data/v24.0/query?q=x").then((answer) => answer.json()));
+  expect(await ask()).toEqual({ method: "GET", body: "" });
+  expect(stage.org.seen.at(-1)).toMatchObject({ headers: { authorization: expect.stringContaining("OAuth access-") } });
+});
+
+it("says that it has stopped, also to a page that is still loading", async () => {
+  const page = await stage.page.context().newPage();
+  await page.routeWebSocket("**/container", (line) => line.close());
+  await page.route("**/slow.js", async (route) => {
+    await new Promise((pass) => setTimeout(pass, 500));
+    await route.fulfill({ contentType: "text/javascript", body: "" });
+  });
+  await page.route("**/offline-index.html", (route) =>
+    route.fulfill({
+      contentType: "text/html",
+      body: '<script src="external.js"></script><script src="slow.js"></script><body>',
+    }),
+  );
+  await page.goto(`${stage.container.origin}/offline-index.html`);
+  await page.getByText("The application has stopped").waitFor();
+  await page.close();
 });
 
 it("carries messages and data between the two applications", async () => {
