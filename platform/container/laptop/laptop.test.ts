@@ -241,9 +241,16 @@ it("reads from the org for a page that asks as if it came from there", async () 
 
 it("says that it has stopped, also to a page that is still loading", async () => {
   const page = await stage.page.context().newPage();
-  await page.routeWebSocket("**/container", (line) => line.close());
+  await page.addInitScript(() => {
+    const Line = WebSocket;
+    globalThis.WebSocket = class extends Line {
+      constructor() {
+        super("/nowhere");
+      }
+    };
+  });
   await page.route("**/slow.js", async (route) => {
-    await new Promise((pass) => setTimeout(pass, 500));
+    await new Promise((pass) => setTimeout(pass, 1000));
     await route.fulfill({ contentType: "text/javascript", body: "" });
   });
   await page.route("**/offline-index.html", (route) =>
