@@ -15,7 +15,7 @@ import core from "../../com.tarvonel.client.dpxconsole/manifest/module.json";
 import widgets from "../../com.tarvonel.client.ui.components.modern/manifest/module.json";
 import shell from "../manifest/module.json";
 import { DPXConsoleRootContainer } from "./api.ts";
-import { type RestoreData, View } from "./console.ts";
+import { type ConcreteConsoleApp, type RestoreData, View } from "./console.ts";
 import { Application } from "./impl/application.ts";
 
 /** What has happened, in order. */
@@ -151,6 +151,15 @@ it("keeps a view covered until it is complete, and takes its dialog away with it
   expect(document.querySelector("dialog[open]")).not.toBeNull();
   states().reset();
   expect(document.querySelector("dialog[open]")).toBeNull();
+});
+
+it("keeps what the technician does now when an earlier view finishes late", async () => {
+  for (const order of ["list", "save", "typing"]) app.launchConsoleApp("record", { order });
+  const saving = states().getState(1)!;
+  app.forEachConsoleApp((each) => (each as ConcreteConsoleApp).getView(saving.viewInstanceId)?.done("saved"));
+  expect(shown()).toBe("typing");
+  states().back();
+  expect(shown()).toBe("list");
 });
 
 it("shows a view before it gets what the one above has left", async () => {

@@ -28,15 +28,15 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     void this.#guard(() => controller.initAsync({ handler: this.__onControllerInit, context: this }));
   }
 
-  /** An engine that fails would leave the app's views waiting for ever. */
+  /** An engine that fails before it is ready would leave the app's views waiting for ever; later, somebody works in them. */
   async #guard(work: () => unknown): Promise<void> {
+    await undefined; // first the app is complete, and its view on screen
+    if (this.#isClosed) return;
     try {
       await work();
     } catch (error) {
-      await undefined; // first the app is complete, and its view on screen
-      if (this.#isClosed) return;
       this.#application.getLogger().error(`Failed to start ${this.getAppTypeId()}: ${error}`);
-      this.#application.leaveFailed(this);
+      if (!this.#isClosed && !this.#isReady) this.#application.closeFailedApp(this);
     }
   }
 
@@ -49,7 +49,6 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   }
 
   __onControllerInit(): void {
-    if (this.#isClosed) return;
     const options = {
       ...this.__options,
       consoleAppInstance: this,
@@ -64,7 +63,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#isReady = true;
     for (const view of [...this.#views.values()]) {
       const isShown = this.#application.getCurrentView() === view;
-      if (view.hasOptions && !this.build(view, () => view.__ready()) && isShown) this.#application.leaveFailed(this);
+      if (view.hasOptions && !this.build(view, () => view.__ready()) && isShown) this.#application.leaveState();
     }
   }
 

@@ -203,8 +203,15 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
       this.doneDialog(data[0]);
       return;
     }
-    if (data.length > 0) this.application.leaveFor(this.#restoreData(data[0]));
-    KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.back();
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    const state = states.findByField("viewInstanceId", this.getId());
+    if (!state) return;
+    // whoever finishes late takes nobody else's screen away: the way back will pass over this one
+    if (state !== states.getState()) state.isFinished = true;
+    else {
+      if (data.length > 0) this.application.leaveFor(this.#restoreData(data[0]));
+      states.back();
+    }
   }
 
   #restoreData(data: unknown): RestoreData {
@@ -215,7 +222,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     const { console } = this;
     const [rootView, restored] = [this.#rootView, this.#restoreData(data)];
     console.__destroyView(this as unknown as View);
-    if (!rootView) return;
+    if (!rootView || rootView.isDestroyed) return;
     if (data !== undefined && data !== null && !Number.isNaN(data)) rootView.restore(restored);
     rootView.fire("klor-unmasked", rootView);
   }

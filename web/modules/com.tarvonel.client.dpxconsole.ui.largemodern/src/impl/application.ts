@@ -58,6 +58,7 @@ export class Application extends ConsoleApplication {
 
   #handleStateChange({ data: state }: Event<NavigationState>): void {
     if (!state) return;
+    if (state.isFinished && this.#states.getPriorState()) return void this.#states.back();
     try {
       this.#show(state);
     } catch (error) {
@@ -69,8 +70,8 @@ export class Application extends ConsoleApplication {
   #show(state: NavigationState): void {
     if (state.viewInstanceId === undefined) this.#latest = { state, target: targetOf(state), time: Date.now() };
     const app = this.#appOf(state);
-    // an engine may have gone elsewhere while it was made
-    if (this.#states.getState() !== state) return void this.#end(app);
+    // a sync had closed the app, and the start app has come instead
+    if (this.#states.getState() !== state) return;
     if (!app) return void this.#leave(state);
     state.consoleInstanceId = app.getId();
     const known = app.getView(state.viewInstanceId);
@@ -88,19 +89,26 @@ export class Application extends ConsoleApplication {
     if (!known && !app.setViewOptions(view.getId()!, state.options ?? {})) this.#leave(state);
   }
 
-  /** What is shown of the app could not be built. */
-  leaveFailed(app: ConcreteConsoleApp): void {
+  /** What is shown could not be built: back to what was there before, or to the start. */
+  leaveState(): void {
     const state = this.#states.getState();
-    if (state?.consoleInstanceId === app.getId()) this.#leave(state);
+    if (state) this.#leave(state);
   }
 
-  /** Back to what was there before, or to the start. */
+  /** An app that can't work goes with all its views; whoever comes back to one of them has it made anew. */
+  closeFailedApp(app: ConcreteConsoleApp): void {
+    const shown = this.#states.getState();
+    const isShown = shown?.consoleInstanceId === app.getId();
+    const next = () => this.#states.findByField("consoleInstanceId", app.getId());
+    for (let state = next(); state; state = next()) forgetViews(state);
+    if (isShown) this.#leave(shown);
+    this.#end(app);
+  }
+
   #leave(state: NavigationState): void {
     if (this.#states.getState() !== state) return;
     const app = this.#findApp(state);
-    // whoever comes forward to the state again has it made anew
-    delete state.consoleInstanceId;
-    delete state.viewInstanceId;
+    forgetViews(state);
     this.tellNotOpened();
     if (this.#states.getPriorState()) this.#states.back();
     else if (state.app !== this.__getFirstConsoleApp()) this.__openFirstConsoleApp();
@@ -229,6 +237,11 @@ export class Application extends ConsoleApplication {
   override showMessage(options: MessageOptions): void {
     notifications("showMessage")?.showMessage(options);
   }
+}
+
+function forgetViews(state: NavigationState): void {
+  delete state.consoleInstanceId;
+  delete state.viewInstanceId;
 }
 
 function targetOf({ app, view, consoleInstanceId, options }: NavigationState): NavigationState {

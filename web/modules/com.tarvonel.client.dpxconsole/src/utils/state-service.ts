@@ -10,6 +10,8 @@ export interface NavigationState {
   options?: Record<string, unknown>;
   consoleInstanceId?: number;
   viewInstanceId?: string;
+  /** The view has nothing more to show. */
+  isFinished?: boolean;
   windowTitle?: string;
   windowTitleTap?: () => void;
   subTitle?: string;
