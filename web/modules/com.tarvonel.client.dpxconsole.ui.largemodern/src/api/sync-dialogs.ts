@@ -16,6 +16,9 @@ interface ConnectionProblem {
 }
 
 interface SyncFailure {
+  /** In place of those of a failed run. */
+  title?: string;
+  text?: string;
   errorMessages?: string[];
   errorDetails?: string[];
   allowRetry?: boolean;
@@ -103,11 +106,10 @@ export class SyncDialogs {
 
   async showFailure({ allowRetry, allowContinue, ...reasons }: SyncFailure = {}): Promise<void> {
     const boxes = this.#hideProgress();
-    const title = translate("IPAD018_TAG020", "Synchronization failed");
+    const title = reasons.title ?? translate("IPAD018_TAG020", "Synchronization failed");
     const goOn = "One or more sync processes have failed. Would you like to continue?";
-    const text =
-      (allowRetry ? translate("IPAD022_TAG001", goOn) : translate("IPAD011_TAG012", "Synchronization error")) +
-      reasonsOf(reasons);
+    const usual = allowRetry ? translate("IPAD022_TAG001", goOn) : translate("IPAD011_TAG012", "Synchronization error");
+    const text = (reasons.text ?? usual) + reasonsOf(reasons);
     const retry = { tag: "IPAD018_TAG037", text: "Retry", itemId: "CANCEL", isMain: true };
     if (!allowRetry) {
       this.#synchronizer.failedErrorContinue();
@@ -189,11 +191,11 @@ const LETTERS = 120;
 /** What the server has said, as text: a few lines, or a box to scroll. */
 function reasonsOf({ errorMessages, errorDetails }: SyncFailure): string {
   let markup = "";
-  if (errorMessages) {
+  if (errorMessages?.length) {
     const isLong = errorMessages.length > LINES || errorMessages.join("").length > LETTERS;
     markup += `<br>${isLong ? textBox(errorMessages.map((each) => `\n${each}`)) : errorMessages.map((each) => `<br>${escapeMarkup(each)}`).join("")}`;
   }
-  if (errorDetails) markup += `<br><br>Details:<br>${textBox(errorDetails.map((each) => `${each}\n`))}`;
+  if (errorDetails?.length) markup += `<br><br>Details:<br>${textBox(errorDetails.map((each) => `${each}\n`))}`;
   return markup;
 }
 

@@ -5,19 +5,21 @@ export interface FailedRun {
   allFailures?: RequestState[];
 }
 
-/** What the technician reads of a failed run: the server's words, and the details behind them. */
-export function messagesOf({ errorMessage, allFailures = [] }: FailedRun = {}) {
-  const errorMessages: string[] = [];
-  const errorDetails: string[] = [];
+/** Codes, addresses and whole answers: they help whoever looks for the cause, and nobody else. */
+const TECHNICAL = /^(Error Code|Request error):|[[{]"/;
+
+/** What the technician reads of a failed run: the server's sentences. The rest stands among the details. */
+export function messagesOf({ errorMessage = "", allFailures = [] }: FailedRun = {}) {
+  const errorMessages = new Set<string>();
+  const errorDetails = new Set<string>();
+  const tell = (text: string) => (TECHNICAL.test(text) ? errorDetails : errorMessages).add(text);
   for (const { errorData = [], errorMessage: detail } of allFailures) {
-    const messages = errorData
-      .map(({ errorMsg }) => errorMsg)
-      .filter((message) => message !== undefined && message !== "");
-    errorMessages.push(...(messages as string[]));
+    const told = errorData.flatMap(({ errorMsg }) => errorMsg || []);
+    for (const text of told) tell(text);
     if (!detail) continue;
-    errorDetails.push(detail);
-    if (messages.length === 0) errorMessages.push(detail);
+    if (told.length === 0) tell(detail);
+    errorDetails.add(detail);
   }
-  if (errorMessage) errorMessages.push(errorMessage);
-  return { errorMessages, errorDetails };
+  if (errorMessage) tell(errorMessage);
+  return { errorMessages: [...errorMessages], errorDetails: [...errorDetails] };
 }

@@ -9,6 +9,7 @@ interface Dialog {
   initialConn?: boolean;
   runningInitial: boolean;
   errorMessages?: string[];
+  errorDetails?: string[];
   allowRetry?: boolean;
 }
 
@@ -69,7 +70,8 @@ describe("an application that starts", () => {
     const opened = open();
     const dialog = await device.hears<Dialog>("SYNC_FAILED_DIALOG");
     expect(dialog).toMatchObject({ syncType: "INITIAL", allowRetry: true });
-    expect(dialog.errorMessages).toContain("You may not see this");
+    expect(dialog.errorMessages).toEqual(["You may not see this"]);
+    expect(dialog.errorDetails?.join()).toContain("INSUFFICIENT_ACCESS");
     device.synchronizer.failedErrorRetry();
     expect((await opened).lastSync.user).toBeTruthy();
   });

@@ -111,7 +111,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
       readDeviceContents(validate).catch((error) => this.#logger.error(error)),
     ]);
     this.#isStarting = !contents;
-    if (!contents) return this.showOnFailedError(true, false, { errorMessage: translate("TODO", UNREADABLE) });
+    if (!contents) return this.#tellUnreadable();
 
     const { time, owner, login, hasUnsentWork, isValid } = contents;
     const user = this.#ownedBy(login, owner);
@@ -414,6 +414,11 @@ export class SyncImpl extends AbstractSync<SyncService> {
     this.bind("EDITMODE_OUT", () => {
       this.allowsPopUps = true;
     });
+  }
+
+  #tellUnreadable(): void {
+    const [title, text] = [translate("IPAD022_TAG003", "Error"), translate("TODO", UNREADABLE)];
+    this.#ask("SYNC_FAILED_DIALOG", { title, text, allowRetry: true, allowContinue: false });
   }
 
   /** The technician whose data the device holds, completed by what the device says, if that is who has signed in. */

@@ -35,8 +35,8 @@ export abstract class FirstSyncScreen extends RunView {
 
   protected override initialize(): void {
     super.initialize();
-    this.bind(syncManager(), "SYNC_EVENT_STARTED_IMPL", ({ data }: Event<{ eventName?: string }>) => {
-      const phase = PHASES[data?.eventName ?? ""];
+    this.bind(syncManager(), "SYNC_EVENT_STARTED_IMPL", ({ data }: Event<{ getName(): string }>) => {
+      const phase = PHASES[data?.getName() ?? ""];
       if (phase) this.phase = translate("TODO", phase);
     });
   }
