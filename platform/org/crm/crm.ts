@@ -87,12 +87,12 @@ export class Crm {
     return this.#write(object, { ...record, ...changes });
   }
 
-  /** Deletes a record. One that is gone already counts as deleted. */
-  remove(id: string): void {
+  /** Deletes a record. One that is gone already counts as deleted; who has just made one may always take it back. */
+  remove(id: string, { isTakenBack = false } = {}): void {
     const object = objectOf(id);
     const record = this.find(id);
     if (!record || !object) return;
-    if (!this.rights.mayDelete(object.name)) throw refused(`You may not delete ${object.labelPlural}`);
+    if (!isTakenBack && !this.rights.mayDelete(object.name)) throw refused(`You may not delete ${object.labelPlural}`);
     this.#write(object, { ...record, IsDeleted: true });
   }
 

@@ -26,9 +26,10 @@ export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
     const changes = changesIn(list, (text) => JSON.parse(state.insertBook.translate(crm.author, text)));
     for (const { fields, before, isForced } of changes) {
       const record = crm.find(fields.Id, { withDeleted: true });
-      if (record?.["IsDeleted"]) continue; // the list of deletions tells it
-      const isForeign = record && record["ChangedBy"] !== crm.author && String(record["LastModifiedDate"]) >= lastSync;
-      if (isForeign && !isForced && (!before || isOverwriting(record, fields, before))) {
+      const isToldAnyway = record?.["IsDeleted"] && isForeignTo(crm, record, lastSync); // by the list of deletions
+      if (isToldAnyway && !isForced) continue;
+      const isDisputable = record && !record["IsDeleted"] && !isForced && isForeignTo(crm, record, lastSync);
+      if (isDisputable && (!before || isOverwriting(record, fields, before))) {
         outcome.refuse("CONFLICT", conflictText(record, lastSync, crm), fields.Id);
         continue;
       }
@@ -51,6 +52,11 @@ function changesIn(list: Entry | undefined, read: (text: string) => Fields): Cha
       before: before?.[at] ? read(before[at]) : undefined,
       isForced: key === "CLIENT_OVERRIDE",
     }));
+}
+
+/** Whether somebody else has changed the record since the device's last sync. */
+function isForeignTo({ author }: Crm, { ChangedBy, LastModifiedDate }: CrmRecord, lastSync: Moment | ""): boolean {
+  return ChangedBy !== author && String(LastModifiedDate) >= lastSync;
 }
 
 /** Whether a field holds something that the device has never seen. What it has sent before doesn't count. */

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { TestDevice } from "../testing/device.ts";
 import { type Changes, SyncData } from "../utils.ts";
+import { insertInto } from "./statements.ts";
 
 const SERVER_ID = "a0W000000000001AAA";
 const LOCAL_ID = "a0W_local_1700000000000_1";
+const ORDER = "a0W_local_1700000000000_5";
 
 let device: TestDevice;
 
@@ -84,11 +86,10 @@ describe("while a sync is running", () => {
     await edit("Rome", "Oslo");
     device.isSyncRunning = true;
     await edit("Oslo", "Bern");
-    await SyncData.writeSyncRecords({ ...update(SERVER_ID, "City", "Oslo", "Kiel"), isServerUpdates: true });
     device.isSyncRunning = false;
     await edit("Bern", "Graz");
     expect(log()).toEqual(["update City: Rome > Oslo"]);
-    expect(log("ClientSuccSyncLog")).toEqual(["client update City: Oslo > Graz", "server update City: Oslo > Kiel"]);
+    expect(log("ClientSuccSyncLog")).toEqual(["client update City: Oslo > Graz"]);
 
     await SyncData.writeSyncRecords(remove(SERVER_ID));
     expect(log("ClientSuccSyncLog")).toEqual(["client delete"]);
@@ -127,6 +128,44 @@ describe("while a sync is running", () => {
       },
     ]);
   });
+});
+
+it("keeps one row of a new record that gets its id while a change is being written down", async () => {
+  await SyncData.writeSyncRecords(insert(LOCAL_ID));
+  const writing = SyncData.writeSyncRecords(update(LOCAL_ID, "City", "Rome", "Oslo"));
+  await Promise.resolve(); // the writer has begun to read
+  SyncData.addOpenRecordRemoteId(LOCAL_ID, SERVER_ID);
+  await writing;
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: SERVER_ID }]);
+  expect(log()).toEqual(["update City: Rome > Oslo"]);
+});
+
+it("takes what hangs on a deleted record along: its refusal and its unsent lines", async () => {
+  const line = "a0L_local_1700000000000_2";
+  await SyncData.writeSyncRecords({ insertRecords: [{ Id: ORDER }, { Id: line, parentId: ORDER }] });
+  device.run(insertInto("ZAVAZ__Service_Order_Line__c", { Id: line, ZAVAZ__Service_Order__c: ORDER }));
+  for (const Id of [ORDER, line]) device.run(insertInto("ClientSyncConflict", { Id, operation: "insert" }));
+  await SyncData.writeSyncRecords(remove(ORDER));
+  const tables = ["ClientSyncLog", "ClientSyncConflict", "ZAVAZ__Service_Order_Line__c"];
+  expect(tables.flatMap((table) => device.read(`SELECT Id FROM ${table}`))).toEqual([]);
+});
+
+it("tells the server of a deleted new record that it may have taken", async () => {
+  await SyncData.writeSyncRecords(insert(ORDER));
+  device.run("UPDATE ClientSyncLog SET sent = 'true'");
+  await SyncData.writeSyncRecords(remove(ORDER));
+  expect(log()).toEqual(["delete"]);
+});
+
+it("opens a decision to give a record up when somebody goes on with it", async () => {
+  const flags = ["SERVER_OVERRIDE", "CLIENT_DELETE", "CLIENT_OVERRIDE"] as const;
+  const ids = flags.map((_, place) => `a0W00000000000${place}AAA`);
+  for (const [place, override_flag] of flags.entries()) {
+    device.run(insertInto("ClientSyncConflict", { Id: ids[place], operation: "update", override_flag }));
+  }
+  for (const Id of ids) await SyncData.writeSyncRecords(update(Id, "City", "Rome", "Oslo"));
+  const kept = device.read<{ flag: string }>("SELECT override_flag AS flag FROM ClientSyncConflict ORDER BY Id");
+  expect(kept.map(({ flag }) => flag)).toEqual(["", "", "CLIENT_OVERRIDE"]);
 });
 
 it("tells a caller that a change could not be written down, and then takes the next one", async () => {

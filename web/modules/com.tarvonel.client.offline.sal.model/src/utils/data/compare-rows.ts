@@ -35,6 +35,7 @@ export function compareRows(
   return { oldValues, newValues, isUpdated };
 }
 
-function comparable(value: unknown): unknown {
+/** The value, or the empty text for all that stands for none. */
+export function comparable(value: unknown): unknown {
   return EMPTY.includes(value) ? "" : value;
 }

@@ -2,9 +2,10 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { Deferred, type Outcome } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { getConsole } from "../colleagues.ts";
+import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
-import { deleteFrom } from "../statements.ts";
-import { type Change, type FieldValues, type LoggedChange, parseSyncRecord } from "./change.ts";
+import { deleteFrom, update } from "../statements.ts";
+import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
 
@@ -14,8 +15,6 @@ export interface Changes {
   deleteRecords?: Change[] | null;
   /** Whether a sync is running, whose upload must not be disturbed. The synchronizer is asked if nothing is said. */
   isSuccessive?: boolean;
-  /** The running sync has brought these changes. */
-  isServerUpdates?: boolean;
   /** A sync step moves or rewrites what the logs hold already. */
   isReplay?: boolean;
   /** Gets a reason if the changes could not be written down. */
@@ -46,24 +45,23 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
 }
 
 async function write(changes: Changes): Promise<void> {
-  const { isServerUpdates, isReplay } = changes;
-  const isSuccessive = changes.isSuccessive ?? getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled() ?? false;
-  const [inserts, updates, deletes] = [changes.insertRecords, changes.updateRecords, changes.deleteRecords].map(
-    (list) => (list ?? []).map(withServerIds),
-  ) as [Change[], Change[], Change[]];
-  const all = [...inserts, ...updates, ...deletes];
-  if (all.length === 0) return;
+  const asked = [changes.insertRecords, changes.updateRecords, changes.deleteRecords].map((list) => list ?? []);
+  if (asked.flat().length === 0) return;
+  const rows = await readStored(asked.flat(), changes.deleteRecords ?? []);
 
+  // nothing waits from here on, so that changes and rows get the same ids, and the log is the right one
+  const stored = rows.map((row) => withServerIds(parseSyncRecord(row)));
+  const [inserts, updates, deletes] = asked.map((list) => list.map(withServerIds)) as [Change[], Change[], Change[]];
+  const { isReplay } = changes;
+  const isSuccessive = changes.isSuccessive ?? getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled() ?? false;
   const now = DatetimeUtil.getCurrentDatetimeGMT();
-  const stored = await readStored(all);
-  const bookOf = (side: LogBook["side"]) =>
-    new LogBook(
-      side,
-      now,
-      stored.filter(({ changeType }) => (changeType ?? "upload") === side),
-    );
-  const upload = bookOf("upload");
-  const waiting = bookOf(isSuccessive && isServerUpdates ? "server" : "client");
+  const isUpload = ({ changeType }: LoggedChange) => !changeType;
+  const upload = new LogBook("upload", now, stored.filter(isUpload));
+  const waiting = new LogBook(
+    "client",
+    now,
+    stored.filter((row) => !isUpload(row)),
+  );
   const bookFor = (change: Change) => {
     // an edit from during the last sync still has to be replayed: what is newer queues up behind it
     const hasToQueue = !isReplay && waiting.holds(change);
@@ -71,23 +69,52 @@ async function write(changes: Changes): Promise<void> {
   };
   for (const change of inserts) bookFor(change).insert(change);
   for (const change of updates) bookFor(change).update(change);
-  for (const change of deletes) bookFor(change).delete(change);
+  const lines = unsentLines(stored, deletes);
+  const wasSent = ({ Id }: Change) => stored.some((row) => row.Id === Id && row.isSent);
+  for (const change of [...deletes, ...lines]) {
+    bookFor(change).delete(change, !isLocalId(change.Id) || wasSent(change));
+  }
 
-  const intents = all.flatMap((change) => change.intents ?? []);
-  const forget = intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : [];
-  await runAsOne([...upload.statements(), ...waiting.statements(), ...forget]);
+  const intents = asked.flat().flatMap((change) => change.intents ?? []);
+  await runAsOne([
+    ...upload.statements(),
+    ...waiting.statements(),
+    ...lines.flatMap(({ Id }) => deleteFrom<string>(getTableForId(Id)!, { Id: allIdsOf(Id) })),
+    ...(deletes.length > 0 ? [deleteFrom("ClientSyncConflict", { Id: allIdsOfAll([...deletes, ...lines]) })] : []),
+    ...(isReplay ? [] : openedDecisions([...inserts, ...updates])),
+    ...(intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : []),
+  ]);
 }
 
-/** The rows that either log holds of the changed records. */
-async function readStored(changes: readonly Change[]): Promise<LoggedChange[]> {
+/** The rows that either log holds of the changed records, and of the lines of those that are being deleted. */
+function readStored(changes: readonly Change[], headers: readonly Change[]): Outcome<Row<"ClientSuccSyncLog">[]> {
   const columns = "Id, parent_id, record_type, operation, modified_at, old_values, new_values";
-  const ids = changes.flatMap(({ Id }) => allIdsOf(Id));
-  const rows = await execQuery<Row<"ClientSuccSyncLog">>({
-    query: `SELECT ${columns}, NULL AS object_name, NULL AS change_type FROM ClientSyncLog WHERE Id IN (?)
-      UNION ALL SELECT ${columns}, object_name, change_type FROM ClientSuccSyncLog WHERE Id IN (?)`,
-    queryBinds: [ids, ids],
+  const wanted = headers.length > 0 ? "(Id IN (?) OR parent_id IN (?))" : "Id IN (?)";
+  const ids = headers.length > 0 ? [allIdsOfAll(changes), allIdsOfAll(headers)] : [allIdsOfAll(changes)];
+  return execQuery<Row<"ClientSuccSyncLog">>({
+    query: `SELECT ${columns}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog WHERE ${wanted}
+      UNION ALL SELECT ${columns}, '', object_name, change_type FROM ClientSuccSyncLog
+      WHERE change_type = 'client' AND ${wanted}`,
+    queryBinds: [...ids, ...ids],
   });
-  return rows.map((row) => withServerIds(parseSyncRecord(row)));
+}
+
+/** New lines of headers that are being deleted: the server would refuse them for good. */
+function unsentLines(stored: readonly LoggedChange[], deletes: readonly Change[]): Change[] {
+  const headers = new Set(deletes.map(({ Id }) => Id));
+  const lines = stored.filter(({ Id, parentId }) => isLocalId(Id) && headers.has(parentId ?? "") && getTableForId(Id));
+  return [...new Map(lines.map((line) => [line.Id, line])).values()];
+}
+
+/** Who goes on with a record has not meant to give it up: the technician is asked anew. */
+function openedDecisions(saved: readonly Change[]): string[] {
+  if (saved.length === 0) return [];
+  const givenUp = { Id: allIdsOfAll(saved), override_flag: ["SERVER_OVERRIDE", "CLIENT_DELETE"] };
+  return [update("ClientSyncConflict", { override_flag: "" }, givenUp)];
+}
+
+function allIdsOfAll(changes: readonly Change[]): string[] {
+  return changes.flatMap(({ Id }) => allIdsOf(Id));
 }
 
 function withServerIds<Item extends Change>(change: Item): Item {

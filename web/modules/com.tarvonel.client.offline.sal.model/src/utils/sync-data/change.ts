@@ -26,10 +26,12 @@ export interface LoggedChange extends Change {
   operation: "insert" | "update" | "delete";
   modifiedAt: string;
   changeType?: "client" | "server";
+  /** The server may have taken the new record, whatever became of its answer. */
+  isSent?: boolean;
 }
 
 export function parseSyncRecord(row: Row<"ClientSyncLog"> | Row<"ClientSuccSyncLog">): LoggedChange {
-  const { object_name, change_type } = row as Partial<Row<"ClientSuccSyncLog">>;
+  const { object_name, change_type, sent } = row as Partial<Row<"ClientSuccSyncLog"> & Row<"ClientSyncLog">>;
   return {
     Id: row.Id,
     parentId: row.parent_id,
@@ -40,6 +42,7 @@ export function parseSyncRecord(row: Row<"ClientSyncLog"> | Row<"ClientSuccSyncL
     newValues: parse(row.new_values),
     objectName: object_name,
     changeType: change_type,
+    isSent: sent === "true",
   };
 }
 

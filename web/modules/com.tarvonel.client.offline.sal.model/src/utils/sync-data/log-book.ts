@@ -3,11 +3,8 @@ import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statement
 import { type Change, type FieldValues, isLocalId, type LoggedChange } from "./change.ts";
 import { allIdsOf } from "./open-records.ts";
 
-/**
- * The log that the data sync uploads, or one side of the log that waits while a sync is running: "client" for what the
- * technician does, "server" for what the sync brings.
- */
-export type Side = "upload" | "client" | "server";
+/** The log that the data sync uploads, or the one that waits while a sync is running. */
+export type Side = "upload" | "client";
 
 /** What a log has to say about a record. */
 interface Entry {
@@ -58,8 +55,9 @@ export class LogBook {
     else this.#write({ change, operation, modifiedAt: this.now, storedIds: [] });
   }
 
-  delete(change: Change): void {
-    const operation = isLocalId(change.Id) ? undefined : "delete";
+  /** The server may know a record that has no id of it here: the answer can have got lost. */
+  delete(change: Change, isKnown = !isLocalId(change.Id)): void {
+    const operation = isKnown ? "delete" : undefined;
     const bare = { ...change, oldValues: null, newValues: null };
     this.#write({ change: bare, operation, modifiedAt: this.now, storedIds: [] });
   }
@@ -82,19 +80,20 @@ export class LogBook {
     const {
       change: { Id },
       operation,
-      storedIds: [storedId, ...others],
+      storedIds: [isStored, ...others],
     } = entry;
     if (!operation) return [deleteFrom(table, { Id: allIdsOf(Id) })];
     const row = this.#rowOf(entry, operation);
     if (operation === "delete") return [deleteFrom(table, { Id: allIdsOf(Id) }), insertInto(table, row)];
-    if (!storedId) return [insertInto(table, row)];
+    if (!isStored) return [insertInto(table, row)];
 
     const side = this.side === "upload" ? {} : { change_type: this.side };
     const { old_values, new_values } = row;
     return [
       ...(others.length > 0 ? [deleteFrom(table, { Id: others, ...side })] : []),
-      update(table, { Id, operation, old_values, new_values }, { Id: storedId, ...side }),
-      insertIfNotUpdated(table, row), // a sync may have taken the row away since it was read
+      // a sync may have given the row its new id since it was read, or have taken it away
+      update(table, { Id, operation, old_values, new_values }, { Id: allIdsOf(Id), ...side }),
+      insertIfNotUpdated(table, row),
     ];
   }
 
