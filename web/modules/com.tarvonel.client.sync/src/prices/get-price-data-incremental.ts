@@ -1,6 +1,4 @@
 import { KLOR } from "#lib/utils";
-import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
-import { downloadAroundEdits } from "../upload/waiting-edits.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
 /** Brings up to date what prices are worked out from. */
@@ -20,18 +18,6 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
       this._syncGetPriceCalcData({ lastIndex: 1, lastSyncTime }),
       priceLists(),
     ]);
-  }
-
-  /** Work orders are among the records, and the technician may be changing them. */
-  override async _commonSyncObjectRecords(
-    requests: readonly ObjectRequest[],
-    action: DownloadAction,
-  ): Promise<string[]> {
-    let stored: string[] = [];
-    await downloadAroundEdits(this, requests, async (wanted) => {
-      stored = await super._commonSyncObjectRecords(wanted, action);
-    });
-    return stored;
   }
 }
 

@@ -47,12 +47,19 @@ export class SQLSchema extends BaseObject {
   static getInsertQuery(name: string, records: Values | Values[], isMany = false, table?: string): string {
     if (!records) throw new Error("SQLSchema.getInsertQuery: Record is not defined");
     const schema = SQLSchema.getTableSchema(name);
-    const columns = Object.keys(schema.fields).filter((column) => !schema.fields[column]!.auto);
+    const columns = insertedColumns(schema);
     const rows = (isMany ? (Object.values(records) as Values[]) : [records as Values]).map(
       (record) => `(${columns.map((column) => textLiteral(record[column] || "")).join(",")})`,
     );
     const target = sqlName(table ?? schema.table);
     return `INSERT INTO ${target} (${columns.map(sqlName).join(",")}) VALUES ${rows.join(",")}`;
+  }
+
+  /** Inserts those records whose ids a SELECT doesn't name. */
+  static getInsertUnlessQuery(name: string, records: Values[], ids: string): string {
+    const id = `column${insertedColumns(SQLSchema.getTableSchema(name)).indexOf("Id") + 1}`;
+    const query = SQLSchema.getInsertQuery(name, records, true).replace(" VALUES ", " SELECT * FROM (VALUES ");
+    return `${query}) WHERE ${id} NOT IN (${ids})`;
   }
 
   /** As `getInsertQuery`; a row with the same key makes way. */
@@ -91,6 +98,11 @@ export class SQLSchema extends BaseObject {
     const literals = Object.entries(binds).map(([name, value]) => [name, textLiteral(value)]);
     return KLOR.string.substitute(query, Object.fromEntries(literals));
   }
+}
+
+/** All but those that the database fills by itself. */
+function insertedColumns({ fields }: TableSchema): string[] {
+  return Object.keys(fields).filter((column) => !fields[column]!.auto);
 }
 
 function equalities({ fields }: TableSchema, values: Values): string[] {

@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
 import { SyncEvent } from "../syncevent.ts";
-import { downloadAroundEdits } from "../upload/waiting-edits.ts";
 
 /** Downloads what the server has made of the records that this run has uploaded. */
 export class SyncFetchUpdatedRecords extends SyncEvent {
@@ -11,7 +10,7 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
       value,
       values: ids.filter((id) => !fetched[id]),
     }));
-    await downloadAroundEdits(this, requests, (wanted) => this._commonSyncObjectRecords(wanted, "update.incremental"));
+    await this._commonSyncObjectRecords(requests, "update.incremental");
   }
 }
 

@@ -108,7 +108,7 @@ describe("changes", () => {
   });
 });
 
-it("keeps the latest refusal of a record, which is then not downloaded until the technician has decided", async () => {
+it("keeps the latest refusal of a record, about which the technician has to decide anew", async () => {
   const refusal = { Id: [ACCOUNT, ORDER], operation: "update" as const, error_type: "conflict" as const };
   await step._insertUpdateSyncConflict({ ...refusal, error_message: "Changed by Ann" });
   device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
@@ -117,8 +117,4 @@ it("keeps the latest refusal of a record, which is then not downloaded until the
   expect(conflicts).toEqual(
     [ACCOUNT, ORDER].map((Id) => ({ Id, error_message: "Changed by Bob's office", override_flag: "" })),
   );
-  const requests = [{ value: "Account", values: ["001000000000009AAA", ACCOUNT, "001000000000008AAA"] }];
-  expect(await step._filterGetUpdateObjectReqs(requests)).toEqual([
-    { value: "Account", values: ["001000000000009AAA", "001000000000008AAA"] },
-  ]);
 });

@@ -45,7 +45,13 @@ export class StepChangeLog extends StepRecordNames {
     return this._getSyncRecordResults(rows, operation);
   }
 
-  async _getSyncRecordResults(this: SyncEvent, rows: LogRow[], operation: Operation): Promise<SyncRecords> {
+  /** With field merge, or when it is asked for, of an update only the fields that its row names. */
+  async _getSyncRecordResults(
+    this: SyncEvent,
+    rows: LogRow[],
+    operation: Operation,
+    isPartial = Boolean(this._getState("IsFieldMergeEnabled")),
+  ): Promise<SyncRecords> {
     const found: SyncRecords = {
       ids: rows.map(({ Id }) => Id),
       records: {},
@@ -64,7 +70,9 @@ export class StepChangeLog extends StepRecordNames {
       const keyPrefix = Id.slice(0, 3);
       types[Id] = row.record_type || "master";
       const describe = found.describe[keyPrefix]!;
-      const record = isDescribed(describe) ? this.#currentValues(row, stored.get(Id), describe, operation) : {};
+      const record = isDescribed(describe)
+        ? this.#currentValues(row, stored.get(Id), describe, { operation, isPartial })
+        : {};
       found.records[Id] = record;
       found.oldRecords[Id] = isDescribed(describe) ? this.#oldValues(row, describe) : {};
       found.parents[Id] = parent_id ?? undefined;
@@ -118,13 +126,6 @@ export class StepChangeLog extends StepRecordNames {
     await this.#store("ClientSyncLog", { ...values, modified_at: DatetimeUtil.getCurrentDatetimeGMT() });
   }
 
-  /** Leaves out records that are in conflict: what the technician decides counts, not what the server has now. */
-  async _filterGetUpdateObjectReqs<Request extends { values: string[] }>(requests: Request[]): Promise<Request[]> {
-    const conflicts = await this._getSyncConflicts("update");
-    for (const request of requests) request.values = request.values.filter((id) => !Object.hasOwn(conflicts, id));
-    return requests;
-  }
-
   /** From the log, or from that of edits made while a sync ran. */
   async _deleteSyncRecord(ids: string | string[], isSuccessive = false): Promise<void> {
     await this._deleteRecord(isSuccessive ? "ClientSuccSyncLog" : "ClientSyncLog", ids);
@@ -162,13 +163,13 @@ export class StepChangeLog extends StepRecordNames {
     logged: LogRow,
     row: SyncRecord | undefined,
     describe: ReducedDescribe,
-    operation: Operation,
+    { operation, isPartial }: { operation: Operation; isPartial: boolean },
   ): SyncRecord {
     if (!row) return {};
     const isInsert = operation === "insert";
     const changed = isInsert ? undefined : valuesIn(logged.new_values);
-    const isMerged = this._getState("IsFieldMergeEnabled") && changed?.["Id"];
-    const columns = Object.entries(row).filter(([column]) => !isMerged || column in changed!);
+    const named = isPartial && changed?.["Id"] ? changed : undefined;
+    const columns = Object.entries(row).filter(([column]) => !named || column in named);
     const remoteIds = this._getState("MAP_REMOTE_IDS");
     return valuesForServer(Object.fromEntries(columns), describe, { isInsert, changed, remoteIds });
   }

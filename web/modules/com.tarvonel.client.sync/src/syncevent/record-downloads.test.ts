@@ -1,8 +1,5 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { KLOR } from "#lib/utils";
-import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
-import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import type { RequestState, RunState, StepParent } from "../api.ts";
@@ -98,30 +95,44 @@ it("goes on without an object that the technician may not see", async () => {
   expect(device.read("SELECT name FROM sqlite_master WHERE name = 'TEMP__Account'")).toEqual([]);
 });
 
-it("puts what the technician has changed meanwhile on top of what the server has now", async () => {
-  await new SetupTableIdPrefixExtension().perform();
-  const step = createStep();
+describe("below what waits for upload", () => {
   const wanted = [{ value: "Account", values: [CLINIC] }];
-  await step._commonSyncObjectRecords(wanted, "update.incremental");
-  device.run(
-    insertInto("ClientSuccSyncLog", {
-      Id: CLINIC,
-      operation: "update",
-      change_type: "client",
-      old_values: JSON.stringify({ Id: CLINIC, Name: "Harbour Clinic", Phone: "1" }),
-      new_values: JSON.stringify({ Id: CLINIC, Name: "Clinic", Phone: "2" }),
-    }),
-  );
-  org.happen("a customer gets a new name");
-  await step._refreshRecordsFromServer(wanted);
+  const clinic = () => device.read("SELECT Name, Phone FROM Account");
+  const edit = (field: string, old: string, value: string) => {
+    const [old_values, new_values] = [old, value].map((text) => JSON.stringify({ Id: CLINIC, [field]: text }));
+    const change = { Id: CLINIC, operation: "update", old_values, new_values } as const;
+    device.run(insertInto("ClientSuccSyncLog", { ...change, change_type: "client" }));
+  };
 
-  const rows = device.read<Row<"ClientSuccSyncLog">>("SELECT * FROM ClientSuccSyncLog ORDER BY change_type");
-  expect(
-    rows.map(({ change_type, old_values, new_values }) => [change_type, old_values, new_values].map(valuesIn)),
-  ).toMatchObject([
-    ["client", { Name: "Harbour Clinic North", Phone: "1" }, { Name: "Clinic", Phone: "2" }],
-    ["server", { Name: "Harbour Clinic" }, { Name: "Harbour Clinic North" }],
-  ]);
+  beforeEach(() => createStep()._commonSyncObjectRecords(wanted, "update.incremental"));
+
+  it("the server's version takes its place", async () => {
+    edit("Phone", "", "2");
+    org.happen("a customer gets a new name");
+    await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    expect(clinic()).toEqual([{ Name: "Harbour Clinic North", Phone: "2" }]);
+    expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
+  });
+
+  it("another value for the same field makes a conflict, about which the technician decides", async () => {
+    edit("Name", "Harbour Clinic", "Clinic");
+    org.happen("a customer gets a new name");
+    await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    expect(clinic()).toMatchObject([{ Name: "Clinic" }]);
+    expect(device.read("SELECT Id, error_type FROM ClientSyncConflict")).toEqual([
+      { Id: CLINIC, error_type: "conflict" },
+    ]);
+  });
+
+  it("nothing changes in a record that is being saved, until that is done", async () => {
+    device.run(`UPDATE Account SET Name = 'Clinic' WHERE Id = '${CLINIC}'`);
+    device.run(insertInto("ClientWriteIntent", { Id: CLINIC, object_name: "Account", operation: "update" }));
+    const download = createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    await new Promise((pass) => setTimeout(pass, 100));
+    expect(clinic()).toMatchObject([{ Name: "Clinic" }]);
+    edit("Name", "Harbour Clinic", "Clinic");
+    device.run("DELETE FROM ClientWriteIntent");
+    await download;
+    expect(clinic()).toMatchObject([{ Name: "Clinic" }]);
+  });
 });
-
-const valuesIn = (text: string) => KLOR.toObject(text);

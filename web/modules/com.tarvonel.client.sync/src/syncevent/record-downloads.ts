@@ -17,6 +17,15 @@ export interface ObjectRequest {
  */
 export type DownloadAction = "insert" | "update" | "insert.incremental" | "update.incremental";
 
+/** Looks at what the server has sent, in the form in which it is stored, and at the technician's edits of it. */
+export type Compare = (records: SyncRecord[]) => PromiseLike<void>;
+
+interface Handling {
+  /** Statements that belong to the same transaction, for the ids of a reply. */
+  before?(ids: string[]): string[];
+  compare?: Compare;
+}
+
 interface Batch {
   objectName: string;
   ids: string[];
@@ -50,10 +59,11 @@ export class StepRecordDownloads extends StepSyncTimes {
     this: SyncEvent,
     requests: readonly ObjectRequest[],
     action: DownloadAction,
+    compare?: Compare,
   ): Promise<string[]> {
     const stored: string[] = [];
     await this.#download(this.#batchesOf(requests, action), async (reply, { objectName }) => {
-      stored.push(...(await this._processTXFetchResult(objectName, action, reply)));
+      stored.push(...(await this._processTXFetchResult(objectName, action, reply, { compare })));
     });
     return stored;
   }
@@ -104,6 +114,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     objectName: string,
     action: DownloadAction,
     reply: ServiceData,
+    { before, compare = (found) => this._findConflicts(found) }: Handling = {},
   ): Promise<string[]> {
     const records = recordsIn(reply[0]);
     if (records.length === 0) return [];
@@ -115,7 +126,10 @@ export class StepRecordDownloads extends StepSyncTimes {
 
     this._bufferRecordNames(records);
     if (action === "insert.incremental") await this._insertRecordIncremental(type, records);
-    else await this._insertReplaceRecord(type, records, action === "update.incremental");
+    else if (action === "update.incremental") {
+      await this._insertReplaceRecordIncremental(type, records, before?.(ids));
+      await compare(records);
+    } else await this._insertReplaceRecord(type, records);
     this._countRecordsSynced(records, type);
     return ids;
   }

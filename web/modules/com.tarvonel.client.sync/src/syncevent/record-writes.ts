@@ -1,10 +1,16 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncEvent } from "./sync-event.ts";
+import { beingSaved, editsOver, STAYING } from "./waiting-edits.ts";
 
 const BATCH = 100;
+
+/** A save takes a few milliseconds; one that has been broken off is written down by us. */
+const SAVING_TIME = 20;
+const ATTEMPTS = 50;
 
 /**
  * Writes records into the tables of their objects: into the copy that a run fills, or with "Incremental" in the name into
@@ -23,16 +29,9 @@ export class StepRecordWrites extends StepDescribedRecords {
     await this._initSQLServiceRequest({ query, isVital: true });
   }
 
-  async _insertReplaceRecord(
-    this: SyncEvent,
-    objectName: string,
-    records: SyncRecord | SyncRecord[],
-    isIncremental = false,
-  ): Promise<void> {
+  async _insertReplaceRecord(this: SyncEvent, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
     const rows = [records].flat();
-    const table = isIncremental
-      ? await this._ensureSObjectTableExists(objectName)
-      : await this._ensureSObjectTempTableExists(objectName);
+    const table = await this._ensureSObjectTempTableExists(objectName);
     if (!this.#isReady(table, objectName) || rows.length === 0) return;
     const queryArray = batchesOf(rows).map((batch) => {
       this.#announce("Insert/Replace", batch.length, "into", table);
@@ -42,15 +41,37 @@ export class StepRecordWrites extends StepDescribedRecords {
     await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true, dbSync: null });
   }
 
-  _insertReplaceRecordIncremental(
+  /**
+   * Brings records to the state that they have on the server, below what the technician has not sent yet. Whatever has to
+   * happen first stands in `before`.
+   */
+  async _insertReplaceRecordIncremental(
     this: SyncEvent,
     objectName: string,
     records: SyncRecord | SyncRecord[],
+    before: readonly string[] = [],
   ): Promise<void> {
-    return this._insertReplaceRecord(objectName, records, true);
+    const table = await this._ensureSObjectTableExists(objectName);
+    if (!this.#isReady(table, objectName)) return;
+    let rows = this._convertRecordFieldTypes(objectName, [records].flat());
+    for (let attempt = 1; rows.length > 0; attempt++) {
+      this.#announce("Insert/Replace", rows.length, "into", table);
+      const ids = rows.map(({ Id }) => String(Id));
+      const inserts = batchesOf(rows).map((batch) =>
+        SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING).replace("INSERT", "INSERT OR REPLACE"),
+      );
+      const queryArray = [...before, ...inserts, ...editsOver(objectName, ids), beingSaved(ids)];
+      const request = { queryArray, doRollBack: true, isVital: true, dbSync: null };
+      const left = new Set((await this._initSQLServiceRequest<{ Id: string }>(request)).map(({ Id }) => Id));
+      rows = rows.filter(({ Id }) => left.has(String(Id)));
+      if (rows.length === 0) return;
+      if (attempt === ATTEMPTS) throw new Error(`Records that are never saved to the end: ${[...left].join(", ")}`);
+      await new Promise((pass) => setTimeout(pass, SAVING_TIME));
+      if (attempt > ATTEMPTS / 2) await SyncData.logInterruptedWrites();
+    }
   }
 
-  /** Leaves alone what is there already. */
+  /** Leaves alone what is there already, and what the technician has deleted. */
   async _insertRecordIncremental(
     this: SyncEvent,
     objectName: string,
@@ -58,9 +79,11 @@ export class StepRecordWrites extends StepDescribedRecords {
   ): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
-    const rows = [records].flat();
-    const known = await this.#knownIds(table, rows);
-    await Promise.all(rows.filter(({ Id }) => !known.has(Id)).map((record) => this.#insertLive(objectName, record)));
+    const queryArray = batchesOf(this._convertRecordFieldTypes(objectName, [records].flat())).map((batch) => {
+      this.#announce("Insert", batch.length, "into", table);
+      return SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING).replace("INSERT", "INSERT OR IGNORE");
+    });
+    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray, isVital: true });
   }
 
   /** The condition is an id, or a value for each column that tells the rows. */

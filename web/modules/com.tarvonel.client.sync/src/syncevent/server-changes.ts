@@ -1,36 +1,56 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import type { Change } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { SQLSchema } from "../sqlschema.ts";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
+import type { SyncRecord } from "./described-records.ts";
 import { type DownloadAction, type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
-type Updated = Parameters<Parameters<typeof Data.getUpdatedValues>[2]>[0];
+type Log = "ClientSyncLog" | "ClientSuccSyncLog";
+
+interface Edit {
+  Id: string;
+  log: Log;
+  new_values: string;
+  old: FieldValues;
+  new: FieldValues;
+  /** What the server has in edited fields, and the device has never held. */
+  news: FieldValues;
+}
 
 /** What the server has made of the technician's changes. */
 export class StepServerChanges extends StepRecordDownloads {
   /**
-   * Downloads records once more, and writes down what that has changed. An edit that the technician made meanwhile then
-   * applies on top of the server's values.
+   * Downloads the technician's own new records once more. Where the server has put in something else, edits that were made
+   * meanwhile begin there. Answers what it has sent.
    */
   async _refreshRecordsFromServer(
     this: SyncEvent,
     requests: readonly ObjectRequest[],
     action: DownloadAction = "update.incremental",
-  ): Promise<void> {
-    const objectNames = new Map(requests.flatMap(({ value, values }) => values.map((id) => [id, value] as const)));
-    const ids = [...objectNames.keys()];
-    if (ids.length === 0) return;
-    const download = (done: (ids: string[]) => void) =>
-      void this._commonSyncObjectRecords(requests, action).then(done, () => done([]));
-    const updated = await new Promise<Updated>((resolve) => void Data.getUpdatedValues(ids, download, resolve));
-    const changes: Change[] = Object.entries(updated)
-      .filter(([, { isUpdated }]) => isUpdated)
-      .map(([Id, { oldValues, newValues }]) => ({ Id, objectName: objectNames.get(Id), oldValues, newValues }));
-    await this.#rebaseEdits(changes);
-    await SyncData.writeSyncRecords({ updateRecords: changes, isSuccessive: true, isServerUpdates: true });
+  ): Promise<SyncRecord[]> {
+    const received: SyncRecord[] = [];
+    await this._commonSyncObjectRecords(requests, action, async (records) => {
+      received.push(...records);
+      await this.#rebaseEdits(records);
+    });
+    return received;
+  }
+
+  /** Somebody else may have changed the very fields that wait for upload: then the technician has to decide. */
+  async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
+    const disputed = (await this.#editsOf(records)).filter(({ news }) => Object.keys(news).length > 0);
+    if (disputed.length === 0) return;
+    await this._insertUpdateSyncConflict({
+      Id: [...new Set(disputed.map(({ Id }) => Id))],
+      operation: "update",
+      error_type: "conflict",
+      error_message: translate("TODO", "Somebody has changed this record"),
+    });
   }
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
@@ -44,33 +64,47 @@ export class StepServerChanges extends StepRecordDownloads {
     return reasons.length > 0;
   }
 
-  /** Lets the edits that the technician has made during the sync begin at what the server has now. */
-  async #rebaseEdits(changes: Change[]): Promise<void> {
-    const table = "ClientSuccSyncLog";
-    const brought = new Map(changes.map((change) => [change.Id, change]));
-    const rows = await this._initSQLServiceRequest<Row<typeof table>>({
-      query: `SELECT * FROM ${table} WHERE change_type = 'client' AND operation = 'update' AND new_values <> ''
-        AND Id IN (${sqlLiteral([...brought.keys()])})`,
-    });
-    const queryArray = rows.map((row) => {
-      const { Id, change_type, new_values } = row;
-      const merged = mergedValues(SyncData.parseSyncRecord(row), brought.get(Id)!);
-      const values = { old_values: JSON.stringify(merged.oldValues), new_values: JSON.stringify(merged.newValues) };
+  async #rebaseEdits(this: SyncEvent, records: SyncRecord[]): Promise<void> {
+    const queryArray = (await this.#editsOf(records)).flatMap(({ log, Id, old, new_values, news }) => {
+      if (Object.keys(news).length === 0) return [];
       // not when the technician has gone on meanwhile
-      return SQLSchema.getUpdateQuery(table, values, { Id, change_type, new_values });
+      return update(log, { old_values: JSON.stringify({ ...old, ...news }) }, { Id, new_values });
     });
     if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
   }
+
+  /** Changes of single fields that wait for upload, except where the technician has to decide anyway. */
+  async #editsOf(this: SyncEvent, records: readonly SyncRecord[]): Promise<Edit[]> {
+    const where = `new_values <> '' AND Id IN (${sqlLiteral(records.map(({ Id }) => String(Id)))})
+      AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`;
+    const columns = "Id, old_values, new_values";
+    const rows = await this._initSQLServiceRequest<Row<"ClientSyncLog"> & { log: Log }>({
+      query: `SELECT ${columns}, 'ClientSyncLog' AS log FROM ClientSyncLog WHERE ${where}
+        UNION ALL SELECT ${columns}, 'ClientSuccSyncLog' FROM ClientSuccSyncLog WHERE ${where}`,
+    });
+    const edits = rows.map((row) => {
+      const { oldValues, newValues } = SyncData.parseSyncRecord(row);
+      return { Id: row.Id, log: row.log, new_values: row.new_values, old: oldValues ?? {}, new: newValues ?? {} };
+    });
+    const byId = new Map(records.map((record) => [record["Id"], record]));
+    return edits.map((edit) => {
+      const versions = edits.filter(({ Id }) => Id === edit.Id).flatMap((other) => [other.old, other.new]);
+      return { ...edit, news: newsIn(byId.get(edit.Id)!, edit, versions) };
+    });
+  }
 }
 
-/** What the technician has changed counts, on top of what the server has now. */
-function mergedValues(edit: Change, server: Change): Pick<Change, "oldValues" | "newValues"> {
-  const serverValues = { ...server.newValues };
-  const oldValues = { ...server.oldValues, ...edit.oldValues };
-  for (const field of Object.keys(edit.newValues ?? {})) {
-    if (field !== "Id" && field in serverValues) oldValues[field] = serverValues[field];
-  }
-  return { oldValues, newValues: { ...serverValues, ...edit.newValues } };
+/** Values of edited fields that the device has never held. Nothing is said where it isn't known what stood there before. */
+function newsIn(record: SyncRecord, edit: Pick<Edit, "old" | "new">, versions: FieldValues[]): FieldValues {
+  const fields = Object.keys(edit.new).filter((field) => field !== "Id" && field in edit.old && field in record);
+  const unknown = fields.filter(
+    (field) => !versions.some((known) => field in known && isSame(known[field], record[field])),
+  );
+  return Object.fromEntries(unknown.map((field) => [field, record[field]]));
+}
+
+function isSame(one: unknown, other: unknown): boolean {
+  return String(comparable(one)) === String(comparable(other));
 }
 
 /** A list, or an object that has the ids as its values or, where these are empty, as its names. */

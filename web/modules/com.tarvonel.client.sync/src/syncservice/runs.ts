@@ -44,7 +44,7 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
   INCREMENTAL: dataSync("SyncGetPriceDataIncremental"),
   AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
   INCREMENTAL_AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
-  INSERT_LOCAL_RECORDS: [["SyncPutInsert"], ["OneCallSync"], ["InsertExternalLocalRecords"]],
+  INSERT_LOCAL_RECORDS: [["SuccessiveUpdates"], ["SyncPutInsert"], ["OneCallSync"], ["InsertExternalLocalRecords"]],
   PURGE: [
     ["SyncInitServer"],
     ["SyncGetEventsPurge"],

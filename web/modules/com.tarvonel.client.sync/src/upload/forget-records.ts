@@ -1,5 +1,40 @@
-import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncEvent } from "../syncevent.ts";
+import { translate } from "../syncutils/translate.ts";
+import { readRows } from "./read-rows.ts";
+
+/** Ids of records, and of those that they belong to, for which something goes to the server that still needs them. */
+const NEEDED = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
+  .flatMap((table) => ["Id", "parent_id"].map((column) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`))
+  .join(" UNION ");
+
+/**
+ * Deletes what somebody has deleted at the server. A record for which the technician has done something unsent stays, until
+ * they have decided about it.
+ */
+export async function takeDeletions(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
+  if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
+  const own = `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
+  const queryArray = [`DELETE ${own} AND coalesce(Id IN (${NEEDED}), 0) = 0`, `SELECT Id ${own}`];
+  const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
+  if (!left) return;
+  const needed = left.map(({ Id }) => Id);
+  if (needed.length > 0) {
+    await step._insertUpdateSyncConflict({
+      Id: needed,
+      operation: "update",
+      error_type: "conflict",
+      error_message: translate("TODO", "Somebody has deleted this record"),
+    });
+  }
+  await forgetRecords(
+    step,
+    objectName,
+    ids.filter((id) => !needed.includes(id)),
+  );
+}
 
 /** Deletes records that the server has no more, and everything that was still to be done with them. */
 export async function forgetRecords(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
@@ -9,6 +44,15 @@ export async function forgetRecords(step: SyncEvent, objectName: string, ids: st
   await settle(step, ids, true);
   await step._deleteRecentItems(ids);
   await step._deleteWebserviceActionsLog(ids);
+}
+
+/** Deletes records as the technician would, with their refusals and their unsent lines. */
+export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promise<void> {
+  if (ids.length === 0) return;
+  const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));
+  await SyncData.writeSyncRecords({ deleteRecords, isSuccessive: false, isReplay: true });
+  await step._deleteRecentItems([...ids]);
+  await step._deleteWebserviceActionsLog([...ids]);
 }
 
 /** Both sides agree on these records: nothing waits any more, and there is nothing to decide. */

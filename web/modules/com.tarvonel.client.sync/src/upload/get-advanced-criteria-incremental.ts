@@ -7,7 +7,6 @@ import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { forgetRecords } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
-import { downloadAroundEdits } from "./waiting-edits.ts";
 
 /** Brings up to date what the org's advanced criteria choose, and the files that belong to it. */
 export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
@@ -42,7 +41,7 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
 
   async #update(requests: ObjectRequest[]): Promise<void> {
     const attachments = requests.filter(({ value }) => value === "Attachment").flatMap(({ values }) => values);
-    await downloadAroundEdits(this, requests);
+    await this._commonSyncObjectRecords(requests, "update.incremental");
     await this._updateLocalAttachments(attachments);
   }
 

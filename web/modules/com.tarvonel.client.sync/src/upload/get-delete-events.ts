@@ -1,10 +1,10 @@
 import { KLOR } from "#lib/utils";
 import { SyncGetEvents } from "../steps/get-events.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
-import { forgetRecords } from "./forget-records.ts";
+import { takeDeletions } from "./forget-records.ts";
 import type { Responder } from "./sync-data-event.ts";
 
-/** Deletes what the server has deleted. What the technician had still to tell of these records has no receiver any more. */
+/** Deletes what others have deleted at the server. */
 export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
     await this.responseHandler(
@@ -19,7 +19,7 @@ export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
 
   async responseHandler(content: unknown): Promise<void> {
     for (const { value, values } of this._resultToObjectReqs(content as ServiceData)) {
-      await forgetRecords(this, value, values);
+      await takeDeletions(this, value, values);
     }
   }
 }

@@ -2,7 +2,6 @@ import { KLOR } from "#lib/utils";
 import { SyncGetDownloadCriteria } from "../steps/get-download-criteria.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { Responder } from "./sync-data-event.ts";
-import { downloadAroundEdits } from "./waiting-edits.ts";
 
 /** Fetches what has changed on the server among the records that the download criteria select. */
 export class SyncGetUpdateDownloadCriteria extends SyncGetDownloadCriteria implements Responder {
@@ -15,7 +14,7 @@ export class SyncGetUpdateDownloadCriteria extends SyncGetDownloadCriteria imple
   }
 
   async responseHandler(content: unknown): Promise<void> {
-    await downloadAroundEdits(this, content as ObjectRequest[]);
+    await this._commonSyncObjectRecords(content as ObjectRequest[], "update.incremental");
   }
 }
 

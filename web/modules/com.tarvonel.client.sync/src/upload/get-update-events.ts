@@ -5,7 +5,6 @@ import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
 import { SyncGetEvents } from "../steps/get-events.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import type { Responder } from "./sync-data-event.ts";
-import { downloadAroundEdits } from "./waiting-edits.ts";
 
 /** Fetches what has changed on the server, and deletes appointments that it no longer lists. */
 export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
@@ -23,7 +22,7 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   async responseHandler(content: unknown): Promise<void> {
     const changes = joinParts(content as ServiceData);
     await this.#purgeExtraEvents(changes);
-    await downloadAroundEdits(this, this._resultToObjectReqs(changes));
+    await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "update.incremental");
   }
 
   async #purgeExtraEvents(changes: ServiceData): Promise<void> {

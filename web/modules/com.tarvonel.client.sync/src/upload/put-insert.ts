@@ -22,6 +22,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
 
   protected override async perform(): Promise<void> {
+    await this.#markAsSent();
     const found = await this._getSyncRecords("insert");
     await this.#leaveOutDeleted(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
@@ -83,8 +84,15 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const requests = requestsFor(records.filter(({ isGone }) => !isGone));
     for (const { value, values } of requests) fetchIds[value] = [...(fetchIds[value] ?? []), ...values];
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
-    await this._refreshRecordsFromServer(requests);
-    if (await keepLaterEdits(this, requests)) this._setState("RECURSIVE_DATA_SYNC", true);
+    const received = await this._refreshRecordsFromServer(requests);
+    const ids = requests.flatMap(({ values }) => values);
+    if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
+  }
+
+  /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
+  async #markAsSent(): Promise<void> {
+    const query = "UPDATE ClientSyncLog SET sent = 'true' WHERE operation = 'insert' AND record_type <> 'attachment'";
+    await this._initSQLServiceRequest({ query });
   }
 
   /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */

@@ -1,13 +1,13 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
-import type { SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
+import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
-import { downloadAroundEdits } from "./waiting-edits.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
 type Answer = Record<string, string | string[]> & { CONFLICT?: Objections; ERROR?: Objections };
@@ -25,29 +25,38 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
+    if (!isMerging) await this.#completeRecords();
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
     if (!rows) return; // nobody knows which records are undecided, so none may overwrite the server's
-    const conflicts = new Map(rows.map((row) => [row.Id, row]));
+    const decided = (flag: SyncConflict["override_flag"], type?: SyncConflict["error_type"]) =>
+      rows.filter((row) => row.override_flag === flag && (!type || row.error_type === type)).map(({ Id }) => Id);
 
-    if (!isMerging) await this.#completeRecords();
     const found = await this._getSyncRecords("update");
-    const decided = (flag: string) => found.ids.filter((id) => conflicts.get(id)?.override_flag === flag);
-    const [insisted, givenUp] = [decided("CLIENT_OVERRIDE"), decided("SERVER_OVERRIDE")];
-    const undisputed = found.ids.filter((id) => !conflicts.has(id));
-    this._filterSyncRecordsById(found, undisputed);
+    const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
+    const undecided = new Set(rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)));
+    this._filterSyncRecordsById(
+      found,
+      found.ids.filter((id) => !undecided.has(id)),
+    );
     if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
 
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
     const updates = this.#requestFor(found, "UPDATE", [stamp, insertTime]);
-    const overrides =
-      insisted.length > 0
-        ? this.#requestFor(await this._getSyncRecords("update", insisted), "CLIENT_OVERRIDE", [stamp])
-        : undefined;
+    const insisted = decided("CLIENT_OVERRIDE", "conflict");
+    const overrides = this.#requestFor(await this.#changesOf(insisted), "CLIENT_OVERRIDE", [stamp]);
     if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
     if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
-    await this.#takeServerVersions(givenUp);
+    await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
+  }
+
+  /** What the technician insists on: the fields that they have changed, and no others. */
+  async #changesOf(ids: string[]): Promise<SyncRecords> {
+    const query = `SELECT * FROM ClientSyncLog WHERE Id IN (${sqlLiteral(ids)})`;
+    const logged = await this._initSQLServiceRequest<LogRow>({ query });
+    const rows = ids.map((Id) => logged.find((row) => row.Id === Id) ?? { Id });
+    return this._getSyncRecordResults(rows, "update", true);
   }
 
   async responseHandler(content: unknown): Promise<void> {
@@ -89,7 +98,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       });
       if (rows.length > 0) requests.push({ value: object.name, values: rows.map(({ Id }) => Id) });
     }
-    if (requests.length > 0) await downloadAroundEdits(this, requests);
+    if (requests.length > 0) await this._commonSyncObjectRecords(requests, "update.incremental");
   }
 
   #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {

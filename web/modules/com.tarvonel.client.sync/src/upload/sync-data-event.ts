@@ -1,11 +1,12 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { batchesOf } from "../syncevent/record-writes.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { settle } from "./forget-records.ts";
+import { deleteHere, settle } from "./forget-records.ts";
 import { noteReferences, type ReferenceMap, readyRecords, referenceFields } from "./local-references.ts";
 import type { UploadBody, UploadRequest } from "./run-state.ts";
 
@@ -87,23 +88,32 @@ export class SyncDataEvent extends SyncEvent {
   }
 
   /**
-   * The technician gives up changes: the records become what they are on the server. Answers which ones have; a record that
-   * the server doesn't return, or that cannot be stored, keeps its change.
+   * The technician gives up changes: the records become what they are on the server, or go where it has none. Answers which
+   * ones have come; a record of which the server says nothing, or that cannot be stored, keeps its change.
    */
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
-    const requests = new Map<string, ObjectRequest>();
-    for (const id of ids) {
-      const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
-      if (!object) continue;
-      const request = requests.get(object.name) ?? { value: object.name, values: [] };
-      request.values.push(id);
-      requests.set(object.name, request);
+    const restored: string[] = [];
+    for (const keyPrefix of new Set(ids.map((id) => id.slice(0, 3)))) {
+      const object = await this._describeObjectByKeyPrefix(keyPrefix);
+      const own = object ? ids.filter((id) => id.startsWith(keyPrefix)) : [];
+      for (const batch of batchesOf(own)) {
+        const reply = await this._commonSyncObjectRecordBatch(object!.name, batch);
+        const options = { before: givingUp };
+        restored.push(...(await this._processTXFetchResult(object!.name, "update.incremental", reply, options)));
+        const gone = (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[object!.name] ?? [];
+        await deleteHere(this, gone);
+        await settle(this, gone); // the server needs not hear of it
+      }
     }
-    const restored = await this._commonSyncObjectRecords([...requests.values()], "update.incremental");
-    if (this._getState("FAILED")) return [];
-    await settle(this, restored);
     return restored;
   }
+}
+
+/** Not where the technician has gone on with the record: then they are asked anew. */
+function givingUp(ids: readonly string[]): string[] {
+  const decided = `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(ids)})
+    AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;
+  return ["ClientSyncLog", "ClientSyncConflict"].map((table) => `DELETE FROM ${table} WHERE Id IN (${decided})`);
 }
 
 /** One statement for each field. */

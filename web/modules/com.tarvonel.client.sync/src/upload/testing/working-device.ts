@@ -48,6 +48,19 @@ export class WorkingDevice {
     return working;
   }
 
+  /** A setting of the configuration. */
+  set(setting_id: string, value: string): void {
+    this.device.run(insertInto("MobileDeviceSettings", { setting_id, value }));
+  }
+
+  /** The power goes, and the application opens anew. What the old page has begun comes to its end before. */
+  async restart(): Promise<void> {
+    this.device.requestsLeft = 0;
+    this.device.manager.stopSync();
+    await new Promise((pass) => setTimeout(pass, 50));
+    this.device.restart();
+  }
+
   /** From now on the application runs on this device. */
   async takeUp(): Promise<void> {
     this.device.openPage();
@@ -69,10 +82,16 @@ export class WorkingDevice {
     const client = class extends Client {
       static override execute(command: Command): void {
         const { type, parameters = {}, callback } = command;
-        if (type !== "SQL" || device.requestsLeft > 1) return void Client.execute(command);
-        device.requestsLeft = 0;
-        const response = { success: false, data: "The power is gone", headers: {}, parameters };
-        setImmediate(() => callback?.handler.call(callback.context, response as never));
+        if (type !== "SQL") return void Client.execute(command);
+        let isAnswered = false;
+        const answer = (response: unknown) => {
+          if (!isAnswered) callback?.handler.call(callback.context, response as never);
+          isAnswered = true;
+        };
+        if (device.requestsLeft > 1) Client.execute({ ...command, callback: { handler: answer } });
+        else device.requestsLeft = 0;
+        const failure = { success: false, data: "The power is gone", headers: {}, parameters };
+        setImmediate(() => setImmediate(() => answer(failure)));
       }
     };
     KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);

@@ -1,0 +1,39 @@
+/** Lets what comes from the server lie below what the technician has not sent yet, in one list of statements. */
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SQLSchema } from "../sqlschema.ts";
+
+const LOGS = ["ClientSyncLog", "ClientSuccSyncLog"];
+
+/**
+ * Records that stay as they are here: those that are deleted or to replace the server's as a whole, those on which the
+ * technician has to decide, and those that are being saved in this moment.
+ */
+export const STAYING = [
+  ...LOGS.map(
+    (log) => `SELECT Id FROM ${log}
+      WHERE operation = 'delete' OR (operation = 'update' AND coalesce(new_values, '') = '')`,
+  ),
+  "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'",
+  "SELECT Id FROM ClientWriteIntent",
+].join(" UNION ");
+
+/** Puts the values that wait in the logs over the records. The later log has the later ones. */
+export function editsOver(objectName: string, ids: readonly string[]): string[] {
+  const table = sqlName(objectName);
+  const columns = Object.keys(SQLSchema.getTableSchema(objectName).fields).filter((column) => column !== "Id");
+  const assignments = columns.map((column) => {
+    const value = `json_extract(log.new_values, ${sqlLiteral(`$."${column}"`)})`;
+    return `${sqlName(column)} = ifnull(${value}, ${table}.${sqlName(column)})`;
+  });
+  return LOGS.map(
+    (log) => `UPDATE ${table} SET ${assignments.join(", ")}
+      FROM (SELECT Id, new_values FROM ${log} WHERE new_values <> '' AND Id IN (${sqlLiteral(ids)})) AS log
+      WHERE ${table}.Id = log.Id AND log.Id NOT IN (${STAYING})`,
+  );
+}
+
+/** Those whose change is still to be written down. */
+export function beingSaved(ids: readonly string[]): string {
+  return `SELECT DISTINCT Id FROM ClientWriteIntent WHERE Id IN (${sqlLiteral(ids)})`;
+}

@@ -1,0 +1,40 @@
+/** Text fields of work orders into which people type. */
+export const FIELDS = ["ZAVAZ__City__c", "ZAVAZ__Visit_Note__c"] as const;
+export type Field = (typeof FIELDS)[number];
+export type Texts = Partial<Record<Field, string>>;
+
+/** What was typed last into each field of each record, whoever did it, as long as nobody has decided otherwise. */
+export class LastTyped {
+  /** By record and field. */
+  readonly #last = new Map<string, string>();
+  readonly #earlier = new Map<string, string[]>();
+  /** What people have replaced with their eyes open. */
+  readonly #replaced = new Set<string>();
+
+  note(record: string, field: Field, text: string, before = ""): void {
+    const key = `${record}: ${field}`;
+    this.#replaced.add(`${key} "${before}" by "${text}"`);
+    this.#last.set(key, text);
+    this.#earlier.set(key, [...(this.#earlier.get(key) ?? [""]), text]);
+  }
+
+  /** What somebody types who thinks better of it. */
+  correction(record: string, field: Field, present: string): string {
+    const texts = this.#earlier.get(`${record}: ${field}`) ?? [""];
+    return texts.findLast((text) => text !== present) ?? present;
+  }
+
+  forget(record: string, fields: readonly string[] = FIELDS): void {
+    for (const field of fields) this.#last.delete(`${record}: ${field}`);
+  }
+
+  /** What the records lack, by their names. Those that are gone lack nothing. */
+  missingIn(records: ReadonlyMap<string, Texts>): string[] {
+    return [...this.#last].flatMap(([key, text]) => {
+      const [record = "", field] = key.split(": ") as [string, Field];
+      const found = records.get(record);
+      const isThere = found?.[field] === text || this.#replaced.has(`${key} "${text}" by "${found?.[field]}"`);
+      return !found || isThere ? [] : `${key}: "${text}" was typed, "${found[field]}" is there`;
+    });
+  }
+}

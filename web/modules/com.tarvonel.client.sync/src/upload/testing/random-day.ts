@@ -1,0 +1,223 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { type Org, startOrg } from "#org/org";
+import type { Entry } from "#org/service/envelope";
+import { type Device, takeDevice } from "#org/testing/device";
+import { signIn, type Visitor } from "#org/testing/visitor";
+import { RUNS, UPLOAD } from "../../syncservice/runs.ts";
+import { FIELDS, LastTyped, type Texts } from "./last-typed.ts";
+import { randomNumbers } from "./random-numbers.ts";
+import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./working-device.ts";
+
+export interface Order extends Texts {
+  Id: string;
+  street: string;
+}
+
+const OWN = `FROM ${ORDER} WHERE OwnerId = '005000000000001AAA' ORDER BY Id`;
+const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"];
+
+/**
+ * Three devices of one technician and a colleague at the office, who work on the same orders while connections are slow or
+ * fail, batteries run empty, and syncs of all kinds run.
+ */
+export class RandomDay {
+  readonly typed = new LastTyped();
+  /** The streets of new orders, by which they can be told apart whatever their ids are. */
+  readonly made = new Set<string>();
+  /** Orders that must not come back. */
+  readonly deleted = new Set<string>();
+  /** Orders that the technician has deleted, and the org may want to keep. */
+  readonly dropped = new Set<string>();
+  /** What has happened, for whoever looks for a fault. */
+  readonly diary: string[] = [];
+  readonly #random: () => number;
+  #count = 0;
+
+  private constructor(
+    private readonly org: Org,
+    readonly devices: WorkingDevice[],
+    private readonly office: { device: Device; visitor: Visitor },
+    seed: number,
+  ) {
+    this.#random = randomNumbers(seed);
+  }
+
+  static async start(seed: number): Promise<RandomDay> {
+    const org = await startOrg();
+    const devices: WorkingDevice[] = [];
+    for (const name of ["tablet", "phone", "laptop"]) devices.push(await WorkingDevice.start(org, name));
+    // the tablet tells the server of changed fields only, the others of whole records
+    devices[0]!.set("IPAD018_SET016", "true");
+    for (const device of devices) device.set("PURGE_REC_OLDER_THAN", "30");
+    const device = await takeDevice(org, "dispatch@demo.example", "office");
+    return new RandomDay(org, devices, { device, visitor: await signIn(org) }, seed);
+  }
+
+  async stop(): Promise<void> {
+    for (const device of this.devices) device.stop();
+    await this.org.stop();
+  }
+
+  nameOf({ Id, street }: Order): string {
+    return this.made.has(street) ? street : Id;
+  }
+
+  async ordersAtOrg(): Promise<Order[]> {
+    const q = `SELECT Id, ZAVAZ__Street__c, ${FIELDS} ${OWN}`;
+    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const { body } = await this.office.visitor.get<{ records: Record<string, string | null>[] }>(path);
+    return body.records.map((record) => {
+      const texts = FIELDS.map((field) => [field, record[field] ?? ""]);
+      return { Id: record["Id"]!, street: record["ZAVAZ__Street__c"] ?? "", ...Object.fromEntries(texts) };
+    });
+  }
+
+  ordersOn(device: WorkingDevice, where = "1 = 1"): Order[] {
+    return device.read<Order>(
+      `SELECT Id, ZAVAZ__Street__c AS street, ${FIELDS} FROM ${ORDER} WHERE ${where} ORDER BY Id`,
+    );
+  }
+
+  /** Somebody works, or a device syncs. */
+  async step(): Promise<void> {
+    const device = this.#one(this.devices);
+    await device.takeUp();
+    if (this.#happens(0.5)) return this.#work(device);
+    if (this.#happens(0.1)) await this.#workAtOffice();
+    await this.decide(device);
+    await this.#sync(device);
+  }
+
+  /** The technician says what shall become of refused changes, and sometimes goes on typing. */
+  async decide(device: WorkingDevice, isLast = false): Promise<void> {
+    // orders that the org knows may not be deleted
+    device.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE' WHERE operation = 'delete'");
+    for (const order of this.ordersOn(device, "Id IN (SELECT Id FROM ClientSyncConflict)")) {
+      const isGivingUp = isLast || this.#happens(0.5);
+      const name = this.nameOf(order);
+      const changed = FIELDS.filter((field) => changesOn(device, order.Id).includes(`"${field}"`));
+      this.diary.push(`${device.name} ${isGivingUp ? "gives up" : "keeps"} ${changed} of ${name}`);
+      if (isGivingUp) this.typed.forget(name, changed);
+      else for (const field of changed) this.typed.note(name, field, order[field] ?? "");
+      const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
+      const decision = isGivingUp ? givenUp : "'CLIENT_OVERRIDE'";
+      device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${decision} WHERE Id = '${order.Id}'`);
+      if (!isLast && this.#happens(0.3)) await this.#type(device, order);
+    }
+  }
+
+  /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
+  async #sync(device: WorkingDevice): Promise<void> {
+    const { switches } = this.org;
+    const on = `clientudid:${device.name}`;
+    if (this.#happens(0.2)) {
+      switches.mishaps.push({ kind: this.#one(["cut", "answer lost", "busy"] as const), on, times: 1 });
+    }
+    switches.delay = this.#happens(0.7) ? this.#random() * 40 : 0;
+    const isKilled = this.#happens(0.3);
+    if (isKilled) device.device.requestsLeft = Math.floor(this.#random() * 150);
+    const type = this.#happens(0.08) ? "PURGE" : this.#happens(0.05) ? "CONFIG" : "ONECALLSYNC";
+    this.diary.push(`${device.name} begins ${type}`);
+    const steps = type === "ONECALLSYNC" ? [...UPLOAD, ["SyncFetchUpdatedRecords"]] : RUNS[type]!;
+    let isOver = false;
+    const end = device.sync(structuredClone([...steps]), type).then(() => {
+      isOver = true;
+    });
+    for (let turn = 0; !isOver && turn < 300 && device.device.requestsLeft > 0; turn++) {
+      await wait(this.#random() * 25);
+      if (isOver || !this.#happens(0.3)) continue;
+      await (this.#happens(0.1) ? this.#workAtOffice() : this.#work(device));
+    }
+    if (isKilled) await device.restart();
+    else await end;
+    switches.mishaps.length = 0;
+    switches.delay = 0;
+    this.diary.push(`${device.name} ${isKilled ? "was without power" : "has finished"}`, ...waitingOn(device));
+  }
+
+  /** Something that a technician does, most likely with what is new. It may fail when the power goes. */
+  async #work(device: WorkingDevice): Promise<void> {
+    const orders = this.ordersOn(device);
+    const fresh = orders.filter(({ street }) => this.made.has(street));
+    const order = this.#one(fresh.length > 0 && this.#happens(0.7) ? fresh : orders.slice(0, 6));
+    const choice = this.#random();
+    try {
+      if (choice < 0.65) await this.#type(device, order);
+      else if (choice < 0.7) await this.#delete(device, order);
+      else if (choice < 0.85) await this.#makeOrder(device);
+      else if (choice < 0.95) {
+        await device.save(LINE, { ZAVAZ__Service_Order__c: order.Id, ZAVAZ__Line_Type__c: "Parts" }, order.Id);
+      } else await device.delete(this.#one(device.read<Order>(`SELECT Id FROM ${LINE}`)).Id);
+    } catch (reason) {
+      this.diary.push(`${device.name} fails: ${reason}`);
+    }
+  }
+
+  async #type(device: WorkingDevice, order: Order): Promise<void> {
+    const [name, field] = [this.nameOf(order), this.#one(FIELDS)];
+    const before = order[field] ?? "";
+    const text = this.#happens(0.3) ? this.typed.correction(name, field, before) : `${device.name} ${++this.#count}`;
+    await device.save(ORDER, { Id: order.Id, [field]: text });
+    this.diary.push(`${device.name} types "${text}" over "${before}" into ${field} of ${name}`);
+    if (text !== before) this.typed.note(name, field, text, before);
+  }
+
+  async #makeOrder(device: WorkingDevice): Promise<void> {
+    const street = `${device.name} ${++this.#count}`;
+    await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: street });
+    this.made.add(street);
+    this.diary.push(`${device.name} makes ${street}`);
+  }
+
+  async #delete(device: WorkingDevice, order: Order): Promise<void> {
+    const name = this.nameOf(order);
+    this.dropped.add(name);
+    this.typed.forget(name);
+    const isUnknown = order.Id.includes("_local_") && !device.device.manager.getIsRunning();
+    await device.delete(order.Id);
+    if (isUnknown) this.deleted.add(name);
+    this.diary.push(`${device.name} deletes ${name}`);
+  }
+
+  /** Somebody who is always online, and always right. */
+  async #workAtOffice(): Promise<void> {
+    const order = this.#one(await this.ordersAtOrg());
+    const name = this.nameOf(order);
+    if (this.#happens(0.15)) {
+      const fields = { key: "Fields", valueMap: [{ value: order.Id }] };
+      await this.#send("PUT_DELETE", { key: "Object_Name", value: ORDER, valueMap: [fields] });
+      this.deleted.add(name);
+      this.diary.push(`The office deletes ${name}`);
+      return;
+    }
+    const [field, text] = [this.#one(FIELDS), `office ${++this.#count}`];
+    const value = JSON.stringify({ Id: order.Id, [field]: text });
+    const fields = { key: "Fields", valueMap: [{ key: "CLIENT_OVERRIDE", value }] };
+    await this.#send("PUT_UPDATE", { key: "object_name", value: ORDER, valueMap: [fields] });
+    this.typed.note(name, field, text, order[field]);
+    this.diary.push(`The office types "${text}" into ${field} of ${name}`);
+  }
+
+  async #send(eventName: string, entry: Entry): Promise<void> {
+    const part = { key: eventName, lstInternal_Request: [{ eventName, valueMap: [entry] }] };
+    await this.office.device.sync("ONE_CALL_SYNC", [part]);
+  }
+
+  #one<Item>(items: readonly Item[]): Item {
+    return items[Math.floor(this.#random() * items.length)]!;
+  }
+
+  #happens(probability: number): boolean {
+    return this.#random() < probability;
+  }
+}
+
+/** The values that wait for upload, as they are logged. */
+function changesOn(device: WorkingDevice, id: string): string {
+  const logs = LOGS.slice(0, 2).map((log) => `SELECT new_values FROM ${log} WHERE Id = '${id}'`);
+  return JSON.stringify(device.read(logs.join(" UNION ALL "))).replaceAll("\\", "");
+}
+
+function waitingOn(device: WorkingDevice): string[] {
+  return LOGS.flatMap((log) => device.read(`SELECT * FROM ${log}`).map((row) => `  ${log}: ${JSON.stringify(row)}`));
+}
