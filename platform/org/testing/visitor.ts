@@ -6,7 +6,7 @@ export interface Visitor {
   token: string;
   refreshToken: string;
   get<T = Record<string, unknown>>(path: string): Promise<Answer<T>>;
-  post<T = Record<string, unknown>>(path: string, body?: unknown): Promise<Answer<T>>;
+  post<T = Record<string, unknown>>(path: string, body?: unknown, headers?: Record<string, string>): Promise<Answer<T>>;
   /** Goes on with the same session, also at an org that was started anew. */
   renewAt(org: Org): Promise<Visitor>;
 }
@@ -38,7 +38,7 @@ export async function signIn(org: Org, username = "tech@demo.example"): Promise<
 
 function visitor(org: Org, token: string, refreshToken: string): Visitor {
   async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
-    const headers = { Authorization: `OAuth ${token}` };
+    const headers = { ...(request.headers as object), Authorization: `OAuth ${token}` };
     const answer = await fetch(org.address + path, { ...request, headers });
     const text = await answer.text();
     return { status: answer.status, body: isJson(answer) ? JSON.parse(text) : text };
@@ -47,7 +47,8 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
     token,
     refreshToken,
     get: (path) => send(path, {}),
-    post: (path, body) => send(path, { method: "POST", body: typeof body === "string" ? body : JSON.stringify(body) }),
+    post: (path, body, headers) =>
+      send(path, { method: "POST", headers, body: typeof body === "string" ? body : JSON.stringify(body) }),
     async renewAt(other) {
       const grant = new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken });
       const answer = await fetch(`${other.address}/services/oauth2/token?${grant}`, { method: "POST" });

@@ -157,7 +157,7 @@ export class SyncDevice {
     if (!this.isConnected) return { success: false, data: "No connection" };
     try {
       const isPost = method !== "GET";
-      const { status, body } = isPost ? await this.technician.post(url, data) : await this.technician.get(url);
+      const { status, body } = isPost ? await this.technician.post(url, data, headers) : await this.technician.get(url);
       const text = typeof body === "string" ? body : JSON.stringify(body);
       if (status < 300) return { success: true, data: text, status, headers };
       return { success: false, data: JSON.stringify({ ResponseBody: text, StatusCode: status }) };
