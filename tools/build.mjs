@@ -45,7 +45,7 @@ function isUpToDate() {
 }
 
 function copyPagesAndResources() {
-  cpSync(WEB, join(DIST, "web"), { recursive: true, filter: (file) => !file.endsWith(".ts") });
+  cpSync(WEB, join(DIST, "web"), { recursive: true, filter: (file) => !/\.(ts|css)$/.test(file) });
 }
 
 /**
@@ -92,12 +92,16 @@ function buildModules(version) {
   });
 }
 
-/** The scripts that pages name themselves; they meet the framework at run time only. */
+/** The scripts and the style sheet that pages name themselves; the scripts meet the framework at run time only. */
 function buildPageScripts() {
   const scripts = readdirSync(WEB).filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file));
-  return buildWeb([...scripts, "com.tarvonel.client.lib/src/bootstrap.ts"], {
+  return buildWeb([...scripts, "com.tarvonel.client.lib/src/bootstrap.ts", "start.css"], {
     minify: false,
-    output: { entryFileNames: "[name].js", chunkFileNames: "pages/[name].js" },
+    output: {
+      entryFileNames: "[name].js",
+      chunkFileNames: "pages/[name].js",
+      assetFileNames: ({ names: [name = ""] }) => (name.endsWith(".css") ? name : "assets/[name]-[hash][extname]"),
+    },
   });
 }
 

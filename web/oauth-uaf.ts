@@ -28,12 +28,11 @@ function openLoginPage(): void {
 function offerSignIn(): void {
   const notice = document.createElement("div");
   notice.setAttribute("role", "alert");
-  notice.style.cssText = "font: 16px/1.5 system-ui, sans-serif; max-width: 36em; margin: 15vh auto; padding: 0 24px";
+  notice.className = "klor-notice";
   const text = document.createElement("p");
   text.textContent = "You are not signed in: the login server has refused it. Please try again.";
   const again = document.createElement("button");
   again.textContent = "Sign in";
-  again.style.cssText = "font: inherit; min-height: 48px; padding: 0 24px";
   again.onclick = openLoginPage;
   notice.append(text, again);
   document.body.append(notice);

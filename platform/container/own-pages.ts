@@ -20,18 +20,22 @@ export function enteredPage(secret: string): string {
 export function noConnectionPage(): string {
   return page(
     "No connection",
-    `<h1>No connection</h1>
-    <p>You need a connection to sign in. Please try again once the network is restored.</p>
-    <a href="/">Try again</a>`,
+    `<main class="klor-notice">
+      <h1>No connection</h1>
+      <p>You need a connection to sign in. Please try again once the network is restored.</p>
+      <a href="/">Try again</a>
+    </main>`,
   );
 }
 
 export function signInFailedPage(): string {
   return page(
     "Sign-in failed",
-    `<h1>You are not signed in</h1>
-    <p>The server did not finish the sign-in. Please try again.</p>
-    <a href="/">Try again</a>`,
+    `<main class="klor-notice">
+      <h1>You are not signed in</h1>
+      <p>The server did not finish the sign-in. Please try again.</p>
+      <a href="/">Try again</a>
+    </main>`,
   );
 }
 
@@ -43,11 +47,7 @@ function page(title: string, body: string): string {
     <meta name="viewport" content="width=device-width">
     <meta name="referrer" content="no-referrer">
     <title>${title}</title>
-    <style>
-      body { font: 1.1rem/1.5 system-ui, sans-serif; max-width: 28rem; margin: 20vh auto; padding: 0 1rem; }
-      a, button { display: inline-block; font: inherit; padding: 0.6rem 1.2rem; border: 0; border-radius: 0.4rem;
-        background: #1b5e9b; color: #fff; text-decoration: none; }
-    </style>
+    <link rel="stylesheet" href="/start.css">
   </head>
   <body>
     ${body}

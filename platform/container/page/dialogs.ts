@@ -1,14 +1,20 @@
 import SignaturePad from "signature_pad";
 
+/** In the colours of the page that is open. */
 const STYLE = `
-  dialog[data-container] { font: 1.1rem/1.5 system-ui, sans-serif; border: 0; border-radius: 0.6rem; padding: 1.2rem;
-    color: #1d2733; background: #fff; box-shadow: 0 1rem 3rem #0006; max-width: min(36rem, 90vw); }
-  dialog[data-container]::backdrop { background: #0006; }
-  dialog[data-container] label { display: grid; gap: 0.4rem; }
-  dialog[data-container] input { font: inherit; padding: 0.5rem; }
-  dialog[data-container] canvas { border: 1px solid #9aa5b1; touch-action: none; max-width: 100%; }
-  dialog[data-container] menu { display: flex; justify-content: end; gap: 0.6rem; margin: 1rem 0 0; padding: 0; }
-  dialog[data-container] button { font: inherit; min-height: 2.75rem; padding: 0 1.2rem; }
+  dialog[data-container] { box-sizing: border-box; max-width: min(560px, 100vw - 32px); padding: 24px; border: 0;
+    border-radius: 12px; background: var(--surface); box-shadow: var(--shadow); color: var(--text); font: var(--type-text); }
+  dialog[data-container]::backdrop { background: var(--shade); }
+  dialog[data-container] label { display: grid; gap: 8px; }
+  dialog[data-container] input { min-height: 48px; padding: 0 12px; border: 1px solid var(--line-strong);
+    border-radius: var(--corner); font: var(--type-value); }
+  dialog[data-container] canvas { max-width: 100%; border: 1px solid var(--line-strong); border-radius: var(--corner);
+    touch-action: none; }
+  dialog[data-container] menu { display: flex; justify-content: end; gap: 12px; margin: 24px 0 0; padding: 0; }
+  dialog[data-container] button { min-width: 72px; min-height: 48px; padding: 0 16px; border: 1px solid var(--line-strong);
+    border-radius: var(--corner); background: var(--surface); color: var(--accent); font: 600 16px / 20px var(--font); }
+  dialog[data-container] button[value="ok"] { border-color: var(--here-line); background: var(--here); color: var(--on-here); }
+  dialog[data-container] :focus-visible { outline: 3px solid var(--focus); outline-offset: 2px; }
 `;
 
 /** Lets the technician type the code that a camera would read. */

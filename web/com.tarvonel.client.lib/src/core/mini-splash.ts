@@ -24,8 +24,8 @@ export class MiniSplash extends BaseObject {
     this.#bar.className = "loading_div";
     this.#bar.id = `loading_div${MiniSplash.loadingDivId++}`;
     this.#bar.style.cssText = `
-      display: none; position: fixed; bottom: 0; left: 0; width: 100%; min-height: 20px; border-top: 1px solid #d0d5dd;
-      text-align: right; font: 12px tahoma, arial, verdana, sans-serif; transition: opacity ${FADE}ms`;
+      display: none; position: fixed; bottom: 0; left: 0; width: 100%; min-height: 20px; border-top: 1px solid var(--line);
+      text-align: right; color: var(--muted); font: var(--type-label); transition: opacity ${FADE}ms`;
     this.#bar.append(this.#text);
 
     if (configuration?.["app-config"]["klor-enable-bootstrap-spinner"] === true) {
@@ -75,7 +75,7 @@ function spinner(): HTMLElement {
   const wheel = document.createElement("div");
   wheel.className = "spinner";
   wheel.style.cssText =
-    "width: 60px; height: 60px; border-radius: 50%; border: 6px solid #d0d5dd; border-top-color: #475467";
+    "width: 60px; height: 60px; border-radius: 50%; border: 6px solid var(--line); border-top-color: var(--accent)";
   wheel.animate(
     { transform: ["rotate(0)", "rotate(1turn)"] },
     { duration: 1000, iterations: Number.POSITIVE_INFINITY },

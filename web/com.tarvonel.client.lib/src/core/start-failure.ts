@@ -1,15 +1,13 @@
 /** Tells a person why the application does not start, and lets them try again. */
 export function showStartFailure(reason: unknown): void {
   const notice = document.createElement("div");
-  notice.className = "klor-start-failure";
+  notice.className = "klor-notice klor-start-failure";
   notice.setAttribute("role", "alert");
-  notice.style.cssText = "font: 16px/1.5 system-ui, sans-serif; max-width: 36em; margin: 15vh auto; padding: 0 24px";
 
   const text = document.createElement("p");
   text.textContent = `The application could not start. ${sentence(reason instanceof Error ? reason.message : String(reason))} Check the connection and try again; if that doesn't help, tell your administrator.`;
   const retry = document.createElement("button");
   retry.textContent = "Try again";
-  retry.style.cssText = "font: inherit; min-height: 48px; padding: 0 24px";
   retry.onclick = () => location.reload();
 
   notice.append(text, retry);

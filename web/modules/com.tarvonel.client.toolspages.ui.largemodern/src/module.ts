@@ -12,11 +12,10 @@ import "./sync-home/sync-home-view.ts";
 import conflicts from "./conflicts.css?inline";
 import progress from "./progress.css?inline";
 import tools from "./tools.css?inline";
-import pictures from "./tutorial.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [tools, conflicts, progress, pictures]) wear(css);
+    for (const css of [tools, conflicts, progress]) wear(css);
   }
 }
 

@@ -54,7 +54,7 @@ export class ProgressBox {
       title: translate(...TITLES[type]),
       message: translate(...stay),
       items: [
-        { xtype: "klor.progressbar", id: "toolssyncprogressbar", width: "100%", margin: "0 0 16 0" },
+        { xtype: "klor.progressbar", id: "toolssyncprogressbar", width: "100%", margin: "0 0 24 0", busy: true },
         {
           xtype: "klor.button",
           id: this.#cancelId,

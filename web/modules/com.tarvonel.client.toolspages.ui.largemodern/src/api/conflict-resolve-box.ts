@@ -72,7 +72,10 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   }
 
   #identity(objectType = "", name: string | false = ""): Item {
-    const lines = [objectType, name || ""].map((text) => ({ xtype: "klor.label", text: escapeMarkup(text) }));
+    const lines = [
+      { xtype: "klor.label", cls: "tools-subheader", text: escapeMarkup(objectType) },
+      { xtype: "klor.label", text: escapeMarkup(name || "") },
+    ];
     return {
       xtype: "klor.horizontalpanel",
       cls: "tools-conflict-identity",

@@ -13,8 +13,8 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
   protected override prepare(settings: StatusCardOptions): StatusCardOptions {
     const { title = "", hideSchedule = false, onStatusTap, ...others } = settings;
     const line = (tag: string, text: string, itemId: string, hidden = false) => ({
-      xtype: "klor.horizontalpanel",
-      cls: "tools-status-row",
+      xtype: "klor.verticalpanel",
+      cls: "tools-fact",
       hidden,
       items: [
         { xtype: "klor.label", cls: "tools-subheader", text: translate(tag, text) },
@@ -27,8 +27,11 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
       ...others,
       items: [
         { xtype: "klor.label", cls: "x-title", text: title },
-        line("IPAD006_TAG244", "Last Sync", "lastSync"),
-        line("TODO", "Next Sync", "nextSync", hideSchedule),
+        {
+          xtype: "klor.horizontalpanel",
+          cls: "tools-facts",
+          items: [line("IPAD006_TAG244", "Last Sync", "lastSync"), line("TODO", "Next Sync", "nextSync", hideSchedule)],
+        },
         {
           xtype: "klor.button",
           itemId: "status",

@@ -1,17 +1,18 @@
+import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { define, type Model } from "#toolkit/toolkit";
+import { define, type Model, type Row } from "#toolkit/toolkit";
 import { convertErrorMessageTimezone } from "../api/conflict-times.ts";
 import { Conflicts, type DetailedConflict } from "../api/conflicts-model.ts";
 
-/** What the list says of a choice that is already made. */
-const STATES: Record<string, string> = {
-  SERVER_OVERRIDE: "Changes will be lost",
-  CLIENT_OVERRIDE: "Changes will be kept",
-  "": "Unresolved",
+/** What the list says of a choice that is already made, and how it looks. */
+const STATES: Record<string, [text: string, state: string, sign: string]> = {
+  SERVER_OVERRIDE: ["Changes will be lost", "x-state-warning", "icon-warning"],
+  CLIENT_OVERRIDE: ["Changes will be kept", "x-state-good", "icon-success"],
+  "": ["Unresolved", "x-state-danger", "icon-sync-error"],
 };
 
 /** The records whose changes the server has not taken. A tap decides about one of them. */
@@ -26,8 +27,8 @@ export class SyncConflictView extends View {
       ariaLabel: translate("IPAD006_TAG209", "Sync Conflicts"),
       flex: 1,
       itemHeight: null,
-      itemTpl:
-        '<span class="tools-conflict-row"><b>{label}</b><br>{displayValue}<br><span class="tools-conflict-state">{status_label}</span></span>',
+      cls: "klor-list",
+      itemTpl: drawConflict,
       emptyText: translate("IPAD006_TAG168", "No results found"),
     });
     this.#list.on("itemtap", (_list, _index, _row, record: Model) => this.#open(record));
@@ -42,7 +43,7 @@ export class SyncConflictView extends View {
     this.blockApplication();
     return new Promise((answer) =>
       syncManager().getDetailedSyncConflicts((found) => {
-        const data = found.map((row) => ({ ...row, status_label: STATES[row.override_flag ?? "-"] }));
+        const data = found.map((row) => ({ ...row, status_label: stateOf(row.override_flag)?.[0] }));
         this.#list?.setStore(KLOR.create("klor.store", { model: Conflicts, data }));
         this.unblockApplication();
         answer(found);
@@ -53,9 +54,22 @@ export class SyncConflictView extends View {
   #open(row: Model): void {
     const record = row.getData() as unknown as DetailedConflict;
     openConflict(record, (action) => {
-      row.set({ override_flag: action, status_label: STATES[action ?? "-"] });
+      row.set({ override_flag: action, status_label: stateOf(action)?.[0] });
     });
   }
+}
+
+function stateOf(choice: unknown) {
+  return STATES[String(choice ?? "-")];
+}
+
+function drawConflict({ label, displayValue, override_flag }: Row): TemplateResult {
+  const [text, state, sign] = stateOf(override_flag) ?? [];
+  return html`<div class="tools-conflict-row">
+    <div class="x-row-text">${label}</div>
+    <div class="x-row-name">${displayValue}</div>
+    ${text && html`<div class="x-state ${state}"><span class="x-sign x-sign-small ${sign}"></span>${text}</div>`}
+  </div>`;
 }
 
 /** Shows why a change was not taken, and asks what becomes of it. */

@@ -17,13 +17,16 @@ export const LOCATION_OFF = `${LOCATION} <br/> <br/> Location tracking is curren
 
 const T = (text: string, tag = "TODO") => translate(tag, text);
 const label = (text: string, id?: string): Item => ({ xtype: "klor.label", text, id });
-const subheader = (text: string, tag?: string): Item => ({
-  xtype: "klor.label",
-  cls: "tools-subheader",
-  text: T(text, tag),
+/** A value with its name above it. */
+const fact = (name: string, value: Item): Item => ({
+  xtype: "klor.verticalpanel",
+  cls: "tools-fact",
+  items: [{ xtype: "klor.label", cls: "tools-subheader", text: name }, value],
 });
-const button = (id: string, text: string, handler: () => void, hidden = false): Item =>
-  ({ xtype: "klor.button", id, text, handler, hidden }) as Item;
+/** What is known, side by side as far as there is room. */
+const facts = (...items: Item[]): Item => ({ xtype: "klor.horizontalpanel", cls: "tools-facts", items });
+const button = (id: string, text: string, handler: () => void, more: { hidden?: boolean; cls?: string } = {}): Item =>
+  ({ xtype: "klor.button", id, text, handler, ...more }) as Item;
 const panel = (title: string, items: Item[][], itemId?: string): Item =>
   ({ xtype: "tools.navcontainertoolspanel", title, items, itemId }) as unknown as Item;
 
@@ -38,25 +41,14 @@ export function toolPanels(isLaptop: boolean, offersApiKey: boolean, actions: To
 function dataSync(actions: ToolActions): Item {
   const about =
     "Data sync keeps your work orders, appointments and lists up to date. Data Sync runs according to a schedule set by your administrator; Use Sync Data Now to after resolving conflicts and to sync new or updated items.";
-  const status: Item = {
-    xtype: "klor.horizontalpanel",
-    valign: "center",
-    cls: "tools-status-row",
-    items: [
-      label("--", "dataSyncStatus"),
-      button("dataSyncResolveButton", T("Resolve"), actions.resolveConflict, true),
-    ],
-  };
+  const resolve = button("dataSyncResolveButton", T("Resolve"), actions.resolveConflict, {
+    hidden: true,
+    cls: "x-main-button",
+  });
   return panel(
     T("Data Sync"),
     [
-      [
-        label(T(about)),
-        subheader("Last Sync", "IPAD006_TAG244"),
-        label("", "dataLastSync"),
-        subheader("Status", "IPAD018_TAG003"),
-        status,
-      ],
+      [label(T(about)), facts(...lastRun("data", "Last Sync", "IPAD006_TAG244"), resolve)],
       [button("dataSyncButton", T("Sync Data Now"), () => actions.startSync("ONECALLSYNC"))],
     ],
     "dataSyncTitle",
@@ -67,7 +59,7 @@ function configSync(actions: ToolActions): Item {
   const about =
     "Config sync keeps forms, business rules, and actions up to date. You only need to use this option when instructed to do so by your administrator. You will be unable to use the application during this process.";
   return panel(T("Config Sync", "IPAD006_TAG237"), [
-    [label(T(about)), ...lastRun("config", "Last Sync", "IPAD006_TAG244")],
+    [label(T(about)), facts(...lastRun("config", "Last Sync", "IPAD006_TAG244"))],
     [button("configSyncButton", T("Sync Config Now"), () => actions.startSync("CONFIG"))],
   ]);
 }
@@ -76,17 +68,15 @@ function purge(actions: ToolActions): Item {
   const about =
     "Purging data removes old appointments and work orders from your device. They are not deleted from the server. You will be unable to use the application while purging.<br></br>An Internet connection is required to purge data.";
   return panel(T("Purge Data", "IPAD018_TAG106"), [
-    [label(T(about, "IPAD006_TAG246")), ...lastRun("purge", "Last Purge", "IPAD006_TAG247")],
+    [label(T(about, "IPAD006_TAG246")), facts(...lastRun("purge", "Last Purge", "IPAD006_TAG247"))],
     [button("purgeSyncButton", T("Purge Data Now"), () => actions.startSync("PURGE"))],
   ]);
 }
 
 function lastRun(kind: string, text: string, tag: string): Item[] {
   return [
-    subheader(text, tag),
-    label("", `${kind}LastSync`),
-    subheader("Status", "IPAD018_TAG003"),
-    label("--", `${kind}SyncStatus`),
+    fact(T(text, tag), label("", `${kind}LastSync`)),
+    fact(T("Status", "IPAD018_TAG003"), label("--", `${kind}SyncStatus`)),
   ];
 }
 
@@ -105,7 +95,7 @@ function queue(actions: ToolActions): Item {
   const about =
     "Quillsheets are sent to the server for processing then returned to work orders as .PDF attachments. Re-send unprocessed reports by tapping the button to the right.";
   return panel(T("Quillsheets Queue"), [
-    [label(T(about)), subheader("Queue Status"), label("--", "srSyncStatus")],
+    [label(T(about)), facts(fact(T("Queue Status"), label("--", "srSyncStatus")))],
     [button("srSyncButton", T("Process Now"), () => actions.startSync("REPORTS"))],
   ]);
 }
@@ -119,23 +109,21 @@ function appReset(actions: ToolActions): Item {
   const about = "Resetting the app will remove all local data and settings and re-sync to the server.";
   return panel(T("App Reset"), [
     [label(T(about)), label(T("An Internet connection is required to reset the app."))],
-    [button("resetAppButton", "App Reset", () => actions.startSync("INITIAL"))],
+    [button("resetAppButton", "App Reset", () => actions.startSync("INITIAL"), { cls: "x-danger-button" })],
   ]);
 }
 
 function about(offersApiKey: boolean, actions: ToolActions): Item {
-  const key = [subheader("API Key"), button("apiKeyButton", T("View API Key"), actions.viewApiKey)];
+  const key = fact(T("API Key"), button("apiKeyButton", T("View API Key"), actions.viewApiKey));
   return panel(T("About"), [
     [
-      subheader("Version"),
-      label("", "versionLabel"),
-      subheader("Server"),
-      label("", "serverLabel"),
-      subheader("User ID"),
-      label("", "userLabel"),
-      subheader("Username"),
-      label("", "emailLabel"),
-      ...(offersApiKey ? key : []),
+      facts(
+        fact(T("Version"), label("", "versionLabel")),
+        fact(T("Server"), label("", "serverLabel")),
+        fact(T("User ID"), label("", "userLabel")),
+        fact(T("Username"), label("", "emailLabel")),
+        ...(offersApiKey ? [key] : []),
+      ),
     ],
   ]);
 }

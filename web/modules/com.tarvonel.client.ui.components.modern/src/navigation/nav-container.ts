@@ -112,8 +112,8 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   }
 
   scrollToItem(section: Component): void {
-    const [target, frame] = [section.element, this.#content.element].map((element) => element.getBoundingClientRect());
-    this.#content.getScrollable()?.scrollBy(target!.x - frame!.x, target!.y - frame!.y, true);
+    const [target, first] = [section, this.#content.getAt(0)!].map(({ element }) => element.getBoundingClientRect());
+    this.#content.getScrollable()?.scrollTo(target!.x - first!.x, target!.y - first!.y, true);
   }
 }
 
