@@ -186,7 +186,8 @@ function ownerOf(id) {
   const file = relative(ROOT, id);
   const [, module] = /^web\/modules\/([^/]+)\//.exec(file) ?? [];
   if (module) return `modules/${module}/src/module`;
-  if (file.startsWith("web/com.tarvonel.client.lib/")) return FRAMEWORK.replace(/\.ts$/, "");
+  // nobody else uses Day.js, and every page waits for the framework
+  if (/^(web\/com\.tarvonel\.client\.lib|node_modules\/dayjs)\//.test(file)) return FRAMEWORK.replace(/\.ts$/, "");
   if (file.startsWith("platform/toolkit/")) return "toolkit/toolkit";
   const [, library = "shared"] = /node_modules\/(@[^/]+|[^/]+)/.exec(file) ?? [];
   return `libraries/${library.replace("@", "")}`;

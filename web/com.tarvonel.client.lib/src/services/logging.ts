@@ -151,11 +151,13 @@ export class Logger extends BaseObject {
   }
 
   #write(type: LogLevel, message: unknown): void {
+    const targets = this.service.getTargets(this.settings).filter(({ targetName }) => {
+      const rank = RANKS[this.settings[targetName] as LogLevel] ?? RANKS.DEBUG;
+      return rank >= RANKS[type];
+    });
+    if (targets.length === 0) return; // most lines are for nobody
     const line = { type, source: this.source, timeStamp: this.getTimestamp() };
-    for (const target of this.service.getTargets(this.settings)) {
-      const rank = RANKS[this.settings[target.targetName] as LogLevel] ?? RANKS.DEBUG;
-      if (rank >= RANKS[type]) writeLine(target, message, line);
-    }
+    for (const target of targets) writeLine(target, message, line);
   }
 }
 

@@ -84,8 +84,8 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
   else if (members.length > 0) declared = deriveClass(first, members[0], members[1]);
   else declared = first;
 
+  declared.__className = name;
   keepOwnStatics(declared);
-  Object.defineProperty(declared, "__className", { value: name, writable: true, configurable: true, enumerable: true });
   this[name] = declared;
   classCount++;
   return declared;
