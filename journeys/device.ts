@@ -11,6 +11,11 @@ export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
 const SCREENS = { phone: [390, 844], tablet: [1180, 820], laptop: [1280, 720] } as const;
 
+/** How scripts of the page reach the container's requests. */
+export type Requests = {
+  Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade;
+};
+
 /** A phone, tablet or laptop as the technician holds it. What it has stored stays while it is off. */
 export class Device {
   page!: Page;
@@ -55,9 +60,9 @@ export class Device {
   }
 
   /** Signs in on the login page of the demonstration org. */
-  async signIn(): Promise<void> {
+  async signIn(username = "tech@demo.example"): Promise<void> {
     if (this.form !== "laptop") await this.tapSignIn();
-    await this.page.getByLabel("Username").fill("tech@demo.example");
+    await this.page.getByLabel("Username").fill(username);
     await this.page.getByLabel("Password").fill("demo");
     await this.tapSignIn();
     await this.isRunning();
@@ -65,6 +70,22 @@ export class Device {
 
   async isRunning(): Promise<void> {
     await this.page.waitForFunction(() => globalThis.KLOR?.getCurrentApplication?.() !== undefined);
+  }
+
+  signOut(): Promise<void> {
+    return this.page.evaluate(() => {
+      const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
+      void Facade.createSignOutRequest().execute();
+    });
+  }
+
+  /** Waits until the first sync is over, or was over long ago. */
+  async isFilled(): Promise<void> {
+    await this.page.waitForFunction(() => {
+      const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
+      const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
+      return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
+    });
   }
 
   /** Saves a work order as the screens do, and leaves it to the next sync. */

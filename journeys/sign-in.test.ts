@@ -3,7 +3,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { json, type ScriptedOrg } from "#container/testing/scripted-org";
 import { startOrg } from "#org/org";
-import { Device, openOrg, SERVICE } from "./device.ts";
+import { Device, openOrg, type Requests, SERVICE } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
 /** What stands between a technician and the org. */
@@ -24,21 +24,12 @@ beforeAll(async () => {
 
 afterAll(() => browser.close());
 
-type Requests = { Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade };
-
 /** Asks the org as the application's operations do, and answers with the status. */
 function askOrg(): Promise<number | undefined> {
   return device.page.evaluate(async () => {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
     const request = { uri: "/services/data/v35.0/query?q=SELECT+Id+FROM+Account", method: "GET" };
     return (await Facade.createHTTPRequest().execute(request)).status;
-  });
-}
-
-function signOut(): Promise<void> {
-  return device.page.evaluate(() => {
-    const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
-    void Facade.createSignOutRequest().execute();
   });
 }
 
@@ -75,7 +66,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     await device.signIn();
     expect(await askOrg()).toBe(200);
 
-    await signOut();
+    await device.signOut();
     await device.tapSignIn();
     await device.page.getByLabel("Password").waitFor();
     await device.throwAway();
@@ -173,7 +164,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     it("signing out ends every session at the org, also without a word from it", async () => {
       await signIn();
       org.answers.set("/services/oauth2/revoke", (response) => response.destroy());
-      await signOut();
+      await device.signOut();
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
       expect(org.seen.map(({ url }) => url.searchParams.get("token"))).toContain("refresh-1");
       await device.stop();

@@ -31,16 +31,8 @@ afterEach(async () => {
 
 async function open(device: Device, username: string): Promise<void> {
   await device.start();
-  await device.tapSignIn();
-  await device.page.getByLabel("Username").fill(username);
-  await device.page.getByLabel("Password").fill("demo");
-  await device.tapSignIn();
-  await device.isRunning();
-  await device.page.waitForFunction(() => {
-    const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
-    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
-    return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
-  });
+  await device.signIn(username);
+  await device.isFilled();
 }
 
 /** Changes a record or makes a new one, as screens do. Answers its id. */
