@@ -42,6 +42,9 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
     }),
   );
   expect(tables).toEqual([{ name: "Newer" }]);
+
+  await first.getByRole("button", { name: "Work here" }).click();
+  await device.page.getByText("The application goes on in another window").waitFor();
   await device.throwAway();
 });
 

@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 
@@ -7,8 +7,10 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
  * when its holder dies, however suddenly. Nothing when another container works there.
  */
 export function lockFolder(dataFolder: string): (() => void) | undefined {
-  mkdirSync(dirname(dataFolder), { recursive: true });
-  const lock = new Sqlite(`${dataFolder}.lock`, { timeout: 0 });
+  const file = `${dataFolder}.lock`;
+  mkdirSync(dirname(file), { recursive: true });
+  if (!existsSync(file)) writeFileSync(file, "", { mode: 0o600 }); // who can read it can hold it
+  const lock = new Sqlite(file, { timeout: 0 });
   try {
     lock.exec("BEGIN EXCLUSIVE");
     return () => lock.close();

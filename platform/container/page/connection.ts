@@ -3,9 +3,6 @@ import { type FromContainer, type FromPage, frame, unframe } from "#container/pa
 
 type Send = (header: FromPage, text?: string) => void;
 
-const STOPPED = "The application has stopped. Please start it again.";
-const REPLACED = "The application goes on in another window. To work here, load this page again.";
-
 /** Opens the page's line to the container. What is sent before it stands waits its turn. */
 export function connect(take: (header: FromContainer, text: string) => void): Send {
   const socket = new WebSocket("/container");
@@ -27,7 +24,11 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     if (header.kind !== "piece") take(header, whole);
   });
 
-  const notice = () => void showNotice(isReplaced ? REPLACED : STOPPED);
+  const notice = () => {
+    if (!isReplaced) return showNotice("The application has stopped. Please start it again.");
+    const workHere = { label: "Work here", onclick: () => location.reload() };
+    return showNotice("The application goes on in another window.", workHere);
+  };
   socket.addEventListener("close", notice);
   window.addEventListener("pagehide", () => socket.removeEventListener("close", notice));
 

@@ -41,13 +41,20 @@ export async function askToChooseFile(): Promise<boolean> {
   return confirmed(text);
 }
 
-/** Covers the page with a text that nothing takes away, as soon as there is a page. */
-export async function showNotice(text: string): Promise<void> {
+/** Covers the page with a text that nothing takes away, as soon as there is a page. The button offers a way on. */
+export async function showNotice(text: string, button?: { label: string; onclick: () => void }): Promise<void> {
   if (!document.body)
     await new Promise((begin) => document.addEventListener("DOMContentLoaded", begin, { once: true }));
   const dialog = openDialog();
-  dialog.textContent = text;
-  dialog.addEventListener("cancel", (event) => event.preventDefault());
+  dialog.append(text);
+  if (button) {
+    const menu = document.createElement("menu");
+    menu.append(
+      Object.assign(document.createElement("button"), { textContent: button.label, onclick: button.onclick }),
+    );
+    dialog.append(menu);
+  }
+  dialog.addEventListener("close", () => dialog.showModal()); // the escape key closes every dialog in the end
 }
 
 async function confirmed(content: HTMLElement): Promise<boolean> {
