@@ -42,6 +42,8 @@ const COLUMNS = [
   { text: "Hours", dataIndex: "hours", width: 90, align: "right" },
 ];
 
+const HOURS = { xtype: "klor.field.double", precision: 2, clearIcon: false, enableBarcode: false };
+
 /** Puts the whole gallery on the page. */
 export function showWidgets(): Container {
   prepareWidgets();
@@ -163,6 +165,20 @@ function rows(): Item {
   return section("Rows", [
     { xtype: "klor.grid", title: "Work orders", data: ORDERS, columns: COLUMNS, height: 320, striped: true },
     {
+      xtype: "klor.grid",
+      title: "Choose and edit",
+      data: ORDERS.slice(0, 3).map((order) => ({ ...order, notes: LONG.repeat(2) })),
+      mode: "MULTI",
+      checkColumn: true,
+      autoHeight: true,
+      columns: [
+        ...COLUMNS.slice(0, 1),
+        { text: "Notes", dataIndex: "notes", flex: 2 },
+        { text: "Hours", dataIndex: "hours", width: 120, widget: { ...HOURS, ariaLabel: "Hours" } },
+        { text: "Paid", dataIndex: "paid", width: 80, widget: { xtype: "klor.field.checkbox", ariaLabel: "Paid" } },
+      ],
+    },
+    {
       xtype: "klor.collapsiblegrid",
       title: "Folded",
       collapsible: true,
@@ -193,6 +209,15 @@ function rows(): Item {
 function panels(): Item {
   const card = (title: string, text: string): Item => ({ xtype: "klor.container", title, html: text, padding: 16 });
   return section("Panels", [
+    {
+      xtype: "klor.toolbar",
+      title: "Product Lookup",
+      ui: "klor-toolbar-grey",
+      items: [
+        { text: "Cancel", docked: "left" },
+        { text: "Add Selected", docked: "right", cls: "x-main-button" },
+      ],
+    },
     { xtype: "klor.headerbar", leftItem: { xtype: "klor.button", text: "Back" }, centerItem: "Work order", height: 56 },
     {
       xtype: "klor.tabs",

@@ -1,3 +1,4 @@
+import type { Component, Edge } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 
@@ -7,7 +8,7 @@ export interface TitleBarOptions extends ContainerOptions {
   titleAlign?: "left" | "center" | "right";
 }
 
-/** A heading, with buttons beside it. */
+/** A heading with buttons: docked to the left or right they stand there, and the heading in the middle; others follow it. */
 export interface TitleBar<Options extends TitleBarOptions = TitleBarOptions>
   extends Accessors<Omit<TitleBarOptions, keyof ContainerOptions>> {
   readonly settings: Options;
@@ -21,6 +22,7 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
   };
 
   readonly #title = document.createElement("h2");
+  #sides?: Record<"left" | "right", HTMLElement>;
 
   protected override construct(): void {
     this.element.classList.add("x-title-bar");
@@ -30,9 +32,39 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
     super.construct();
   }
 
+  /** The first item is the outermost on its side. */
+  protected override dock(item: Component, edge: Edge): void {
+    if (edge !== "left" && edge !== "right") {
+      super.dock(item, edge);
+      return;
+    }
+    this.#sides ??= this.#createSides();
+    if (edge === "left") this.#sides.left.append(item.element);
+    else this.#sides.right.prepend(item.element);
+  }
+
+  /** Both take the same room, so that the heading stands in the middle. */
+  #createSides(): Record<"left" | "right", HTMLElement> {
+    const [left, right] = ["left", "right"].map((side) => {
+      const element = Object.assign(document.createElement("div"), { className: "x-bar-side" });
+      element.dataset["side"] = side;
+      return element;
+    });
+    this.#title.before(left!);
+    this.innerElement.after(right!);
+    return { left: left!, right: right! };
+  }
+
   protected updateTitle(title: string): void {
     this.#title.innerHTML = title ?? "";
     this.#title.hidden = title === undefined || title === null;
+  }
+
+  /** A button may say where it stands by `align`, too. */
+  protected override place(item: Component, index: number): void {
+    const { align } = item as { align?: Edge };
+    if (align) item.setDocked(align);
+    super.place(item, index);
   }
 
   protected updateTitleAlign(align: string): void {

@@ -116,23 +116,18 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     const edge = item.getDocked();
     if (edge) {
       this.#items.push(item);
-      this.#dock(item, edge);
+      this.dock(item, edge);
     } else {
       const neighbour = this.getInnerItems()[index];
       this.#items.splice(neighbour ? this.#items.indexOf(neighbour) : this.#items.length, 0, item);
-      if (!item.isFloating()) this.putElement(item, neighbour);
+      if (!item.isFloating()) this.#inner.insertBefore(item.element, neighbour?.element ?? null);
       if (this.#isCards) this.#addCard(item);
     }
     item.fire("added", item, this);
   }
 
-  /** Puts an item's element in front of its neighbour's, or at the end. */
-  protected putElement(item: AnyComponent, neighbour?: AnyComponent): void {
-    this.#inner.insertBefore(item.element, neighbour?.element ?? null);
-  }
-
   /** The first docked item is the outermost on its side. */
-  #dock(item: AnyComponent, edge: Edge): void {
+  protected dock(item: AnyComponent, edge: Edge): void {
     item.element.dataset["docked"] = edge;
     const isSide = edge === "left" || edge === "right";
     const row = isSide ? this.#sideRow() : this.element;

@@ -3,6 +3,7 @@ import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
 import { wearLook } from "../theme/look.ts";
 import "../theme/structure.ts";
+import { pause, swipe } from "../testing/finger.ts";
 import { Grid } from "./grid.ts";
 
 beforeAll(wearLook);
@@ -18,4 +19,9 @@ it("scrolls to columns that have no room on the screen, with their headings", as
   expect([cell.x, cell.width]).toEqual([heading.x, heading.width]);
   expect(cell.right).toBeLessThanOrEqual(grid.element.getBoundingClientRect().right);
   expect(cell.width).toBeGreaterThanOrEqual(80);
+  const ends = vi.fn();
+  grid.getScrollable()!.on("scrollend", (_scroller, x: number) => ends(x));
+  await pause(50);
+  await swipe(grid.element.querySelector(".x-row")!.children[18]!, 150);
+  await vi.waitFor(() => expect(ends.mock.lastCall?.[0]).toBeLessThan(1200), 5000);
 });

@@ -139,7 +139,8 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 
   #drawHeader(): void {
-    this.viewElement.style.setProperty("--columns", leastWidthOf(this.getVisibleColumns()));
+    const columns = [...(this.getCheckColumn() ? [{ width: CHECK_WIDTH }] : []), ...this.getVisibleColumns()];
+    this.viewElement.style.setProperty("--columns", leastWidthOf(columns));
     this.viewElement.querySelector(":scope > .x-grid-header")?.remove();
     if (this.getHideHeaders() || !this.bodyElement.parentElement) return;
     const header = Object.assign(document.createElement("div"), { className: "x-grid-header" });

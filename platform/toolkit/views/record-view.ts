@@ -79,6 +79,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
     this.bodyElement.addEventListener("focusin", (event) => this.#rememberFocus(event), { signal });
+    this.#letFingerPan();
     listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
     if (this.isScrolling()) {
       this.viewElement.dataset["scroll"] = "vertical";
@@ -179,6 +180,17 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   /** Keeps a text within its row, where that has a given height. */
   protected withinLines(text: unknown): unknown {
     return this.getItemHeight() ? html`<div class="x-lines">${text}</div>` : text;
+  }
+
+  /** A finger that goes sideways moves what is wider than the screen; where nothing is, it swipes a row. */
+  #letFingerPan(): void {
+    const decide = () => {
+      this.bodyElement.style.touchAction = canPan(this.bodyElement) ? "manipulation" : "pan-y";
+    };
+    const observer = new ResizeObserver(decide);
+    observer.observe(this.bodyElement);
+    observer.observe(this.element);
+    this.lifetime.addEventListener("abort", () => observer.disconnect());
   }
 
   /** The tab key comes to the row where it was last, else to the first in view. */
@@ -323,4 +335,13 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     store?.un("update", this.draw, this);
     super.destroy();
   }
+}
+
+/** Whether the element, or something around it, can be scrolled sideways. */
+function canPan(element: HTMLElement): boolean {
+  for (let around: HTMLElement | null = element; around; around = around.parentElement) {
+    const isWider = around.scrollWidth > around.clientWidth;
+    if (isWider && /auto|scroll/.test(getComputedStyle(around).overflowX)) return true;
+  }
+  return false;
 }

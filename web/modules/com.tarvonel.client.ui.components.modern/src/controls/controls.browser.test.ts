@@ -216,6 +216,33 @@ describe("a list", () => {
   });
 });
 
+describe("a toolbar", () => {
+  it("has its title in the middle, whatever stands at its ends", () => {
+    const bar = show("klor.toolbar", {
+      title: "Product Lookup",
+      items: [
+        { text: "Cancel", docked: "left" },
+        { text: "Add Selected", align: "right" },
+      ],
+    });
+    const middles = [bar.element, ...bar.element.querySelectorAll("h2, button")].map((element) => {
+      const { x, width } = element.getBoundingClientRect();
+      return Math.round(x + width / 2);
+    });
+    const [whole, cancel, title, add] = middles;
+    expect([title, cancel! < whole!, add! > whole!]).toEqual([whole, true, true]);
+  });
+});
+
+describe("fields of half the width", () => {
+  it("stand side by side", () => {
+    const items = ["50%", "50%", undefined].map((width) => ({ xtype: "klor.field.text", width }));
+    const fields = show("klor.fieldset", { items }).getInnerItems();
+    const [one, two, three] = fields.map(({ element }) => element.getBoundingClientRect());
+    expect([two!.y, two!.x, three!.width]).toEqual([one!.y, one!.right, one!.width * 2]);
+  });
+});
+
 describe("a signature", () => {
   it("is a picture with the watermark, and nothing before somebody has signed", async () => {
     const pad = show("klor.signature", { width: 542, height: 180, waterMarkText: "WO-1" });
