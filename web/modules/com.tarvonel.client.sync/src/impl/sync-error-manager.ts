@@ -3,6 +3,8 @@ import { KLOR } from "#lib/utils";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import { translate } from "../syncutils/translate.ts";
 
+const VIEW = "syncconflict";
+
 /** Opens the list of what the server has refused, unless the technician is editing a record. */
 export class SyncErrorManager extends BaseObject {
   constructor(private readonly manager: SyncService) {
@@ -14,13 +16,14 @@ export class SyncErrorManager extends BaseObject {
     const apps = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.consoleapp") ?? [];
     const withConflicts = apps.find(({ config }) => config["show-conflicts"]);
     if (!withConflicts) return;
-    KLOR.getClient()
-      .getServiceInstance("com.tarvonel.client.statemanager")
-      ?.pushState({
-        app: withConflicts.config.app.id,
-        view: "syncconflict",
-        windowTitle: translate("TODO", "Sync Conflicts"),
-      });
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
+    // the list that is open already follows every sync
+    if (states?.getState()?.view === VIEW) return;
+    states?.pushState({
+      app: withConflicts.config.app.id,
+      view: VIEW,
+      windowTitle: translate("IPAD006_TAG209", "Sync Conflicts"),
+    });
   }
 }
 
