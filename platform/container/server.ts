@@ -57,6 +57,8 @@ export interface Serving {
 
 const HTML = "text/html; charset=utf-8";
 const REFUSAL = "Please start the application again.";
+/** A document from the org is shown, but nothing in it may act for the application, and no copy of it stays. */
+const FROM_ELSEWHERE = { "Content-Security-Policy": "sandbox", "Cache-Control": "no-store" };
 /** The pages in the web folder, and the way to the first of them. */
 const APPLICATION_PAGE = /^\/([\w-]+\.html)?(\?|$)/;
 
@@ -137,11 +139,8 @@ function serveOrg(server: FastifyInstance, host: Host): void {
   server.get("/services/*", async ({ url }, reply) => {
     if (!host.readFromOrg) return reply.callNotFound();
     const { status, headers, body } = await host.readFromOrg(url);
-    const type = headers.find(({ Header }) => Header.toLowerCase() === "content-type")?.Value;
-    return reply
-      .code(status)
-      .type(type ?? "text/plain")
-      .send(body);
+    const type = headers.find(({ Header }) => Header.toLowerCase() === "content-type")?.Value ?? "text/plain";
+    return reply.code(status).type(type).headers(FROM_ELSEWHERE).send(body);
   });
 }
 
@@ -149,8 +148,7 @@ function serveFiles(server: FastifyInstance, host: Host, { device }: Serving): v
   server.get<{ Params: { "*": string; application: string } }>("/files/:application/*", ({ params }, reply) => {
     const files = host.filesOf(params.application);
     if (!files) return reply.callNotFound();
-    // a document from the org is shown, but nothing in it may act for the application, and no copy of it stays
-    reply.headers({ "Content-Security-Policy": "sandbox", "Cache-Control": "no-store" });
+    reply.headers(FROM_ELSEWHERE);
     return reply.sendFile(relative(files.root, files.locate(params["*"])), files.root);
   });
 

@@ -234,8 +234,12 @@ it("answers on after a command that is none", async () => {
 });
 
 it("reads from the org for a page that asks as if it came from there", async () => {
-  const ask = () => stage.page.evaluate(() => fetch("/services/data/v24.0/query?q=x").then((answer) => answer.json()));
-  expect(await ask()).toEqual({ method: "GET", body: "" });
+  const answer = await stage.page.evaluate(async () => {
+    const answer = await fetch("/services/data/v24.0/query?q=x");
+    return [answer.headers.get("Content-Security-Policy"), await answer.json()];
+  });
+  // a document from there would else act with all that the application may do
+  expect(answer).toEqual(["sandbox", { method: "GET", body: "" }]);
   expect(stage.org.seen.at(-1)).toMatchObject({ headers: { authorization: expect.stringContaining("OAuth access-") } });
 });
 

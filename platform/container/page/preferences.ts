@@ -23,10 +23,12 @@ export function keepPreferences(send: (header: FromPage, text: string) => void):
     localStorage.setItem("technician", keptPreferences.technician);
   }
 
+  let told = "";
   const tell = (storage: Storage) => {
     if (storage !== localStorage) return;
-    const items = namesIn(storage).map((name) => [name, storage.getItem(name)]);
-    send({ kind: "preferences" }, JSON.stringify(Object.fromEntries(items)));
+    const items = JSON.stringify(Object.fromEntries(namesIn(storage).map((name) => [name, storage.getItem(name)])));
+    if (items !== told) send({ kind: "preferences" }, items);
+    told = items;
   };
   Storage.prototype.setItem = function (name, value) {
     setItem.call(this, name, value);
