@@ -20,11 +20,18 @@ export function getBlockableScreen(): BlockableScreen | undefined {
   return screen?.isApplicationBlocked && (screen as BlockableScreen);
 }
 
+/** One failure may come on two roads: to who settled the work, and to who awaits it. */
+const known = new WeakSet<object>();
+
 /**
  * The net below all callbacks: the failure is logged, and the screen, which may wait for just this callback, is
  * uncovered. It stays open with all that was typed, since the failure may have nothing to do with it.
  */
 export function reportFailure(error: unknown): void {
+  if (error instanceof Error) {
+    if (known.has(error)) return;
+    known.add(error);
+  }
   KLOR.getLoggingService().getLogger("UNCAUGHT").error(error);
   const screen = getBlockableScreen();
   if (screen?.isApplicationBlocked()) screen.unblockApplication();

@@ -92,6 +92,10 @@ it("uncovers the screen that waits for a handler that fails, on whatever road it
         await ask().execute({ query: "SELECT 1" });
         fail();
       },
+      "both at once, for one of two covers": async () => {
+        covers = 2;
+        await ask().execute({ query: "SELECT 1" }).then(fail);
+      },
       "an object's handler": () => {
         const request = ask();
         request.bind("REQUEST_COMPLETED", fail, {});
@@ -106,7 +110,13 @@ it("uncovers the screen that waits for a handler that fails, on whatever road it
     }
     return heard;
   });
-  expect(heard).toEqual(["told", "a callback of the answer: 0", "straight-line code: 0", "an object's handler: 0"]);
+  expect(heard).toEqual([
+    "told",
+    "a callback of the answer: 0",
+    "straight-line code: 0",
+    "both at once, for one of two covers: 1",
+    "an object's handler: 0",
+  ]);
 });
 
 it("tells the technician when the container dies in the middle", async () => {
