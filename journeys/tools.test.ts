@@ -103,6 +103,29 @@ it("serves who has only a keyboard", async () => {
   await button("Sync Config Now").and(page.locator(":enabled")).waitFor();
 });
 
+it("cleans up when it is due, and leaves the application free when that can't begin", async () => {
+  await open("tablet");
+  const { page, container } = device;
+  for (const outcome of ["No Connectivity", "Success"]) {
+    await page.evaluate(async () => {
+      const query =
+        "INSERT OR REPLACE INTO ClientCache (key, value) VALUES ('SCHEDULED_SYNC_TIME.PURGE', '2026-01-01T08:00:00.000Z')";
+      await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    });
+    await page.reload();
+    await button("Clean Up Now").waitFor();
+    await dataSyncHasSucceeded(); // the one after the start
+    container.switches.noNetwork = outcome === "No Connectivity";
+    await button("Sync Data Now")
+      .and(page.locator(outcome === "Success" ? ":enabled" : ":disabled"))
+      .waitFor();
+    await button("Clean Up Now").tap();
+    await page.locator("#purgeSyncStatus", { hasText: outcome }).waitFor();
+    await expect.poll(() => page.locator("dialog[open]").count()).toBe(0);
+    container.switches.noNetwork = false;
+  }
+}, 120_000);
+
 it("always comes back to a screen that answers, whatever is pressed and whenever the connection goes", async () => {
   await open("tablet");
   const { page, container } = device;

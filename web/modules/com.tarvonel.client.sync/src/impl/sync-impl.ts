@@ -298,7 +298,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   /** The button of a progress box. */
   onCancel(): void {
-    if (this.getSyncType() === "PURGE") this.#storeOutcome("PURGE", translate("TODO", "Canceled"));
+    if (this.getSyncType() === "PURGE") void this.#storeOutcome("PURGE", translate("TODO", "Canceled"));
     this.stopSync();
   }
 
@@ -368,7 +368,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const wish = this.#unfulfilled;
     if (wish && !this.#isStarting) {
       this.#unfulfilled = undefined; // a run that has begun meanwhile goes on
-      this.#storeOutcome(wish.type, "No Connectivity");
+      void this.#storeOutcome(wish.type, "No Connectivity");
       this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
     } else {
       this.#abandonRun();
@@ -466,7 +466,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
       this.#listenTo(run);
     } else if (scheduleInfo) {
       this.#logger.info("Scheduled Sync: No connectivity");
-      this.#storeOutcome(type, "No Connectivity");
+      await this.#storeOutcome(type, "No Connectivity");
       this.getSyncManager().dispatchEvent("SYNC_STOPPED");
     } else if (type !== "AGGRESSIVE") {
       this.#unfulfilled = wish;
@@ -481,7 +481,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
     if (!type) return;
     this.#unfulfilled = undefined;
     this.getSyncManager().stopSync(true);
-    this.#storeOutcome(type, "No Connectivity");
+    void this.#storeOutcome(type, "No Connectivity");
     this.#cleanUp();
     this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
   }
@@ -615,9 +615,12 @@ export class SyncImpl extends AbstractSync<SyncService> {
     Cache.writeToDBCache(due, "true", () => this.updateBadgeToolsNavIcon());
   }
 
-  #storeOutcome(type: SyncType, status: string): void {
-    Cache.writeToDBCache(`SYNC_STATUS.${storedType(type)}`, status);
-    Cache.writeToDBCache(`LAST_SYNC_TIME.${storedType(type)}`, DatetimeUtil.getTimestampWithSaveFormat());
+  async #storeOutcome(type: SyncType, status: string): Promise<void> {
+    const now = DatetimeUtil.getTimestampWithSaveFormat();
+    await Promise.all([
+      Cache.writeToDBCache(`SYNC_STATUS.${storedType(type)}`, status),
+      Cache.writeToDBCache(`LAST_SYNC_TIME.${storedType(type)}`, now),
+    ]);
   }
 
   /** Somebody has to decide: until then nothing needs to be watched. */
