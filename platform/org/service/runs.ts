@@ -7,6 +7,8 @@ export interface Run {
   explorerSince?: Moment;
   /** When the explorer's download began: since then the next one asks. */
   explorerTime?: string;
+  /** Records by criteria, of each object, while they are handed out page by page. */
+  byCriteria?: Map<string, CrmRecord[]>;
   /** What a data sync hands out page by page. */
   changes?: CrmRecord[];
 }

@@ -1,3 +1,4 @@
+import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { reasonOf } from "./bridge.ts";
 import type { Credentials } from "./credentials.ts";
 import { credentials, setCredentials } from "./credentials.ts";
@@ -25,6 +26,11 @@ interface Command {
 
 /** Takes the explorer's answers, in place of the global function that the command names. */
 type Handler = (command: Command, reply: Partial<DeviceReply>) => void;
+
+type Answered = Partial<DeviceReply> & { Answer?: HttpResult };
+
+/** The application's own takes objects; others read text. */
+type Callback = ((answer: object) => void) & { takesObjects?: true };
 
 interface SqlParameters {
   SQL?: string;
@@ -107,7 +113,7 @@ function carryOut(
   command: Command,
   parameters: object,
   isFromExplorer: boolean,
-): Promise<Partial<DeviceReply> | undefined> | undefined {
+): Promise<Answered | undefined> | undefined {
   const { Type, MethodName, ParameterString } = command;
   const refusal = { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
   switch (Type) {
@@ -141,7 +147,10 @@ async function runSql({ SQL, SQLArray, RollBack }: SqlParameters): Promise<Reply
   }
 }
 
-function respond({ RequestId, Type, MethodName, jsCallback }: Command, reply: Partial<DeviceReply>): void {
-  const answer = { ...reply, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 };
-  (globalThis as unknown as Record<string, (answer: object) => void>)[jsCallback]?.(answer);
+function respond({ RequestId, Type, MethodName, jsCallback }: Command, reply: Answered): void {
+  const callback = (globalThis as unknown as Record<string, Callback | undefined>)[jsCallback];
+  const { Answer, ...others } = reply;
+  const result = callback?.takesObjects ? { Answer } : { Result: JSON.stringify(Answer) };
+  const content = Answer ? { ...others, ...result } : others;
+  callback?.({ ...content, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 });
 }

@@ -1,3 +1,4 @@
+import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { credentials } from "./credentials.ts";
 import type { Reply } from "./file.ts";
 import { type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs, refusesToken } from "./http.ts";
@@ -17,22 +18,24 @@ interface HttpParameters {
   FilePath?: string;
 }
 
+type HttpReply = Reply | { Status: true; Answer: HttpResult };
+
 let isSigningOut = false;
 
 /**
  * Sends a request to the org. When the org no longer takes the access token, it is renewed and the request sent once more.
  * When the sign-in itself has been revoked, the technician is signed out, and nobody waits for an answer any more.
  */
-export async function executeHTTP(method: string, parameters: HttpParameters): Promise<Reply | undefined> {
+export async function executeHTTP(method: string, parameters: HttpParameters): Promise<HttpReply | undefined> {
   if (isSigningOut) return undefined;
   const request = requestOf(method.toLowerCase(), parameters);
   try {
     const answer = await HTTP.setSalesforceRequest(request);
-    if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer);
+    if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer, request);
 
     const renewed = (await isSessionSound()) ? "not now" : await OAUTH.renewSession();
     if (renewed === "revoked") return void (await signOutOnce());
-    return replyOf(renewed === "renewed" ? await HTTP.setSalesforceRequest(request) : answer);
+    return replyOf(renewed === "renewed" ? await HTTP.setSalesforceRequest(request) : answer, request);
   } catch (error) {
     return { Status: false, Result: (error as Error).message };
   }
@@ -66,9 +69,11 @@ function isForOrg({ uri = "" }: CrmRequest): boolean {
   return uri.startsWith("/") || isOurs(uri);
 }
 
-function replyOf({ status, headers, body }: HttpAnswer): Reply {
-  const Result = JSON.stringify({ ResponseHeaders: headers, ResponseBody: body, StatusCode: status });
-  return { Status: status >= 200 && status < 300, Result };
+/** Reasons for a failure and places of files are read as text. */
+function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmRequest): HttpReply {
+  const Answer = { ResponseHeaders: headers, ResponseBody: body, StatusCode: status };
+  const Status = status >= 200 && status < 300;
+  return Status && actionType !== "download" ? { Status, Answer } : { Status, Result: JSON.stringify(Answer) };
 }
 
 /** A request can be refused for reasons of its own. Only the identity service knows that the token is at fault. */

@@ -14,9 +14,10 @@ export const changedByCriteria = pagesOf(({ LastModifiedDate }, since) => String
 /** First the names of the objects, then their records page by page, without those that the device has already. */
 function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEvent {
   return (call) => {
-    const { request, state } = call;
+    const { request, state, run } = call;
     const place = textOf(request.valueMap, "LAST_INDEX");
     if (place === undefined) {
+      run.byCriteria = new Map();
       return { valueMap: [{ key: "DOWNLOAD_CRITERIA_OBJECTS", values: criteriaObjects }, ...following("0")] };
     }
     const since = lastSyncOf(request) ?? "";
@@ -24,9 +25,10 @@ function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEv
     const page = new RecordSet();
     let room = state.switches.pageSize;
     for (let at = Number(place); at < criteriaObjects.length; at++) {
-      const waiting = recordsByCriteria(criteriaObjects[at]!, call).filter(
-        (record) => !handled.has(record.Id) && isAsked(record, since),
-      );
+      const object = criteriaObjects[at]!;
+      const records = run.byCriteria?.get(object) ?? recordsByCriteria(object, call);
+      run.byCriteria?.set(object, records);
+      const waiting = records.filter((record) => !handled.has(record.Id) && isAsked(record, since));
       page.add(...waiting.slice(0, room));
       if (waiting.length > room) return { valueMap: [...namedRecords(page), ...following(String(at))] };
       room -= waiting.length;

@@ -13,8 +13,11 @@ declare global {
   interface External {
     execute(command: string): unknown;
   }
-  /** Takes the container's replies; every command names it. */
-  var nativeCallback: (page: Reply | string) => void;
+  /**
+   * Takes the container's replies; every command names it. Where the page itself stands in for the container, a long answer
+   * need not become text for it.
+   */
+  var nativeCallback: ((page: Reply | string) => void) & { takesObjects?: true };
 }
 
 let callId = 0;
@@ -105,4 +108,6 @@ function joinPages(reply: Reply): Reply | undefined {
 }
 
 KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", Client);
-globalThis.nativeCallback = (page) => Client.nativeCallback(page);
+globalThis.nativeCallback = Object.assign((page: Reply | string) => Client.nativeCallback(page), {
+  takesObjects: true as const,
+});

@@ -8,6 +8,8 @@ export interface Reply {
   MethodName: string;
   Status?: boolean | string;
   Result?: string;
+  /** What an HTTP request has brought, in place of `Result`, where it need not become text on its way. */
+  Answer?: HttpResult;
   CurrentPage: number;
   TotalPages: number;
   Permission?: string;
@@ -43,17 +45,17 @@ const FORMS: Record<string, Unpack> = {
   SYSTEM_UTILITY: text,
 };
 
-interface HttpResult {
+export interface HttpResult {
   ResponseHeaders?: unknown;
   ResponseBody?: string;
   StatusCode?: number;
 }
 
-function http({ MethodName, Status, Result }: Reply): ServiceResponse {
+function http({ MethodName, Status, Result, Answer }: Reply): ServiceResponse {
   if (MethodName === "DOWNLOAD" || Status === false) {
     return { headers: {}, data: MethodName === "UPLOAD" ? KLOR.toObject(Result) : Result };
   }
-  const { ResponseHeaders, ResponseBody, StatusCode } = KLOR.toObject<HttpResult | undefined>(Result) ?? {};
+  const { ResponseHeaders, ResponseBody, StatusCode } = Answer ?? KLOR.toObject<HttpResult | undefined>(Result) ?? {};
   const headers = KLOR.toObject(ResponseHeaders);
   return {
     headers: Array.isArray(headers) ? Object.fromEntries(headers.map(({ Header, Value }) => [Header, Value])) : {},
