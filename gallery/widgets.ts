@@ -47,25 +47,99 @@ const HOURS = { xtype: "klor.field.double", precision: 2, clearIcon: false, enab
 /** Puts the whole gallery on the page. */
 export function showWidgets(): Container {
   prepareWidgets();
-  wear(".gallery-row > .x-inner { display: flex; flex-wrap: wrap; gap: 12px; padding: 8px 16px; }");
+  wear(`
+    .gallery-row > .x-inner { display: flex; flex-wrap: wrap; align-items: center; gap: 12px; padding: 4px 8px 8px; }
+    .gallery-colour { flex: 1 1 150px; padding: 28px 8px 4px; border: 1px solid var(--line); border-radius: var(--corner);
+      font: 700 14px / 20px var(--font); }
+  `);
   const page = KLOR.create("klor.navcontainer", {
-    items: [buttons(), texts(), numbers(), choices(), dates(), rows(), panels(), popups(), signature()],
+    items: [
+      colours(),
+      buttons(),
+      fields(),
+      states(),
+      texts(),
+      numbers(),
+      choices(),
+      dates(),
+      rows(),
+      panels(),
+      popups(),
+      signature(),
+    ],
   });
   viewport().add(page);
   page.down<Progressbar>("#progress")?.updateProgress(45);
   return page;
 }
 
-function section(title: string, items: Item[]): Item {
-  return { xtype: "klor.fieldset", title, items } as Item;
+function section(title: string, items: Item[], more: object = {}): Item {
+  return { xtype: "klor.fieldset", title, items, ...more } as Item;
 }
 
 function row(items: Item[]): Item {
   return { xtype: "klor.container", cls: "gallery-row", items };
 }
 
+/** Each colour of the look under the text that it bears. */
+function colours(): Item {
+  const white = ["text", "muted", "accent", "danger", "warning", "good", "bar"];
+  const ink = ["here", "page", "sunken", "accent-soft", "danger-soft", "warning-soft", "good-soft"];
+  const field = (text: string) => (name: string) => ({
+    xtype: "klor.label",
+    cls: "gallery-colour",
+    text: name,
+    style: `background: var(--${name}); color: var(--${text})`,
+  });
+  return section("Colours", [row([...white.map(field("surface")), ...ink.map(field("text"))])]);
+}
+
+/** How a field is read, edited, missed and fixed. */
+function fields(): Item {
+  const half = (xtype: string, label: string, value: unknown, more: object = {}) =>
+    ({ xtype, label, value, width: "50%", ...more }) as Item;
+  const types = { options: ["Repair work", "Inspection"].map((text) => ({ label: text, value: text })) };
+  const missing = { autoSelect: false, required: true, cls: "x-invalid", placeHolder: "--None--" };
+  const items = [
+    half("klor.field.text", "Order Status", "Open", { readOnly: true }),
+    half("klor.field.text", "Account", "Northfield Dairy", { readOnly: true, cls: "klor-lookup-navigate" }),
+    half("klor.field.picklist", "Order Type", "Repair work", types),
+    half("klor.field.text", "City", "Kiel"),
+    half("klor.field.picklist", "Order Type", "", { ...types, ...missing }),
+    half("klor.field.text", "Visit Note", "Priority High", { disabled: true }),
+    half("klor.field.checkbox", "Customer Down", "", { checked: true }),
+    half("klor.field.text", "Case", "", { readOnly: true, emptyReadonlyTag: "Not Entered", cls: "klor-empty-editor" }),
+  ];
+  return section("Fields", items, { labelAlign: "top" });
+}
+
+/** A word or a sentence about how things stand. */
+function states(): Item {
+  const sign = (name: string, size = "") => `<span class="x-sign ${size} ${name}" aria-hidden="true"></span>`;
+  const state = (kind: string, name: string, text: string): Item => ({
+    xtype: "klor.label",
+    cls: `x-state x-state-${kind}`,
+    text: sign(name, "x-sign-small") + text,
+  });
+  const notice = (name: string, text: string, cls = ""): Item => ({
+    xtype: "klor.label",
+    cls: `x-notice ${cls}`,
+    text: `${sign(name)}<span>${text}</span>`,
+  });
+  return section("How things stand", [
+    row([
+      state("active", "icon-progress", "In Progress"),
+      state("good", "icon-success", "2 Complete"),
+      state("warning", "icon-warning", "Not Started"),
+      state("danger", "icon-sync-error", "Conflict"),
+    ]),
+    notice("icon-warning", "Cannot drag multi-day event. Reschedule below."),
+    notice("icon-error", "1 Issue Found", "x-notice-danger"),
+  ]);
+}
+
 /** A field as it is: empty, filled, read-only, disabled, and with more text than it has room for. */
-function states(xtype: string, label: string, value: unknown, more: object = {}): Item[] {
+function variants(xtype: string, label: string, value: unknown, more: object = {}): Item[] {
   const filled = { xtype, label, value, ...more };
   return [
     { xtype, label: `${label}, empty`, placeHolder: "Tap to fill in", required: true, ...more },
@@ -81,7 +155,7 @@ function buttons(): Item {
       { xtype: "klor.button", text: "Save", cls: "x-main-button" },
       { xtype: "klor.button", text: "Cancel" },
       { xtype: "klor.button", text: "Conflicts", badgeText: "12" },
-      { xtype: "klor.button", text: "Delete", iconCls: "icon-trashcan" },
+      { xtype: "klor.button", text: "Delete", iconCls: "icon-trashcan", cls: "x-danger-button" },
       { xtype: "klor.button", text: "Not now", disabled: true },
       { xtype: "klor.iconbutton", iconName: "fa-info", ariaLabel: "About" },
       { xtype: "klor.iconbutton", iconName: "icon-close", transparent: true, ariaLabel: "Close" },
@@ -102,13 +176,13 @@ function buttons(): Item {
 
 function texts(): Item {
   return section("Texts", [
-    ...states("klor.field.text", "Text", LONG),
-    ...states("klor.field.textarea", "Notes", `${LONG}\n${SCRIPT}`),
+    ...variants("klor.field.text", "Text", LONG),
+    ...variants("klor.field.textarea", "Notes", `${LONG}\n${SCRIPT}`),
     { xtype: "klor.field.textareaextended", label: "Long notes", value: LONG.repeat(4) },
-    ...states("klor.field.email", "E-mail", "anna&bo@example.com"),
+    ...variants("klor.field.email", "E-mail", "anna&bo@example.com"),
     { xtype: "klor.field.url", label: "Web page", value: "https://example.com/manuals/pump", readOnly: true },
-    ...states("klor.field.phone", "Telephone", "1234567890"),
-    ...states("klor.field.password", "Password", "secret"),
+    ...variants("klor.field.phone", "Telephone", "1234567890"),
+    ...variants("klor.field.password", "Password", "secret"),
     { xtype: "klor.field.search", label: "Search", placeHolder: "Part, order or customer" },
     { xtype: "klor.field.autocompletefield", label: "Suggestions", searchFunc: suggest, searchFuncContext: {} },
   ]);
@@ -120,8 +194,8 @@ function suggest(text: string, show: (found: Row[]) => void): void {
 
 function numbers(): Item {
   return section("Numbers", [
-    ...states("klor.field.number", "Number", 1234567),
-    ...states("klor.field.currency", "Price", 1249.5),
+    ...variants("klor.field.number", "Number", 1234567),
+    ...variants("klor.field.currency", "Price", 1249.5),
     { xtype: "klor.field.number", label: "Out of range", value: 12, maxValue: 10 },
     { xtype: "klor.field.numberspinner", label: "Pieces", value: 3, minValue: 0 },
     { xtype: "klor.field.slider", label: "Fill level", value: 40 },
@@ -130,9 +204,9 @@ function numbers(): Item {
 
 function choices(): Item {
   return section("Choices", [
-    ...states("klor.field.picklist", "Colour", "g", { options: COLOURS, autoSelect: false }),
-    ...states("klor.field.multipicklist", "Colours", "r;b", { options: COLOURS, clearButton: true }),
-    ...states("klor.field.lookup", "Customer", "Harbour Hotel"),
+    ...variants("klor.field.picklist", "Colour", "g", { options: COLOURS, autoSelect: false }),
+    ...variants("klor.field.multipicklist", "Colours", "r;b", { options: COLOURS, clearButton: true }),
+    ...variants("klor.field.lookup", "Customer", "Harbour Hotel"),
     { xtype: "klor.field.checkbox", label: "Customer informed", checked: true },
     { xtype: "klor.field.checkbox", label: "Checked, read-only", checked: true, readOnly: true },
     { xtype: "klor.field.checkbox", label: "Disabled", disabled: true },
@@ -155,8 +229,8 @@ function choices(): Item {
 
 function dates(): Item {
   return section("Dates", [
-    ...states("klor.field.datetime", "Start", "2026-05-04 07:30:00"),
-    ...states("klor.field.date", "Due", "2026-05-04"),
+    ...variants("klor.field.datetime", "Start", "2026-05-04 07:30:00"),
+    ...variants("klor.field.date", "Due", "2026-05-04"),
     { xtype: "klor.field.calendar", value: new Date(2026, 4, 4), margin: "8 16" },
   ]);
 }

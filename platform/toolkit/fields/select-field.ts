@@ -154,8 +154,10 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   }
 
   showPicker(): void {
-    if (!this.getStore()?.getCount()) return;
+    const count = this.getStore()?.getCount();
+    if (!count) return;
     const overlay = this.getTabletPicker();
+    overlay.element.style.setProperty("--rows", String(count)); // it is as high as they are
     this.markChoice();
     overlay.showBy(this.inputElement, "tl-bl?");
     const record = this.getRecord();
