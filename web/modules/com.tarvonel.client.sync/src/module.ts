@@ -10,6 +10,7 @@ import "./prices.ts";
 import "./purge.ts";
 import "./syncevent.ts";
 import "./syncservice.ts";
+import "./syncutils/utils.ts";
 import "./upload.ts";
 
 class Module extends ModuleActivator {}

@@ -1,5 +1,6 @@
 /** The steps that bring the org's configuration and records: classes of "com.tarvonel.client.sync.api". */
 export * from "./steps/clean-up.ts";
+export * from "./steps/config-reminder.ts";
 export * from "./steps/configuration.ts";
 export * from "./steps/fetch-updated-records.ts";
 export * from "./steps/get-advanced-criteria.ts";

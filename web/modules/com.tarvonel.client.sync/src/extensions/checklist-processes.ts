@@ -1,7 +1,8 @@
-import { AbstractExtension, type ExtensionParameters } from "#lib/api";
+import type { ExtensionParameters } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { AbstractExtension } from "./abstract-extension.ts";
 import { refillMetadataCaches } from "./metadata-caches.ts";
 
 /** Where the values of a process go in its record. */

@@ -1,8 +1,8 @@
-import { AbstractExtension } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
+import { AbstractExtension } from "./abstract-extension.ts";
 
 const OBJECTS = ["Installed_Product", "Site", "Sub_Location"];
 

@@ -1,4 +1,4 @@
-import { AbstractExtension, type ExtensionParameters } from "#lib/api";
+import type { ExtensionParameters } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
@@ -7,6 +7,7 @@ import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offlin
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
 import { fieldRows } from "../steps/object-fields.ts";
+import { AbstractExtension } from "./abstract-extension.ts";
 import { refillMetadataCaches } from "./metadata-caches.ts";
 
 /** After a new configuration: the page forgets what it knew of objects and their fields. */

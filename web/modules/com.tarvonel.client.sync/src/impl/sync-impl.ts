@@ -277,10 +277,26 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const isUnderWay = type === "PURGE" ? this.isDataPurgeRunning() : this.isDataSyncRunning();
     if (this.isSyncRunning() && !isUnderWay) return;
     const scheduleInfo = { syncType: type, scheduledTime: this.#schedule.timeOf(type) };
-    if (type === "CONFIG_SYNC_REMINDER") this.#remindOfConfigSync();
+    if (type === "CONFIG_SYNC_REMINDER") this.__triggerConfigSyncReminder();
     else if (type === "PURGE") void this.#offerPurge(scheduleInfo);
     else if (!isUnderWay) void this.performSync(type, scheduleInfo);
     this.#schedule.reset(type);
+  }
+
+  __triggerConfigSyncReminder(): void {
+    this.#remember("IS_CONFIG_SYNC_DUE");
+    const itemId = "configReminderWindow";
+    if (!this.allowsPopUps || this.isPopUpDisplayed(itemId)) return;
+    this.console.showMessage?.({
+      type: "INFO",
+      title: translate("IPAD018_TAG032", "Configuration sync is due"),
+      text: translate(
+        "TODO",
+        "Tarvonel needs to sync forms, rules and other configuration items. If you choose to sync later, this action can be found in Tools.",
+      ),
+      buttons: ["OK"],
+      itemId,
+    });
   }
 
   updateBadgeToolsNavIcon(): void {
@@ -549,22 +565,6 @@ export class SyncImpl extends AbstractSync<SyncService> {
     void this.getLastSyncUser().then((user) => {
       if (user) this.#finishStart({ user });
       else this.#logger.error("Unable to retrieve user info after initial sync");
-    });
-  }
-
-  #remindOfConfigSync(): void {
-    this.#remember("IS_CONFIG_SYNC_DUE");
-    const itemId = "configReminderWindow";
-    if (!this.allowsPopUps || this.isPopUpDisplayed(itemId)) return;
-    this.console.showMessage?.({
-      type: "INFO",
-      title: translate("IPAD018_TAG032", "Configuration sync is due"),
-      text: translate(
-        "TODO",
-        "Tarvonel needs to sync forms, rules and other configuration items. If you choose to sync later, this action can be found in Tools.",
-      ),
-      buttons: ["OK"],
-      itemId,
     });
   }
 

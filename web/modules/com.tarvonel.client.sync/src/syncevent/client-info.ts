@@ -14,13 +14,13 @@ interface Run {
 
 export function clientInfo({ userId, deviceId, startTime = "" }: Run): ClientInfo {
   const client = KLOR.getClient();
-  const clientType = String(client.getApplicationParameter("client-type") ?? "");
+  const clientType = typeForServer(String(client.getApplicationParameter("client-type") ?? ""));
   const version = (client as { ClientVersion?: string }).ClientVersion || client.getApplicationParameter("app-version");
   return {
-    clientType: typeForServer(clientType),
+    clientType,
     clientInfo: [
       `appversion:${version ?? ""}`,
-      `appname:KLOR_${clientType.toLowerCase()}`,
+      `appname:KLOR_${clientType}`,
       `userid:${userId}`,
       `clientudid:${deviceId}`,
       `syncstarttime:${startTime}`,

@@ -205,10 +205,11 @@ export class StepRecordDownloads extends StepSyncTimes {
     });
   }
 
+  /** Several questions may well name the same record. */
   #reportDuplicate(id: string): void {
     this.#duplicates++;
-    if (this.#duplicates < REPORTED_DUPLICATES) this.__logger.error(`Duplicate record Id sent by server: ${id}`);
-    if (this.#duplicates === REPORTED_DUPLICATES) this.__logger.error("Too many duplicate record Ids to report");
+    if (this.#duplicates < REPORTED_DUPLICATES) this.__logger.debug(`Duplicate record Id sent by server: ${id}`);
+    if (this.#duplicates === REPORTED_DUPLICATES) this.__logger.debug("Too many duplicate record Ids to report");
   }
 
   #idsOfRun(key: string): Ids {

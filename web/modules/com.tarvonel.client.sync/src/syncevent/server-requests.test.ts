@@ -104,7 +104,8 @@ describe("a request to the server", () => {
       soapData: { sObjectType: "Nothing" },
       canFail: true,
     });
-    expect(errors.join()).toContain("describeLayout");
-    expect(errors.join()).not.toContain("secret");
+    const reported = [...infos, ...errors].join();
+    expect(reported).toContain("describeLayout");
+    expect(reported).not.toContain("secret");
   });
 });

@@ -147,11 +147,11 @@ export class StepServerRequests extends StepTimeLogs {
     return this.#refuse({ isConnectionError: false, message, errorData: [{ errorMsg: message }] }, request);
   }
 
-  #refuse(failure: Failure, { isFarewell }: ServerRequest): Result {
-    if (isFarewell) return { reply: null, failure };
+  #refuse(failure: Failure, { canFail, isFarewell }: ServerRequest): Result {
     const { message, errorData, isReason } = failure;
-    this.__onError(message);
-    if (isReason) {
+    if (!canFail) this.__onError(message);
+    else if (!isFarewell) this.__onInfo(message); // a refusal that the run expects is no error
+    if (isReason && !canFail) {
       this._setState("ERROR_MESSAGE", message);
       this._setState("ERROR_DATA", errorData);
     }

@@ -44,6 +44,7 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
   INCREMENTAL: dataSync("SyncGetPriceDataIncremental"),
   AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
   INCREMENTAL_AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
+  CONFIG_SYNC_REMINDER: [["SyncConfigReminder"]],
   INSERT_LOCAL_RECORDS: [["SuccessiveUpdates"], ["SyncPutInsert"], ["OneCallSync"], ["InsertExternalLocalRecords"]],
   PURGE: [
     ["SyncInitServer"],

@@ -115,6 +115,15 @@ describe("a run", () => {
   });
 });
 
+it("ends a reminder at once, and without the server", async () => {
+  device.isConnected = false;
+  void device.synchronizer.performSync("CONFIG_SYNC_REMINDER");
+  await device.hears("SYNC_STOPPED");
+  expect(cache()["IS_CONFIG_SYNC_DUE"]).toBe("true");
+  await wait(20);
+  expect(device.manager.getIsRunning()).toBe(false);
+});
+
 describe("a run beside another", () => {
   it.each<[SyncType, SyncType, SyncType | undefined]>([
     ["ONECALLSYNC", "AGGRESSIVE", "ONECALLSYNC"],

@@ -41,6 +41,7 @@ export interface Run {
   isOver?: true;
 }
 
+const PLUGINS = "com.tarvonel.client.sync.syncserviceplugin";
 const ANSWER_LIMIT = 60_000;
 
 /** Runs one sync at a time, group after group, and tells everybody how it goes. */
@@ -57,6 +58,15 @@ export class SyncService extends EventDispatcher implements SyncManager {
   constructor() {
     super();
     watchConnection((isConnected) => this.dispatchEvent("CONNECTIVITY_CHANGED", { isConnected }));
+    this.addPluginMethods();
+  }
+
+  /** Adds the requests that screens may ask outside any run. What the manager can do itself stays. */
+  addPluginMethods(): void {
+    const { pluginMethods = {} } = KLOR.Package(PLUGINS) as { pluginMethods?: Record<string, unknown> };
+    for (const [name, method] of Object.entries(pluginMethods)) {
+      if (!(name in this)) Object.assign(this, { [name]: method });
+    }
   }
 
   startSync(params: StartParameters = {}): EventDispatcher | undefined {

@@ -1,0 +1,70 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, type Outcome } from "#lib/utils";
+import { Facade, type SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Cache, Data, MetaData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { SQLSchema, type Values } from "../sqlschema.ts";
+import * as conflicts from "./conflicts.ts";
+
+type Callback<Answer> = (answer: Answer, reason?: unknown) => void;
+
+/** What steps and tools need again and again, under one name. Whoever prefers it gives a callback. */
+export class Utils extends BaseObject {
+  static readonly logger = KLOR.getLoggingService().getLogger("SYNC-API");
+  static readonly nativeService = Facade;
+  static readonly Cache = Cache;
+  static readonly Data = Data;
+  static readonly MetaData = MetaData;
+  static readonly SyncData = SyncData;
+
+  static readonly getSyncConflicts = withCallback(conflicts.getSyncConflicts);
+  static readonly getSyncConflictCount = withCallback(conflicts.getSyncConflictCount);
+  static readonly getDetailedSyncConflicts = withCallback(conflicts.getDetailedSyncConflicts);
+  static readonly getDisplayableSyncConflicts = Utils.getDetailedSyncConflicts;
+
+  /** Works through items in a fixed number of lanes. */
+  static readonly executeUntilDone = KLOR.executeUntilDone;
+
+  /** Answers the first row; nothing where there is none, and after a failure, whose reason the callback hears. */
+  static async execQuery<Row extends object = SqlRow>(
+    asked: string | { query: string; binds?: Values },
+    callback?: Callback<Row | undefined>,
+  ): Promise<Row | undefined> {
+    const { query, binds } = typeof asked === "string" ? { query: asked } : asked;
+    try {
+      const [row] = await execQuery<Row>({ query: SQLSchema.bindSQLParams(query, binds) });
+      callback?.(row);
+      return row;
+    } catch (reason) {
+      callback?.(undefined, reason);
+      return undefined;
+    }
+  }
+
+  /** Answers the rows. The callback hears false after a failure. */
+  static executeQuery<Row extends object = SqlRow>(
+    query: string,
+    values?: Values | Callback<Row[] | false>,
+    callback?: Callback<Row[] | false>,
+  ): Outcome<Row[]> {
+    const [binds, answer] = typeof values === "function" ? [undefined, values] : [values, callback];
+    return execQuery<Row>({ query: SQLSchema.bindSQLParams(query, binds) })
+      .done((rows) => answer?.(rows))
+      .fail((reason: unknown) => {
+        Utils.logger.error(reason);
+        answer?.(false);
+      });
+  }
+}
+
+/** The callback may stand in the place of the operation. */
+function withCallback<Found>(read: (operation?: string) => Promise<Found>) {
+  return async (operation?: string | Callback<Found>, callback?: Callback<Found>): Promise<Found> => {
+    const isAlone = typeof operation === "function";
+    const found = await read(isAlone ? undefined : operation);
+    (isAlone ? operation : callback)?.(found);
+    return found;
+  };
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("Utils", Utils);
