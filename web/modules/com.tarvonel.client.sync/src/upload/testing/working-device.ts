@@ -1,7 +1,10 @@
 import { KLOR } from "#lib/utils";
+import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { Data, type ObjectDescribe, type RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
 import {
   SetupTableIdPrefixExtension,
   SetupTableInDBExtension,
@@ -116,8 +119,9 @@ export class WorkingDevice {
 
   /** Saves as screens do. Answers the record's id. */
   async save(type: string, values: RecordData, parentId?: string): Promise<string> {
-    const known = values.Id ? this.device.read(`SELECT * FROM ${type} WHERE Id = '${values.Id}'`)[0] : {};
-    const data = { ...known, ...values } as RecordData;
+    const [row] = values.Id ? this.device.read<StoredRow>(`SELECT * FROM ${type} WHERE Id = '${values.Id}'`) : [];
+    const data = { ...row, ...values, attributes: {} } as RecordData;
+    if (row) rememberRow(data as unknown as DataRecord, row);
     const { isInsert, change } = await Data.writeRecord({ data, type, parentId });
     if (change) await Data.writeSyncRecords(isInsert ? [change] : [], isInsert ? [] : [change]);
     return data.Id!;
