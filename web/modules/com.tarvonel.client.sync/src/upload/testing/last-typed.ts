@@ -11,9 +11,13 @@ export class LastTyped {
   /** What people have replaced with their eyes open. */
   readonly #replaced = new Set<string>();
 
-  note(record: string, field: Field, text: string, before = ""): void {
+  /** Somebody sees a text and types another over it. Nobody knows yet whether the power lasts until it is saved. */
+  replace(record: string, field: Field, before: string, text: string): void {
+    this.#replaced.add(`${record}: ${field} "${before}" by "${text}"`);
+  }
+
+  note(record: string, field: Field, text: string): void {
     const key = `${record}: ${field}`;
-    this.#replaced.add(`${key} "${before}" by "${text}"`);
     this.#last.set(key, text);
     this.#earlier.set(key, [...(this.#earlier.get(key) ?? [""]), text]);
   }

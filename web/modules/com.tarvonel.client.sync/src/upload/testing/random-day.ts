@@ -157,9 +157,10 @@ export class RandomDay {
     const [name, field] = [this.nameOf(order), this.#one(FIELDS)];
     const before = order[field] ?? "";
     const text = this.#happens(0.3) ? this.typed.correction(name, field, before) : `${device.name} ${++this.#count}`;
+    this.typed.replace(name, field, before, text);
     await device.save(ORDER, { Id: order.Id, [field]: text });
     this.diary.push(`${device.name} types "${text}" over "${before}" into ${field} of ${name}`);
-    if (text !== before) this.typed.note(name, field, text, before);
+    if (text !== before) this.typed.note(name, field, text);
   }
 
   async #makeOrder(device: WorkingDevice): Promise<void> {
@@ -194,7 +195,8 @@ export class RandomDay {
     const value = JSON.stringify({ Id: order.Id, [field]: text });
     const fields = { key: "Fields", valueMap: [{ key: "CLIENT_OVERRIDE", value }] };
     await this.#send("PUT_UPDATE", { key: "object_name", value: ORDER, valueMap: [fields] });
-    this.typed.note(name, field, text, order[field]);
+    this.typed.replace(name, field, order[field] ?? "", text);
+    this.typed.note(name, field, text);
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
   }
 
