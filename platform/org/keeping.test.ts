@@ -5,14 +5,13 @@ import { expect, it } from "vitest";
 import { startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 
-it("goes on where it stopped, with the same sessions, records and files", async () => {
+it("goes on where it was killed, with the same sessions, records and files", async () => {
   const dataFolder = await mkdtemp(join(tmpdir(), "org-"));
   const first = await startOrg({ dataFolder });
   const technician = await signIn(first);
   first.happen("a customer gets a new name");
   const file = { ParentId: "a0W000000000001EAA", Name: "note.txt", Body: Buffer.from("Hello").toString("base64") };
   const { body } = await technician.post<{ id: string }>("/services/data/v20.0/sobjects/Attachment", file);
-  await first.stop();
   expect(await readFile(join(dataFolder, "org.json"), "utf8")).not.toContain(technician.refreshToken);
 
   const second = await startOrg({ dataFolder });
@@ -22,5 +21,6 @@ it("goes on where it stopped, with the same sessions, records and files", async 
     Name: "Harbour Clinic North",
   });
   await second.stop();
+  await first.stop();
   await rm(dataFolder, { recursive: true });
 });

@@ -15,21 +15,28 @@ interface Kept {
   sessions: KeptSession[];
 }
 
-/** How long the org gathers changes before it writes them down. */
-const PAUSE = 300;
-
-/** Lets an org go on where it stopped, so that devices don't meet a stranger after each start. */
+/**
+ * Lets an org go on where it stopped, so that devices don't meet a stranger after each start. What an answer tells is
+ * written down before: devices forget what the org has taken.
+ */
 export function keepIn(folder: string, server: FastifyInstance, state: State): void {
+  const kinds = [...objects.keys()].filter((name) => name !== "ZAVAZ__KLOR_Job_Logs__c");
   const files = join(folder, "files");
   const file = join(folder, "org.json");
   mkdirSync(files, { recursive: true, mode: 0o700 });
   if (existsSync(file)) load(JSON.parse(readFileSync(file, "utf8")));
 
-  let waiting: NodeJS.Timeout | undefined;
-  server.addHook("onResponse", async ({ method }) => {
-    if (method !== "GET") waiting ??= setTimeout(save, PAUSE);
+  let written = stateOfAffairs();
+  server.addHook("onSend", async () => {
+    if (stateOfAffairs() !== written) save();
   });
   server.addHook("onClose", async () => save());
+
+  /** Another text after everything that has to be kept. */
+  function stateOfAffairs(): string {
+    const changes = kinds.map((name) => state.records.of(name).changes);
+    return [state.begun, state.sessions.kept().length, ...changes].join();
+  }
 
   function load({ begun, records, inserts, sessions }: Kept): void {
     beginAnew(state, begun);
@@ -44,11 +51,10 @@ export function keepIn(folder: string, server: FastifyInstance, state: State): v
   }
 
   function save(): void {
-    clearTimeout(waiting);
-    waiting = undefined;
-    const changed = [...objects.keys()]
-      .filter((name) => name !== "ZAVAZ__KLOR_Job_Logs__c")
-      .flatMap((name) => [...state.records.of(name).all()].filter(({ ChangedBy }) => ChangedBy !== undefined));
+    written = stateOfAffairs();
+    const changed = kinds.flatMap((name) =>
+      [...state.records.of(name).all()].filter(({ ChangedBy }) => ChangedBy !== undefined),
+    );
     for (const { Id, IsDeleted } of changed) {
       const content = state.contents.get(Id);
       if (IsDeleted) rmSync(join(files, Id), { force: true });

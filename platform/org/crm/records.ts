@@ -39,6 +39,7 @@ export class Table {
   /** By field and value; made for a field when somebody first asks. */
   readonly #indexes = new Map<string, Map<Value, Set<string>>>();
   #lastNumber = 0;
+  #changes = 0;
 
   get(id: string): CrmRecord | undefined {
     return this.#records.get(id.length === 15 ? withCheck(id) : id);
@@ -46,6 +47,11 @@ export class Table {
 
   all(): Iterable<CrmRecord> {
     return this.#records.values();
+  }
+
+  /** How often a record has come or changed. */
+  get changes(): number {
+    return this.#changes;
   }
 
   get size(): number {
@@ -61,6 +67,7 @@ export class Table {
 
   /** Adds a record or takes the place of the one with its id. */
   put(record: CrmRecord): void {
+    this.#changes++;
     const before = this.#records.get(record.Id);
     this.#records.set(record.Id, record);
     for (const [field, index] of this.#indexes) {
