@@ -4,7 +4,9 @@ import { Deferred } from "#lib/utils";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
+import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
+import { RUNS } from "../syncservice/runs.ts";
 import "../upload.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
@@ -24,15 +26,37 @@ afterEach(async () => {
   await org.stop();
 });
 
-const ordersHere = (where: string) =>
-  device.read<{ Id: string; city: string }>(`SELECT Id, ZAVAZ__City__c AS city FROM ${ORDER} WHERE ${where}`);
+interface Order {
+  Id: string;
+  city: string;
+  note: string;
+}
 
-async function ordersAtOrg(where: string): Promise<{ Id: string; city: string }[]> {
-  const q = `SELECT Id, ZAVAZ__City__c FROM ${ORDER} WHERE ${where}`;
+const ordersHere = (where: string) =>
+  device.read<Order>(`SELECT Id, ZAVAZ__City__c AS city, ZAVAZ__Visit_Note__c AS note FROM ${ORDER} WHERE ${where}`);
+
+async function ordersAtOrg(where: string): Promise<Order[]> {
+  const q = `SELECT Id, ZAVAZ__City__c, ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE ${where}`;
   const { body } = await office.get<{ records: Record<string, string>[] }>(
     `/services/data/v24.0/query?${new URLSearchParams({ q })}`,
   );
-  return body.records.map((record) => ({ Id: record["Id"]!, city: record["ZAVAZ__City__c"] ?? "" }));
+  return body.records.map((record) => {
+    return { Id: record["Id"]!, city: record["ZAVAZ__City__c"] ?? "", note: record["ZAVAZ__Visit_Note__c"] ?? "" };
+  });
+}
+
+function decide(decision: string): void {
+  device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
+}
+
+/** The upload is on its way, and its answer not yet here. */
+async function duringSync(work: () => Promise<unknown>): Promise<void> {
+  org.switches.delay = 150;
+  const sync = device.sync();
+  await wait(100);
+  await work();
+  org.switches.delay = 0;
+  await sync;
 }
 
 const conflicts = () => device.read("SELECT Id, operation, error_type, override_flag FROM ClientSyncConflict");
@@ -43,7 +67,7 @@ describe("when two devices have changed the same record", () => {
 
   beforeEach(async () => {
     other = await WorkingDevice.start(org, "phone");
-    await other.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+    await other.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Use the gate" });
     await device.takeUp();
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
     await other.takeUp();
@@ -59,12 +83,64 @@ describe("when two devices have changed the same record", () => {
     { decision: "SERVER_OVERRIDE", here: "Bergen", there: "Bergen", isOpen: false },
   ])("the technician's word counts: '$decision'", async ({ decision, here, there, isOpen }) => {
     expect(conflicts()).toEqual([{ Id: KNOWN, operation: "update", error_type: "conflict", override_flag: "" }]);
-    device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
+    decide(decision);
     await device.sync();
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: here }]);
-    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: there }]);
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: there, note: "Use the gate" }]);
     expect([conflicts().length, unsent().length]).toEqual(isOpen ? [1, 1] : [0, 0]);
   });
+
+  it("what is typed after a decision to give up is not given up with it", async () => {
+    decide("SERVER_OVERRIDE");
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
+    await device.sync();
+    expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Ring twice" }]);
+    expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+  });
+});
+
+describe("a record that somebody deletes while the technician changes it", () => {
+  beforeEach(async () => {
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+    await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
+    const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
+    const fields = { key: "Fields", valueMap: [{ value: KNOWN }] };
+    const valueMap = [{ key: "Object_Name", value: ORDER, valueMap: [fields] }];
+    await dispatcher.sync("ONE_CALL_SYNC", [{ key: "PUT_DELETE", lstInternal_Request: [{ valueMap }] }]);
+    await device.sync();
+  });
+
+  it("stays until they have decided, and then goes with all that hangs on it", async () => {
+    expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
+    expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([
+      { error_message: "Somebody has deleted this record" },
+    ]);
+    decide("SERVER_OVERRIDE");
+    await device.sync();
+    expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
+  });
+
+  it("can't be brought back, and the org says so", async () => {
+    decide("CLIENT_OVERRIDE");
+    await device.sync();
+    expect(conflicts()).toEqual([{ Id: KNOWN, operation: "update", error_type: "error", override_flag: "" }]);
+  });
+});
+
+it("notices what others have done since a change was refused, when it is tried again", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", ZAVAZ__Company__c: "" });
+  await device.sync();
+  expect(conflicts()).toMatchObject([{ error_type: "error" }]);
+  const other = await WorkingDevice.start(org, "phone");
+  await other.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+  await other.sync();
+  await device.takeUp();
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Company__c: CUSTOMER });
+  decide("CLIENT_OVERRIDE");
+  await device.sync();
+  expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
+  other.stop();
 });
 
 describe("a new record", () => {
@@ -83,19 +159,33 @@ describe("a new record", () => {
     expect(device.read("SELECT parent_id FROM SFAttachments")).toEqual([{ parent_id: Id }]);
   });
 
-  it("that the server had taken without the device's knowledge is not taken twice, nor is a later change lost", async () => {
-    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
-    org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
-    void device.sync();
-    await expect.poll(() => ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toHaveLength(1);
-    device.device.restart();
-    org.switches.mishaps.length = 0;
-    await device.takeUp();
-    await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
-    await device.sync();
-    expect(await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Mandal" }]);
-    expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Mandal" }]);
-    expect(unsent()).toEqual([]);
+  describe("that the server has taken without the device's knowledge", () => {
+    let order: string;
+    const atOrg = () => ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'");
+
+    beforeEach(async () => {
+      order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
+      org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
+      void device.sync();
+      await expect.poll(atOrg).toHaveLength(1);
+      await device.restart();
+      org.switches.mishaps.length = 0;
+      await device.takeUp();
+    });
+
+    it("is not taken twice, nor is a later change lost", async () => {
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
+      await device.sync();
+      expect(await atOrg()).toMatchObject([{ city: "Mandal" }]);
+      expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Mandal" }]);
+      expect(unsent()).toEqual([]);
+    });
+
+    it("doesn't come back when it is deleted", async () => {
+      await device.delete(order);
+      await device.sync();
+      expect([...(await atOrg()), ...ordersHere("ZAVAZ__Street__c = 'Storgata 1'"), ...unsent()]).toEqual([]);
+    });
   });
 
   it("that has got nothing but its id when the power went keeps what the server knows of it", async () => {
@@ -106,15 +196,18 @@ describe("a new record", () => {
   });
 
   it("that another application wants to have on the server goes with those that it refers to", async () => {
-    const [order, other] = await Promise.all(
-      ["Hamar", "Moss"].map((city) => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: city })),
-    );
-    const newLine = () => device.save(LINE, { ZAVAZ__Service_Order__c: order!, ZAVAZ__Line_Type__c: "Parts" }, order);
-    const [wanted, later] = [await newLine(), await newLine()];
-    const groups = [["SyncPutInsert"], ["OneCallSync"]];
-    await device.sync(groups, "INSERT_LOCAL_RECORDS", { INSERT_RECORD_IDS: [wanted] });
+    const newOrder = (city: string) => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: city });
+    const newLine = () => device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
+    let [order, other, wanted, later] = ["", "", "", ""];
+    await duringSync(async () => {
+      [order, other] = [await newOrder("Hamar"), await newOrder("Moss")];
+      [wanted, later] = [await newLine(), await newLine()];
+    });
+    await device.sync(structuredClone([...RUNS.INSERT_LOCAL_RECORDS!]), "INSERT_LOCAL_RECORDS", {
+      INSERT_RECORD_IDS: [wanted],
+    });
     expect(device.read("SELECT Id FROM ClientSyncLog ORDER BY Id")).toEqual([{ Id: later }, { Id: other }]);
-    const [{ Id }] = ordersHere("ZAVAZ__City__c = 'Hamar'") as [{ Id: string; city: string }];
+    const [{ Id }] = ordersHere("ZAVAZ__City__c = 'Hamar'") as [Order];
     expect(await ordersAtOrg("ZAVAZ__City__c = 'Hamar'")).toMatchObject([{ Id }]);
     const references = device.read(`SELECT ZAVAZ__Service_Order__c AS work FROM ${LINE} WHERE Id = '${later}'`);
     expect(references).toEqual([{ work: Id }]);
@@ -124,23 +217,13 @@ describe("a new record", () => {
     const Id = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });
     await device.sync();
     expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
-    device.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_DELETE'");
+    decide("CLIENT_DELETE");
     await device.sync();
     expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`)]).toEqual([]);
   });
 });
 
 describe("while a sync runs", () => {
-  /** The upload is on its way, and its answer not yet here. */
-  async function duringSync(work: () => Promise<unknown>): Promise<void> {
-    org.switches.delay = 150;
-    const sync = device.sync();
-    await wait(100);
-    await work();
-    org.switches.delay = 0;
-    await sync;
-  }
-
   it("the technician may go on with a record, and nothing is lost", async () => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bodø" });
     await duringSync(() => device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Narvik" }));
