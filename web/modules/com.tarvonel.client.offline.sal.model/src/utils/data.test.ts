@@ -86,6 +86,19 @@ describe("a save", () => {
     expect(Object.values(device.read(`SELECT ${columns} FROM ${ORDER}`)[0]!)).toEqual(["Kiel", "", "true"]);
   });
 
+  it("is logged together with another one that was made at the same time", async () => {
+    const write = async (field: string) => {
+      const order = await Data.getRecord({ Id: KNOWN_ORDER });
+      order.setValue(field, "x");
+      return (await order.writeRecord()).change!;
+    };
+    await SyncData.writeSyncRecords({ updateRecords: [await write("Zip")] });
+    const changes = [await write("City"), await write("State")];
+    for (const change of changes) await SyncData.writeSyncRecords({ updateRecords: [change] });
+    const values = log().map(({ new_values }) => JSON.parse(String(new_values)));
+    expect(values).toEqual([{ Id: KNOWN_ORDER, ZAVAZ__Zip__c: "x", ZAVAZ__City__c: "x", ZAVAZ__State__c: "x" }]);
+  });
+
   it("of a new record leaves alone what the server has put in", async () => {
     const data: RecordData = { ZAVAZ__City__c: "Rome" };
     await Data.writeRecord({ data, type: ORDER });

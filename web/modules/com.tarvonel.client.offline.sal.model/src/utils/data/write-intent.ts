@@ -16,6 +16,7 @@ import { execQuery, logger, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto, selectFrom, sqlName, update } from "../statements.ts";
 import type { Change } from "../sync-data/change.ts";
 import { writeSyncRecords } from "../sync-data/change-log.ts";
+import { columnsOfRows, seenRows } from "../sync-data/logged-rows.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 
@@ -34,14 +35,14 @@ export async function runWithIntent(
   return [written!.intent];
 }
 
-export interface Updated {
+export interface Updated extends Pick<Change, "intents" | "logged"> {
   intents: number[];
   /** The written columns. */
   before: StoredRow;
   after: StoredRow;
 }
 
-/** Updates a record in one go with the note and the two looks at it. Answers nothing when there is no such record. */
+/** Updates a record in one go with the note, the two looks at it and what the logs hold of it. Answers nothing when there is no such record. */
 export async function updateWithIntent(
   { Id, parentId, objectName }: Planned,
   values: Record<string, SqlValue>,
@@ -56,13 +57,15 @@ export async function updateWithIntent(
     `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
       SELECT ${note}, ${jsonOf(columns)} FROM ${table} WHERE Id IN (${ids}) LIMIT 1`,
     statement.replace("UPDATE", "UPDATE OR REPLACE"),
-    `SELECT intent.local_id AS klor_intent, intent.before AS klor_before, ${columns.map((column) => `MAIN.${sqlName(column)}`)}
+    `SELECT intent.local_id AS klor_intent, intent.before AS klor_before, ${columnsOfRows(allIdsOf(Id))},
+        ${columns.map((column) => `MAIN.${sqlName(column)}`)}
       FROM ${table} AS MAIN, ClientWriteIntent AS intent
       WHERE MAIN.Id = ${sqlLiteral(Id)} AND intent.local_id = last_insert_rowid()`,
   ]);
   if (!found) return undefined;
-  const { klor_intent, klor_before, ...after } = found;
-  return { intents: [Number(klor_intent)], before: rowOf(String(klor_before)), after };
+  const { klor_intent, klor_before, klor_logged, klor_writes, ...after } = found;
+  const logged = seenRows(klor_logged, klor_writes);
+  return { intents: [Number(klor_intent)], logged, before: rowOf(String(klor_before)), after };
 }
 
 export function forgetIntents(intents: number[]): void {

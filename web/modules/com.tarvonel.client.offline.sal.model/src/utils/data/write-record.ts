@@ -80,9 +80,9 @@ async function update(request: WriteRequest, describe: Readonly<ObjectDescribe>)
     throw reason;
   });
   if (!updated) return undefined;
-  const { intents, before, after } = updated;
+  const { intents, logged, before, after } = updated;
   const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
-  if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents } };
+  if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents, logged } };
   forgetIntents(intents);
   return { isInsert: false, change: null };
 }

@@ -1,12 +1,12 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { Deferred, type Outcome } from "#lib/utils";
-import type { Row } from "../../tables.ts";
+import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import { getConsole } from "../colleagues.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
-import { execQuery, logger, runAsOne } from "../query.ts";
+import { logger, runAsOne } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
 import { LogBook } from "./log-book.ts";
+import { asSeen, type LoggedRow, readRows } from "./logged-rows.ts";
 import { allIdsOf, currentIdOf, getOpenRecordRemoteIds } from "./open-records.ts";
 
 export interface Changes {
@@ -45,11 +45,25 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
 }
 
 async function write(changes: Changes): Promise<void> {
-  const asked = [changes.insertRecords, changes.updateRecords, changes.deleteRecords].map((list) => list ?? []);
-  if (asked.flat().length === 0) return;
-  const rows = await readStored(asked.flat(), changes.deleteRecords ?? []);
+  const all = listsOf(changes).flat();
+  const [only, ...others] = all;
+  if (!only) return;
+  if (only.logged && others.length === 0) {
+    const writing = runAsOne([asSeen(only.logged), ...merge(changes, only.logged.rows)]);
+    const isWritten = writing.then(() => true);
+    if (await withFallback(isWritten, () => false)) return;
+  }
+  const rows = await readRows(allIdsOfAll(all), allIdsOfAll(changes.deleteRecords ?? []));
+  await runAsOne(merge(changes, rows));
+}
 
-  // nothing waits from here on, so that changes and rows get the same ids, and the log is the right one
+function listsOf({ insertRecords, updateRecords, deleteRecords }: Changes): Change[][] {
+  return [insertRecords, updateRecords, deleteRecords].map((list) => list ?? []);
+}
+
+/** What writes the changes down. Nothing waits here, so that changes and rows get the same ids, and the log is the right one. */
+function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
+  const asked = listsOf(changes);
   const stored = rows.map((row) => withServerIds(parseSyncRecord(row)));
   const [inserts, updates, deletes] = asked.map((list) => list.map(withServerIds)) as [Change[], Change[], Change[]];
   const { isReplay } = changes;
@@ -76,27 +90,14 @@ async function write(changes: Changes): Promise<void> {
   }
 
   const intents = asked.flat().flatMap((change) => change.intents ?? []);
-  await runAsOne([
+  return [
     ...upload.statements(),
     ...waiting.statements(),
     ...lines.flatMap(({ Id }) => deleteFrom<string>(getTableForId(Id)!, { Id: allIdsOf(Id) })),
     ...(deletes.length > 0 ? [deleteFrom("ClientSyncConflict", { Id: allIdsOfAll([...deletes, ...lines]) })] : []),
     ...(isReplay ? [] : openedDecisions([...inserts, ...updates])),
     ...(intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : []),
-  ]);
-}
-
-/** The rows that either log holds of the changed records, and of the lines of those that are being deleted. */
-function readStored(changes: readonly Change[], headers: readonly Change[]): Outcome<Row<"ClientSuccSyncLog">[]> {
-  const columns = "Id, parent_id, record_type, operation, modified_at, old_values, new_values";
-  const wanted = headers.length > 0 ? "(Id IN (?) OR parent_id IN (?))" : "Id IN (?)";
-  const ids = headers.length > 0 ? [allIdsOfAll(changes), allIdsOfAll(headers)] : [allIdsOfAll(changes)];
-  return execQuery<Row<"ClientSuccSyncLog">>({
-    query: `SELECT ${columns}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog WHERE ${wanted}
-      UNION ALL SELECT ${columns}, '', object_name, change_type FROM ClientSuccSyncLog
-      WHERE change_type = 'client' AND ${wanted}`,
-    queryBinds: [...ids, ...ids],
-  });
+  ];
 }
 
 /** New lines of headers that are being deleted: the server would refuse them for good. */

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import type { SeenRows } from "./logged-rows.ts";
 
 /** Field names with their values, and `Id`. */
 export type FieldValues = Record<string, unknown>;
@@ -19,6 +20,8 @@ export interface Change {
   localId?: string;
   /** What the write has noted in `ClientWriteIntent` until the change is in the log. */
   intents?: number[];
+  /** What the logs held of the record when it was written. */
+  logged?: SeenRows;
 }
 
 /** A row of either log. */

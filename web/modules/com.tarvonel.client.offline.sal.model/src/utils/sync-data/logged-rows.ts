@@ -1,0 +1,45 @@
+/** What the logs hold of records already, for whoever has to merge something with it. */
+import type { Outcome } from "#lib/utils";
+import { bindSqlValues } from "#lib/utils/sql-literal";
+import type { Row } from "../../tables.ts";
+import { execQuery } from "../query.ts";
+
+export type LoggedRow = Row<"ClientSuccSyncLog"> & Pick<Row<"ClientSyncLog">, "sent">;
+
+/** Rows that were read along with something else, and how often the database had been written to by then. */
+export interface SeenRows {
+  rows: LoggedRow[];
+  writes: number;
+}
+
+const COLUMNS = "Id, parent_id, record_type, operation, modified_at, old_values, new_values";
+
+/** The rows of both logs, of records and of the lines of headers. */
+export function readRows(recordIds: string[], headerIds: string[] = []): Outcome<LoggedRow[]> {
+  return execQuery<LoggedRow>({ query: rowsOf(recordIds, headerIds) });
+}
+
+/** Lets another SELECT bring the rows of a record along, as two columns for `seenRows`. */
+export function columnsOfRows(recordIds: string[]): string {
+  const members = [...COLUMNS.split(", "), "sent", "object_name", "change_type"].map((name) => `'${name}', ${name}`);
+  const rows = `SELECT json_group_array(json_object(${members})) || '' FROM (${rowsOf(recordIds)})`;
+  return `(${rows}) AS klor_logged, total_changes() AS klor_writes`;
+}
+
+export function seenRows(logged: unknown, writes: unknown): SeenRows {
+  return { rows: JSON.parse(String(logged)), writes: Number(writes) };
+}
+
+/** Fails, and with it the statements of its list, when anybody has written since. */
+export function asSeen({ writes }: SeenRows): string {
+  return `SELECT CASE CAST(total_changes() AS TEXT) WHEN '${writes}' THEN 1 ELSE json('written since') END`;
+}
+
+function rowsOf(recordIds: string[], headerIds: string[] = []): string {
+  const wanted = headerIds.length > 0 ? "(Id IN (?) OR parent_id IN (?))" : "Id IN (?)";
+  const ids = headerIds.length > 0 ? [recordIds, headerIds] : [recordIds];
+  const query = `SELECT ${COLUMNS}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog WHERE ${wanted}
+    UNION ALL SELECT ${COLUMNS}, '', object_name, change_type FROM ClientSuccSyncLog
+    WHERE change_type = 'client' AND ${wanted}`;
+  return bindSqlValues(query, [...ids, ...ids]);
+}
