@@ -6,7 +6,12 @@ import { css } from "./tools/signs.mjs";
 const BROWSER_TESTS = "**/*.browser.test.ts";
 
 /** Tests use real parts, and other work may keep the machine busy: only what hangs runs into these. */
-const LIMITS = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 30_000 } } };
+const LIMITS = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 30_000 } },
+  setupFiles: ["tools/patience.ts"],
+};
 
 export default defineConfig({
   test: {

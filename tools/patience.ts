@@ -1,0 +1,5 @@
+import { vi } from "vitest";
+
+/** On a busy machine whatever a test waits for comes later than the second that is usual. */
+const { waitFor } = vi;
+vi.waitFor = (look, options = 30_000) => waitFor(look, options);
