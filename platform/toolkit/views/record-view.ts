@@ -155,7 +155,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       : Array.from({ length: count }, (_, index) => ({ index }));
     const height = this.getItemHeight();
     this.bodyElement.style.setProperty("--lines", String(Math.max(Math.floor((height ?? 0) / LINE), 1)));
-    this.bodyElement.style.height = this.#window ? `${this.#window.height}px` : "";
+    // without rows, there is room for the text that says so
+    this.bodyElement.style.height = this.#window && count > 0 ? `${this.#window.height}px` : "";
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
     const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
     const tabStop = this.#tabStopIn(rows);
