@@ -20,6 +20,8 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
     const { message = "", hasTutorial = true, ...others } = settings;
     return super.prepare({
       halign: "center",
+      valign: "center",
+      cls: "tools-progress",
       ...others,
       items: [
         { xtype: "klor.label", itemId: "syncProgressMessage", cls: "tools-progress-message", text: message },
