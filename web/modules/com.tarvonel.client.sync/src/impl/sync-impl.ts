@@ -562,10 +562,14 @@ export class SyncImpl extends AbstractSync<SyncService> {
     this.#leaveRun();
     if (!this.#isStarting) return;
     this.#isStarting = false;
-    void this.getLastSyncUser().then((user) => {
-      if (user) this.#finishStart({ user });
-      else this.#logger.error("Unable to retrieve user info after initial sync");
-    });
+    void this.#openAfterSync();
+  }
+
+  /** A single failed read must not keep the console closed. */
+  async #openAfterSync(): Promise<void> {
+    const user = (await this.getLastSyncUser()) ?? (await this.getLastSyncUser());
+    if (user) this.#finishStart({ user });
+    else this.#logger.error("Unable to retrieve user info after initial sync");
   }
 
   /** Takes old data away, if the technician has a minute and the configuration says rightly what is old. */
