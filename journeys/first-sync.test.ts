@@ -89,6 +89,8 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined, undefined, { timeout: 5000 });
   await expect.poll(formats).toEqual(known);
+  const letters = await device.page.evaluate(() => document.fonts.load("16px 'Public Sans'"));
+  expect(letters).not.toHaveLength(0);
 });
 
 it("takes over a new configuration, and keeps what is not sent yet", async () => {

@@ -175,7 +175,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   protected drawEmptyText(markup: string): TemplateResult {
-    return html`<p class="x-empty-text" .innerHTML=${markup}></p>`;
+    return html`<p class="x-empty-text" role=${this.rowRole} .innerHTML=${markup}></p>`;
   }
 
   /** Keeps a text within its row, where that has a given height. */
