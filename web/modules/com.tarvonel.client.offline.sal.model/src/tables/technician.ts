@@ -59,7 +59,7 @@ export const technicianTables = {
       object_name: text,
       parent_id: text,
       operation: oneOf("insert", "update", "delete"),
-      /** JSON of the row as it was before; empty for an insert. */
+      /** JSON of the written columns as they were before, in lists of objects; empty for an insert. */
       before: text,
     },
     { repeatsId: true },
