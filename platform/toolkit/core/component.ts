@@ -360,6 +360,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     if (this.isDestroyed) return this;
     if (this.isFloating() && !this.floating.isOpen) this.keepHidden(true);
     this.setHidden(false);
+    this.#floating?.rise();
     return this;
   }
 

@@ -99,16 +99,18 @@ export class Floating {
     signal.addEventListener("abort", () => observer.disconnect());
   }
 
+  /** Comes above dialogs that have been opened since. */
+  rise(): void {
+    if (this.#layer?.popover && this.#layer.parentElement !== homeOfPopovers()) raise(this.#layer);
+  }
+
   hide(): void {
     const layer = this.#layer;
     this.#lifetime?.abort();
     this.#layer = undefined;
     const hadFocus = layer?.contains(document.activeElement);
     layer?.remove();
-    for (const guest of layer?.querySelectorAll<HTMLElement>(":scope > .x-floating") ?? []) {
-      homeOfPopovers().append(guest);
-      guest.showPopover();
-    }
+    for (const guest of layer?.querySelectorAll<HTMLElement>(":scope > .x-floating") ?? []) raise(guest);
     if (hadFocus && this.#focused?.isConnected) this.#focused.focus({ preventScroll: true });
   }
 
@@ -152,6 +154,11 @@ export class Floating {
 /** A modal dialog lets nobody touch what stands outside of it. */
 function homeOfPopovers(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>("dialog:modal")].at(-1) ?? document.body;
+}
+
+function raise(popover: HTMLElement): void {
+  homeOfPopovers().append(popover);
+  popover.showPopover();
 }
 
 function beside(size: DOMRect, { target, alignment }: Anchor): [x: number, y: number] {

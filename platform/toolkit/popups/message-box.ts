@@ -37,9 +37,11 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
   };
 
   #input?: TextField;
+  #ownBar?: Toolbar;
 
   protected updateButtons(buttons: BoxButton[]): void {
-    this.add(this.#buttonBar(buttons));
+    this.#ownBar?.destroy();
+    this.#ownBar = this.add(this.#buttonBar(buttons));
   }
 
   ask({ title, message = "", buttons = [], input, items = [], answer }: Question): this {

@@ -101,6 +101,14 @@ describe("every field", () => {
     ]);
   });
 
+  it("opens its long text also while it is disabled", async () => {
+    const tapped = vi.fn();
+    const listeners = { onreadonlytap: tapped };
+    const field = show("klor.field.textareaextended", { value: "Line\n".repeat(50), disabled: true, listeners });
+    await userEvent.click(field.__readOnlyLabel!);
+    expect(tapped).toHaveBeenCalledTimes(1);
+  });
+
   it("never shows a password, nor how long it is", () => {
     const texts = ["a", "a long password"].map((value) =>
       readOnlyText(show("klor.field.password", { value, readOnly: true })),
@@ -168,9 +176,10 @@ describe("choices", () => {
   });
 
   it("that can't be edited ignore taps", async () => {
-    const box = show("klor.field.checkbox", { checked: true, readOnly: true });
+    const focus = vi.fn();
+    const box = show("klor.field.checkbox", { checked: true, readOnly: true, listeners: { focus } });
     await userEvent.click(box.inputElement);
-    expect(box.isChecked()).toBe(true);
+    expect([box.isChecked(), focus.mock.calls.length]).toEqual([true, 1]);
   });
 });
 

@@ -143,7 +143,9 @@ const Msg = {
 
   /** A short notice that goes by itself. A new one takes the place of the last. */
   toast({ text = "", duration }: { text?: string; duration?: number; messageType?: string }): void {
-    toast ??= KLOR.create("klor.toast", { items: [{ xtype: "klor.label", itemId: "message" }] });
+    if (!toast || toast.isDestroyed) {
+      toast = KLOR.create("klor.toast", { items: [{ xtype: "klor.label", itemId: "message" }] });
+    }
     toast.down<KLORLabel>("#message")!.setText(text);
     toast.showMenu(duration);
   },

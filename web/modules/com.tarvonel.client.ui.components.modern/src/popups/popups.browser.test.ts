@@ -84,6 +84,19 @@ describe("a notice", () => {
     expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Sent");
     await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull(), 2000);
   });
+
+  it("can be tapped away over a dialog, and outlives it", async () => {
+    const dialog = KLOR.showDialog({ xtype: "klor.label", text: "Inside" });
+    const notice = () => document.querySelector(".klor-info-dropdown");
+    KLOR.Msg.toast({ text: "Saved" });
+    dialog.destroy();
+    expect(notice()?.checkVisibility()).toBe(true);
+    const next = KLOR.showDialog({ xtype: "klor.label", text: "Inside" });
+    KLOR.Msg.toast({ text: "Sent" });
+    await userEvent.click(notice()!);
+    await vi.waitFor(() => expect(notice()).toBeNull());
+    next.destroy();
+  });
 });
 
 describe("a dialog", () => {
