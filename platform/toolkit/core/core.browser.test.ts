@@ -291,10 +291,16 @@ describe("floating components", () => {
     button.addEventListener("click", tapped);
     const panel = make(Badge.create({ left: 300, top: 300, hideOnMaskTap: true, width: 100, height: 40 }));
     panel.show();
+    const question = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
+    question.element.addEventListener("click", tapped);
+    question.show();
+    await userEvent.click(question.element);
+    expect([panel.isHidden(), tapped.mock.calls.length]).toEqual([false, 1]);
+    question.hide();
     await userEvent.click(button);
-    expect([panel.isHidden(), tapped.mock.calls.length]).toEqual([true, 0]);
+    expect([panel.isHidden(), tapped.mock.calls.length]).toEqual([true, 1]);
     await userEvent.click(button);
-    expect(tapped).toHaveBeenCalledTimes(1);
+    expect(tapped).toHaveBeenCalledTimes(2);
     button.remove();
   });
 

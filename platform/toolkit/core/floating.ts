@@ -128,8 +128,12 @@ export class Floating {
 
   /** The tap closes the component and does nothing else, whatever it hits. */
   #leaveByTapElsewhere(event: Event): void {
-    const isInside = this.#layer?.contains(event.target as Node) || this.#anchor?.target.contains(event.target as Node);
-    if (isInside || !this.component.getHideOnMaskTap()) return;
+    const touched = event.target as Element;
+    const isInside = this.#layer?.contains(touched) || this.#anchor?.target.contains(touched);
+    // what has been opened from the component, such as a question, is no place beside it
+    const layer = touched.closest(".x-floating");
+    const isAbove = layer !== null && !layer.contains(this.#layer!);
+    if (isInside || isAbove || !this.component.getHideOnMaskTap()) return;
     event.preventDefault();
     event.stopPropagation();
     const tap = new AbortController();
