@@ -76,7 +76,8 @@ async function layOut(folder: string): Promise<void> {
   };
   await writeFile(
     join(folder, "modules.html"),
-    pageWith(`<script>__KLOR_LOAD_VERSION__ = "min"</script>
+    pageWith(`<link rel="modulepreload" href="com.tarvonel.client.lib/src/framework-min.js">
+      <script>__KLOR_LOAD_VERSION__ = "min"</script>
       <script src="com.tarvonel.client.lib/src/bootstrap.js"></script>
       <script type="module">
         const client = KLOR.getClient();
