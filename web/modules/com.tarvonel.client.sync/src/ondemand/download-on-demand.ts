@@ -1,0 +1,17 @@
+import { KLOR } from "#lib/utils";
+import { SyncEvent } from "../syncevent.ts";
+import { questionFor, readServerRecord, storeServerRecord } from "./server-record.ts";
+
+/** Fetches one record that the device doesn't keep: the run's state names it. */
+export class SyncDownloadOnDemand extends SyncEvent {
+  protected override async perform(): Promise<void> {
+    const recordId = this._getState("recordId") as string | undefined;
+    const describe = recordId && (await this._describeObjectByKeyPrefix(recordId.slice(0, 3)));
+    if (!describe) return;
+    const data = questionFor(recordId, describe.name);
+    const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+    await storeServerRecord(this, readServerRecord(reply));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncDownloadOnDemand", SyncDownloadOnDemand);

@@ -1,0 +1,73 @@
+/** A record that is not kept on the device: how the server is asked for it, and what comes with it. */
+import { KLOR } from "#lib/utils";
+import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
+import { SQLSchema } from "../sqlschema.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
+import type { SyncEvent } from "../syncevent.ts";
+
+/** Records of one object. */
+export interface RecordGroup {
+  name: string;
+  records: SyncRecord[];
+}
+
+export interface ServerRecord {
+  parent?: RecordGroup;
+  /** Lines of a work order. */
+  child?: RecordGroup;
+  /** What prices of a work order are worked out from. */
+  prices: RecordGroup[];
+}
+
+/** A work order comes with its lines. */
+export function questionFor(recordId: string, objectName: string): ServerRequestBody {
+  const id = { key: "Id", value: recordId };
+  const valueMap: ValueMapEntry[] = [{ key: "Object_Name", value: objectName, valueMap: [id] }];
+  if (objectName === KLOR.getCustomObjectName("Service_Order")) {
+    const reference = { key: "Parent_Reference_Field", value: objectName };
+    const value = KLOR.getCustomObjectName("Service_Order_Line");
+    valueMap.push({ key: "Object_Name", value, valueMap: [id, reference] });
+  }
+  return { eventType: "GET_DATA", eventName: "DATA_ON_DEMAND", valueMap };
+}
+
+export function readServerRecord(reply: ServerReply | null): ServerRecord {
+  const found: ServerRecord = { prices: [] };
+  for (const { value: name, valueMap = [] } of reply?.valueMap ?? []) {
+    const group = (key: string): RecordGroup | undefined => {
+      const records = valueMap.filter((entry) => entry.key === key).flatMap(({ value }) => recordIn(value));
+      return records.length > 0 ? { name: String(name), records } : undefined;
+    };
+    found.parent ??= group("Parent_Record");
+    found.child ??= group("Child_Record");
+    const prices = valueMap.filter(({ key }) => key === "PRICING_DATA").flatMap((entry) => entry.valueMap ?? []);
+    for (const { key = "", valueMap: listed = [] } of prices) {
+      const records = listed.flatMap(({ value }) => recordIn(value));
+      if (records.length > 0) found.prices.push({ name: key, records });
+    }
+  }
+  return found;
+}
+
+/** Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from. */
+export async function storeServerRecord(step: SyncEvent, { parent, child, prices }: ServerRecord): Promise<void> {
+  const own = [parent, child].flatMap((group) => group ?? []);
+  for (const { records } of own) step._bufferRecordNames(records);
+  for (const { name, records } of [...own, ...prices]) {
+    const index = records.map(({ Id, LastModifiedDate }) => ({
+      Id,
+      last_modified_date: step._convertRecordFieldTypeDatetime(LastModifiedDate),
+    }));
+    await step._insertReplaceRecordIncremental(name, records);
+    await step._initSQLServiceRequest({
+      query: SQLSchema.getInsertReplaceQuery("ClientDataOnDemand", index, true),
+      isVital: true,
+    });
+  }
+  await step._flushRecordNames();
+}
+
+function recordIn(text: unknown): SyncRecord[] {
+  const record = KLOR.toObject<SyncRecord | undefined>(text);
+  return record && typeof record === "object" && record["Id"] ? [record] : [];
+}

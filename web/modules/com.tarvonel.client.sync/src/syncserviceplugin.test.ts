@@ -1,0 +1,131 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { Deferred } from "#lib/utils";
+import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { type Org, startOrg } from "#org/org";
+import { pluginMethods } from "./syncserviceplugin.ts";
+import { SyncDevice } from "./testing/sync-device.ts";
+
+const MACHINE = "01t000000000001AAA";
+
+let org: Org;
+let device: SyncDevice;
+
+beforeAll(async () => {
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+  const opened = device.hears("SYNC_FINISHED_INITIALIZING");
+  device.synchronizer.run();
+  await opened;
+  await new SetupTableIdPrefixExtension().perform();
+});
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+it("finds on the server what the device lacks, in the form of a search on the device", async () => {
+  const fields = [
+    { fieldName: "Name", displayType: "STRING" },
+    { fieldName: "ZAVAZ__Company__c", displayType: "REFERENCE" },
+    { fieldName: "Phone", displayType: "PHONE", parentReferenceName: "ZAVAZ__Company__c", parentName: "Account" },
+    { fieldName: "ZAVAZ__City__c", displayType: "STRING" },
+  ];
+  const found = await pluginMethods.getOnlineSearchResults({
+    data: {
+      ProcessId: "a2P000000000101EAA",
+      ObjectId: "a2P000000000111EAA",
+      Operator: "Contains",
+      KeyWord: "harbour",
+      RecordLimit: 25,
+      searchDetail: { fields, detailObjectId: "orders", targetObjectName: "ZAVAZ__Service_Order__c" },
+    },
+  });
+  const { MapStringMap, stringMap, totalCount } = (found as { data: Found }).data;
+  expect(stringMap).toEqual([{ key: "SEARCH_OBJECT_ID", value: "orders" }]);
+  expect(totalCount).toBeGreaterThan(MapStringMap.length);
+  expect(MapStringMap.find(({ Id }) => Id === "a0W000000000091EAA")!.valueMap).toEqual([
+    { key: "Id", value: "a0W000000000091EAA" },
+    { key: "Name", value: "WO-00091", value1: "a0W000000000091EAA", type: "STRING" },
+    { key: "ZAVAZ__Company__c", value: "Harbour Clinic", value1: "001000000000002AAA", type: "REFERENCE" },
+    { key: "ZAVAZ__Company__c-Phone", value: "", value1: "001000000000002AAA", type: "PHONE" },
+    { key: "online", value: true },
+  ]);
+  const here = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Service_Order__c").map(({ Id }) => Id);
+  expect(MapStringMap.filter(({ Id }) => here.includes(Id))).toEqual([]);
+});
+
+interface Found {
+  MapStringMap: { Id: string; valueMap: object[] }[];
+  stringMap: object[];
+  totalCount: number;
+}
+
+it("brings a record with its lines, around what waits here, and takes it back when that was a mistake", async () => {
+  const [recordId, objectName] = ["a0W000000000091EAA", "ZAVAZ__Service_Order__c"];
+  const here = () => [
+    device.read(`SELECT Name FROM ${objectName} WHERE Id = '${recordId}'`).length,
+    device.read(`SELECT Id FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = '${recordId}'`).length,
+    device.read("SELECT Id FROM ClientDataOnDemand").length,
+  ];
+  expect(here()).toEqual([0, 0, 0]);
+  const download = async () => {
+    const dodDefer = new Deferred();
+    await device.manager.downloadRecordOnDemand({ data: { recordId, objectName }, dodDefer });
+    return { cancel: () => new Promise((tell) => dodDefer.reject(tell)) };
+  };
+  const asked = await download();
+  const [orders, lines] = here();
+  expect([orders, lines! > 0]).toEqual([1, true]);
+
+  expect(await asked.cancel()).toEqual({ success: true });
+  expect(here()).toEqual([0, 0, 0]);
+
+  await download();
+  device.run(`UPDATE ${objectName} SET ZAVAZ__City__c = 'Kiel' WHERE Id = '${recordId}'`);
+  device.run(`INSERT INTO ClientSyncLog (Id, operation, record_type, new_values)
+    VALUES ('${recordId}', 'update', 'master', '{"Id":"${recordId}","ZAVAZ__City__c":"Kiel"}')`);
+  const second = await download();
+  expect(device.read(`SELECT ZAVAZ__City__c AS city FROM ${objectName} WHERE Id = '${recordId}'`)).toEqual([
+    { city: "Kiel" },
+  ]);
+  await second.cancel();
+  expect(here()[0]).toBe(1);
+});
+
+it("reads a feed to its end, with all comments, and writes into it", async () => {
+  device.run("UPDATE MobileDeviceSettings SET value = '2' WHERE setting_id = 'Chatter Threads'");
+  const read = async () => {
+    const { data } = (await pluginMethods.getFeedInfo({ data: { recordId: MACHINE } })) as unknown as { data: Feed };
+    return data.feedItems.map(({ body, capabilities }) => [body.text, capabilities.comments.page.items.length]);
+  };
+  expect(await read()).toHaveLength(2);
+
+  const posted = await pluginMethods.saveFeedInfo({ data: { recordId: MACHINE, text: "Leak at the valve" } });
+  const feedItemId = (posted as { data: { id: string } }).data.id;
+  for (let count = 1; count <= 5; count++) {
+    await pluginMethods.saveFeedInfo({ data: { type: "comment", feedItemId, text: `${count}` } });
+  }
+  expect((await read())[0]).toEqual(["Leak at the valve", 5]);
+});
+
+interface Feed {
+  feedItems: { body: { text: string }; capabilities: { comments: { page: { items: object[] } } } }[];
+}
+
+it("says why there is no answer, also to a callback", async () => {
+  const query = "SELECT Nothing FROM Account WHERE Name = 'a&b#+'";
+  const heard: unknown[] = [];
+  const failure = await pluginMethods
+    .getServerRecords({ query, callback: (answer) => heard.push(answer) })
+    .then(undefined, async (reason: unknown) => reason);
+  expect(failure).toMatchObject({
+    isSuccess: false,
+    error: { isSuccess: false, error: expect.stringContaining("400") },
+  });
+  expect(heard).toEqual([failure]);
+
+  const names = await pluginMethods.getServerRecords({
+    query: "SELECT Name FROM Account WHERE Name = 'O\\'Neil & Sons'",
+  });
+  expect(names).toMatchObject({ isSuccess: true, data: { done: true } });
+});

@@ -1,0 +1,61 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
+import { RequestBase } from "./request-base.ts";
+import { askDevice, type QueryReply, queryLiteral, queryServer } from "./requests.ts";
+
+/** The documents whose keywords name a product. */
+export class GetProductDocuments extends RequestBase<QueryReply> {
+  trigger({ productName = "" }: { productName?: string }) {
+    return this.answerWith(() =>
+      queryServer(
+        `SELECT Id, Name, Description, Keywords, Type, BodyLength FROM Document WHERE Keywords LIKE ${anywhere(productName)}`,
+      ),
+    );
+  }
+}
+
+/** The files of a product whose name holds a word, such as "Manual". */
+export class GetProductManual extends RequestBase<QueryReply> {
+  trigger({ parentId = "", searchText = "" }: { parentId?: string; searchText?: string }) {
+    return this.answerWith(() =>
+      queryServer(
+        `SELECT BodyLength, Description, Id, Name, ParentId FROM Attachment WHERE ParentId = ${queryLiteral(parentId)} AND Name LIKE ${anywhere(searchText)}`,
+      ),
+    );
+  }
+}
+
+export interface WantedDocument {
+  Id: string;
+  Name: string;
+  /** The object that holds it. */
+  docType: "Document" | "Attachment";
+}
+
+/** Brings a document to the device, where it can be read without a connection. */
+export class DownloadDocumentOnDemand extends RequestBase {
+  trigger({ Id, Name, docType }: WantedDocument) {
+    return this.answerWith(async () => {
+      await askDevice({
+        type: "Download",
+        sourceObject: docType,
+        recordId: Id,
+        file: storedFileName(Id, Name),
+        isTroubleshootDocumentDownload: true,
+      });
+      const query = `UPDATE Product_Troubleshoot_Documents SET online = 'false' WHERE Id = ${sqlLiteral(Id)}`;
+      return { isSuccess: true, data: await askDevice({ query }) };
+    });
+  }
+}
+
+/** A pattern for texts that hold this one. */
+function anywhere(text: string): string {
+  return queryLiteral(`%${text}%`);
+}
+
+const plugins = KLOR.Package("com.tarvonel.client.sync.syncserviceplugin");
+plugins.Class("GetProductDocuments", GetProductDocuments);
+plugins.Class("GetProductManual", GetProductManual);
+plugins.Class("DownloadDocumentOnDemand", DownloadDocumentOnDemand);

@@ -1,0 +1,109 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { SyncEventCollection } from "../api/sync-event-collection.ts";
+import type { ServerReply } from "../api.ts";
+import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../ondemand/server-record.ts";
+import { PENDING_IDS } from "../purge/pending-work.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
+import { SyncEvent } from "../syncevent.ts";
+import type { Question } from "./plugin-methods.ts";
+import { RequestBase } from "./request-base.ts";
+import { askDevice, askServer } from "./requests.ts";
+
+const NOT_THERE =
+  "This item is either missing, damaged, or you do not have permission to download it. " +
+  "Try refreshing the search to make sure you have the latest information";
+
+export interface WantedRecord {
+  recordId: string;
+  objectName: string;
+}
+
+/** What has been downloaded, and by record what the device had before. */
+export interface DownloadedRecords {
+  name: string;
+  records: Record<string, { new: SyncRecord; old?: SyncRecord }>;
+}
+
+export interface DownloadQuestion extends Question<WantedRecord> {
+  /** Rejected to cancel the download. A function as its reason hears whether all is as before. */
+  dodDefer?: Outcome;
+}
+
+/** Brings a record to the device that is kept on the server only. It can be cancelled, also afterwards. */
+export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
+  #isCancelled = false;
+  /** Everything that has been stored, once all of it is. */
+  #stored?: DownloadedRecords[];
+
+  trigger({ recordId, objectName }: WantedRecord, cancellation?: Outcome) {
+    cancellation?.fail((tell?: unknown) => void this._cancelDownload(tell as Told | undefined));
+    return this.answerWith(async () => {
+      const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
+      const found = readServerRecord(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }));
+      if (!found.parent && !this.#isCancelled) throw NOT_THERE;
+      const groups = await this.#withOldRows(found);
+      if (this.#isCancelled) return new Promise<never>(() => {}); // nobody waits any more
+      const state = {};
+      const run = new SyncEventCollection({ dispatchEvent: () => undefined }, { state, sideRun: { pause: () => {} } });
+      await storeServerRecord(new SyncEvent({}, "DownloadOnDemand", run), found);
+      if ("FAILED" in state) throw "The record could not be stored";
+      this.#stored = groups;
+      if (this.#isCancelled) {
+        await this.#rollBack();
+        return new Promise<never>(() => {});
+      }
+      return groups[0];
+    });
+  }
+
+  /** Records that the technician has worked on since stay. */
+  async _cancelDownload(tell?: Told): Promise<void> {
+    this.#isCancelled = true;
+    if (!this.#stored) return;
+    const success = await this.#rollBack();
+    if (typeof tell === "function") tell({ success });
+  }
+
+  async #withOldRows({ parent, child, prices }: ServerRecord): Promise<DownloadedRecords[]> {
+    const groups = [parent, child, ...prices].flatMap((group) => group ?? []);
+    return Promise.all(
+      groups.map(async ({ name, records }) => {
+        const ids = sqlLiteral(records.map(({ Id }) => String(Id)));
+        const rows = await askDevice<SyncRecord[]>({ query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (${ids})` });
+        const old = new Map(rows.map((row) => [row["Id"], row]));
+        return {
+          name,
+          records: Object.fromEntries(
+            records.map((record) => [String(record["Id"]), { new: record, old: old.get(record["Id"]) }]),
+          ),
+        };
+      }),
+    );
+  }
+
+  async #rollBack(): Promise<boolean> {
+    const queryArray = this.#stored!.flatMap(({ name, records }) => {
+      const entries = Object.entries(records);
+      const added = entries.filter(([, { old }]) => !old).map(([id]) => id);
+      const untouched = `AND Id NOT IN (${PENDING_IDS})`;
+      return [
+        `${deleteFrom<string>(name, { Id: added })} ${untouched}`,
+        ...entries.flatMap(([Id, { old }]) =>
+          old ? `${update<string>(name, old as Record<string, string>, { Id })} ${untouched}` : [],
+        ),
+        deleteFrom<string>("ClientDataOnDemand", { Id: entries.map(([id]) => id) }),
+      ];
+    });
+    this.#stored = undefined;
+    return askDevice({ queryArray, doRollBack: true }).then(
+      () => true,
+      () => false,
+    );
+  }
+}
+
+type Told = (outcome: { success: boolean }) => void;
+
+KLOR.Package("com.tarvonel.client.sync.syncserviceplugin").Class("DownloadOnDemand", DownloadOnDemand);

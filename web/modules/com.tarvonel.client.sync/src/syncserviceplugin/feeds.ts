@@ -1,0 +1,104 @@
+import { KLOR } from "#lib/utils";
+import { RequestBase } from "./request-base.ts";
+import { askDevice, askServer } from "./requests.ts";
+
+const CHATTER = "/services/data/v35.0/chatter";
+const LARGEST_PAGE = 100;
+
+/** A part of what belongs together; the address of the next one stands in it. */
+interface Page<Item> {
+  items: Item[];
+  nextPageUrl?: string | null;
+}
+
+export interface FeedElement {
+  id: string;
+  capabilities?: { comments?: { page?: Page<object> } };
+  [member: string]: unknown;
+}
+
+interface FeedPage {
+  elements: FeedElement[];
+  nextPageUrl?: string | null;
+}
+
+/** What colleagues have written about a record, with all comments. */
+export class GetFeedInfo extends RequestBase<{ feedItems: FeedElement[] }> {
+  trigger({ recordId = "" }: { recordId?: string }) {
+    return this.answerWith(async () => {
+      const limit = await wantedPosts();
+      const size = limit > 0 ? `?pageSize=${Math.min(limit, LARGEST_PAGE)}` : "";
+      const feedItems = await readPosts(`${CHATTER}/feeds/record/${recordId}/feed-elements${size}`, limit);
+      await Promise.all(feedItems.map(completeComments));
+      return { feedItems };
+    });
+  }
+}
+
+/** Writes a post about a record, or a comment on a post. */
+export class SaveFeedInfo extends RequestBase {
+  trigger({ recordId, type, feedItemId = "", text = "" }: Post) {
+    const body = { messageSegments: [{ type: "Text", text }] };
+    return this.answerWith(() =>
+      type === "comment"
+        ? askServer({ uri: commentsOf(feedItemId), data: { body } })
+        : askServer({
+            uri: `${CHATTER}/feed-elements`,
+            data: { body, feedElementType: "FeedItem", subjectId: recordId },
+          }),
+    );
+  }
+}
+
+export interface Post {
+  recordId?: string;
+  /** "comment", or anything else for a post. */
+  type?: string;
+  /** The post that a comment answers. */
+  feedItemId?: string;
+  text?: string;
+}
+
+/** How many posts the technician's company wants to see; 0 for as many as the server gives at once. */
+async function wantedPosts(): Promise<number> {
+  const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'Chatter Threads'";
+  try {
+    const [setting] = await askDevice<{ value: string }[]>({ query });
+    return Number(setting?.value) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+async function readPosts(firstPage: string, limit: number): Promise<FeedElement[]> {
+  const posts: FeedElement[] = [];
+  let uri: string | null | undefined = firstPage;
+  do {
+    const page: FeedPage = await askServer<FeedPage>({ uri, method: "GET" });
+    posts.push(...(page.elements ?? []));
+    uri = page.nextPageUrl;
+  } while (uri && posts.length < limit);
+  return posts;
+}
+
+/** A post comes with its first comments only. */
+async function completeComments({ id, capabilities }: FeedElement): Promise<void> {
+  const page = capabilities?.comments?.page;
+  if (!page?.nextPageUrl) return;
+  const items: object[] = [];
+  let uri: string | null | undefined = `${commentsOf(id)}?pageSize=${LARGEST_PAGE}`;
+  while (uri) {
+    const next: Page<object> = await askServer<Page<object>>({ uri, method: "GET" });
+    items.push(...(next.items ?? []));
+    uri = next.nextPageUrl;
+  }
+  page.items = items;
+}
+
+function commentsOf(postId: string): string {
+  return `${CHATTER}/feed-elements/${postId}/capabilities/comments/items`;
+}
+
+const plugins = KLOR.Package("com.tarvonel.client.sync.syncserviceplugin");
+plugins.Class("GetFeedInfo", GetFeedInfo);
+plugins.Class("SaveFeedInfo", SaveFeedInfo);

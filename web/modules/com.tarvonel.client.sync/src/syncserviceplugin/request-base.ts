@@ -1,0 +1,55 @@
+import { BaseObject } from "#lib/api";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+
+/** What a one-shot request answers, first through its callback and then through its outcome. */
+export type Answer<Data = unknown> = { isSuccess: true; data: Data } | Failure;
+
+/** Where one request runs another, its failure holds the whole failure of the inner one. */
+export interface Failure {
+  isSuccess: false;
+  error: unknown;
+}
+
+export type AnswerCallback = (answer: Answer<never>) => void;
+
+/** One question outside any sync. It settles once: resolved with a good answer, rejected with a failure. */
+export abstract class RequestBase<Data = unknown> extends BaseObject {
+  protected readonly outcome = new Deferred<{ isSuccess: true; data: Data }>();
+
+  constructor(protected readonly callback?: AnswerCallback) {
+    super();
+  }
+
+  /** Bound, so that it can be handed on. */
+  readonly responseHandler = (data?: Data | null): void => {
+    const answer = { isSuccess: true, data: data || ({} as Data) } as const;
+    this.callback?.(answer as Answer<never>);
+    this.outcome.resolve(answer);
+  };
+
+  readonly errorHandler = (error?: unknown): void => {
+    const answer: Failure = { isSuccess: false, error: error || {} };
+    this.callback?.(answer);
+    this.outcome.reject(answer);
+  };
+
+  getClientId(): string {
+    return `Sync_${Date.now()}_${Math.floor(Math.random() * 1000)}`;
+  }
+
+  /** Answers with what the work gives, and with what it fails with. */
+  protected answerWith(work: () => PromiseLike<Data | null | undefined>): Outcome<{ isSuccess: true; data: Data }> {
+    void (async () => {
+      let data: Data | null | undefined;
+      try {
+        data = await work();
+      } catch (error) {
+        return this.errorHandler(error);
+      }
+      this.responseHandler(data);
+    })();
+    return this.outcome.promise();
+  }
+}
+
+KLOR.Package("com.tarvonel.client.sync.syncserviceplugin").Class("RequestBase", RequestBase);

@@ -1,0 +1,84 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import {
+  Facade,
+  type ServiceRequestError,
+  type ServiceRequests,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { RequestBase } from "./request-base.ts";
+
+const QUERY = "/services/data/v35.0/query?q=";
+
+export interface ServerCall {
+  /** A method of the product's own service, such as "DataSyncRequest". */
+  methodName?: string;
+  /** A path of the CRM's own interfaces, in place of the method's. */
+  uri?: string;
+  method?: string;
+  data?: object;
+  protocol?: "APEXREST";
+}
+
+/** One exchange with the server. */
+export class ServerRequest<Reply = unknown> extends RequestBase<Reply> {
+  execute({ methodName, uri, method = "POST", data = {} }: ServerCall): Outcome<{ isSuccess: true; data: Reply }> {
+    const path = uri ?? `/services/apexrest/${KLOR.OrgNamespace}/klor/MobServiceIntf/${methodName}`;
+    return this.answerWith(() => answerOf(Facade.createHTTPRequest().execute<Reply>({ uri: path, method, data })));
+  }
+}
+
+type NativeRequestType = {
+  [Name in keyof ServiceRequests]: Name extends `${infer Type}Request` ? Type : never;
+}[keyof ServiceRequests];
+
+/** One request to the device: a statement on the local database, unless told otherwise. */
+export class SQLRequest<Reply = unknown> extends RequestBase<Reply> {
+  execute({
+    type = "SQL",
+    ...parameters
+  }: { type?: NativeRequestType } & Record<string, unknown>): Outcome<{ isSuccess: true; data: Reply }> {
+    return this.answerWith(() => {
+      const request = Facade.createRequest(`${type}Request`) as unknown as {
+        execute(parameters: object): PromiseLike<{ data: Reply }>;
+      };
+      return answerOf(request.execute(parameters));
+    });
+  }
+}
+
+/** Asks the server, and fails with its failure. */
+export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
+  return (await new ServerRequest<Reply>().execute(call)).data;
+}
+
+/** Asks the device, and fails with its failure. */
+export async function askDevice<Reply>(parameters: Parameters<SQLRequest["execute"]>[0]): Promise<Reply> {
+  return (await new SQLRequest<Reply>().execute(parameters)).data;
+}
+
+/** What the CRM answers to a query in its own language. */
+export interface QueryReply<Row = Record<string, unknown>> {
+  done: boolean;
+  records: (Row & { attributes?: { type: string; url: string } })[];
+}
+
+export function queryServer<Row>(query: string): Promise<QueryReply<Row>> {
+  return askServer({ uri: QUERY + encodeURIComponent(query), method: "GET" });
+}
+
+/** A text in the CRM's query language. */
+export function queryLiteral(text: string): string {
+  return `'${text.replace(/[\\']/g, "\\$&")}'`;
+}
+
+/** The reply itself, or as a failure the reason that the container gave. */
+async function answerOf<Reply>(work: PromiseLike<{ data: Reply }>): Promise<Reply> {
+  try {
+    return (await work).data;
+  } catch (error) {
+    throw (error as ServiceRequestError).response?.data ?? error;
+  }
+}
+
+const plugins = KLOR.Package("com.tarvonel.client.sync.syncserviceplugin");
+plugins.Class("ServerRequest", ServerRequest);
+plugins.Class("SQLRequest", SQLRequest);

@@ -1,0 +1,121 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ServerReply, ValueMapEntry } from "../api.ts";
+import { RequestBase } from "./request-base.ts";
+import { askDevice, askServer } from "./requests.ts";
+
+/** One object of a configured search. */
+export interface SearchDetail {
+  fields: SearchField[];
+  detailObjectId: string;
+  targetObjectName?: string;
+}
+
+export interface SearchField {
+  fieldName: string;
+  displayType?: string;
+  /** The lookup that leads to the record whose field this is, and that record's object. */
+  parentReferenceName?: string;
+  parentName?: string;
+}
+
+export interface OnlineSearch {
+  ProcessId?: string;
+  ObjectId?: string;
+  Operator?: string;
+  KeyWord?: string;
+  RecordLimit?: number | string;
+  searchDetail: SearchDetail;
+}
+
+export interface FoundField {
+  key: string;
+  value: unknown;
+  /** The record that the value names. */
+  value1?: string;
+  type?: string;
+}
+
+export interface FoundRecord {
+  Id: string;
+  valueMap: FoundField[];
+}
+
+export interface OnlineResult {
+  /** Only records that the device lacks. */
+  MapStringMap: FoundRecord[];
+  stringMap: { key: "SEARCH_OBJECT_ID"; value: string }[];
+  /** With those that the device has. */
+  totalCount: number;
+}
+
+/** Searches on the server. The answer has the form of a search on the device, so that a screen can join the two. */
+export class SearchResult extends RequestBase<OnlineResult> {
+  trigger(search: OnlineSearch) {
+    const { ProcessId, ObjectId, Operator, KeyWord, RecordLimit, searchDetail } = search;
+    const asked = { SearchProcessId: ProcessId, ObjectId, SEARCH_OPERATOR: Operator, KeyWord, RecordLimit };
+    return this.answerWith(async () => {
+      const reply = await askServer<ServerReply>({
+        methodName: "DataSyncRequest",
+        data: {
+          eventName: "DPX_SEARCH",
+          eventType: "SEARCH_RESULTS",
+          value: this.getClientId(),
+          valueMap: Object.entries(asked).map(([key, value]) => ({ key, value })),
+        },
+      });
+      const found = (reply?.valueMap ?? []).map((record) => readRecord(record, searchDetail));
+      const { targetObjectName, detailObjectId } = searchDetail;
+      if (found.length === 0 || !targetObjectName) return undefined;
+      return {
+        MapStringMap: await withoutKnown(found, targetObjectName),
+        stringMap: [{ key: "SEARCH_OBJECT_ID", value: detailObjectId }],
+        totalCount: found.length,
+      };
+    });
+  }
+}
+
+function readRecord({ value, valueMap = [] }: ValueMapEntry, { fields, targetObjectName }: SearchDetail): FoundRecord {
+  const keyOf = ({ parentReferenceName, parentName, fieldName }: SearchField) =>
+    parentReferenceName && parentName !== targetObjectName ? `${parentReferenceName}-${fieldName}` : fieldName;
+  const byName = new Map(fields.map((field) => [nameInReply(field), keyOf(field)]));
+  const values = new Map<string, FoundField>();
+  let ownId: string | undefined;
+  for (const entry of valueMap) {
+    const key = entry.key ?? "";
+    const reference = referenceOf(entry);
+    if (key === "Name" && reference && reference === value) ownId = reference;
+    const table = reference && MetaData.getTableForId(reference);
+    const result = (table && byName.get(`${table}_${key}`)) || key;
+    if (!values.has(result)) values.set(result, { key: result, value: entry.value, value1: reference });
+  }
+  const shown = fields.flatMap((field) => {
+    const found = values.get(keyOf(field));
+    return found ? [{ ...found, type: field.displayType }] : [];
+  });
+  return {
+    Id: ownId ?? String(value),
+    valueMap: [...(ownId ? [{ key: "Id", value: ownId }] : []), ...shown, { key: "online", value: true }],
+  };
+}
+
+function referenceOf({ valueMap }: ValueMapEntry): string {
+  const reference = valueMap?.[0]?.value;
+  return reference && reference !== "NotApplicable" ? String(reference) : "";
+}
+
+function nameInReply({ parentReferenceName, parentName, fieldName }: SearchField): string {
+  return parentReferenceName ? `${parentName}_${fieldName}` : fieldName;
+}
+
+async function withoutKnown(found: FoundRecord[], table: string): Promise<FoundRecord[]> {
+  const ids = sqlLiteral(found.map(({ Id }) => Id));
+  const rows = await askDevice<{ Id: string }[]>({ query: `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})` });
+  const known = new Set(rows.map(({ Id }) => Id));
+  return found.filter(({ Id }) => !known.has(Id));
+}
+
+KLOR.Package("com.tarvonel.client.sync.syncserviceplugin").Class("SearchResult", SearchResult);
