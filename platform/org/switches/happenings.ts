@@ -7,6 +7,8 @@ import { beginAnew, type State } from "#org/state";
 export const happenings = {
   "somebody else changes WO-00003": (state: State) => dispatcher(state).update(ORDER, { ZAVAZ__Priority__c: "Medium" }),
   "a customer gets a new name": (state: State) => dispatcher(state).update(CLINIC, { Name: "Harbour Clinic North" }),
+  "a machine gets another number": (state: State) => dispatcher(state).update(MACHINE, { Name: "FM-20 No. 1099" }),
+  "a part of a machine is scrapped": (state: State) => dispatcher(state).remove(PART),
   "an appointment goes to a colleague": (state: State) => dispatcher(state).update(EVENT, { OwnerId: COLLEAGUE }),
   "the configuration changes": ({ switches }: State) => {
     switches.newerConfiguration = now();
@@ -20,6 +22,8 @@ export type Happening = keyof typeof happenings;
 
 const ORDER = fullId("a0W#3");
 const CLINIC = fullId("001#2");
+const MACHINE = fullId("a0I#1");
+const PART = fullId("a0I#2");
 const EVENT = fullId("00U#3");
 const DISPATCHER = fullId("005#2");
 const COLLEAGUE = fullId("005#3");

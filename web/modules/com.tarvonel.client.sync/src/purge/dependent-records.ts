@@ -1,12 +1,10 @@
-import { ExtensionRunner } from "#lib/api";
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { runExtension } from "../extensions/run-extension.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { PENDING_IDS } from "./pending-work.ts";
-
-const EXTENSIONS = "com.tarvonel.client.offline.sal.model.sync.extensions";
 
 /** Deletes the checklists of records that are gone. */
 export async function purgeChecklists(step: SyncEvent): Promise<void> {
@@ -35,7 +33,7 @@ export async function purgeChecklists(step: SyncEvent): Promise<void> {
 
 /** Attributes of products that are gone. Nobody waits for it. */
 export function purgeProductAttributes(step: SyncEvent): void {
-  void run(step, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: step });
+  void runExtension(step, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: step });
 }
 
 /** What was measured and planned on installed products that are gone. */
@@ -51,15 +49,5 @@ export async function purgeInstalledBase(step: SyncEvent): Promise<void> {
     });
     for (const { Id } of rows) ids.add(Id);
   }
-  if (ids.size > 0) await run(step, "PurgeIBRelatedRecords", { ibRecordIds: [...ids], context: step });
-}
-
-async function run(step: SyncEvent, name: string, parameters: object): Promise<void> {
-  const extensionClassName = `${EXTENSIONS}.${name}`;
-  const work = ExtensionRunner.run(step.getSyncManager(), "com.tarvonel.client.sync.extensions", {
-    ...parameters,
-    extensionClassName,
-  });
-  await withFallback(work, () => undefined);
-  step.__logger.info(`Completed Extension ${extensionClassName}`);
+  if (ids.size > 0) await runExtension(step, "PurgeIBRelatedRecords", { ibRecordIds: [...ids], context: step });
 }

@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { SetupTableInDBExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { type Org, startOrg } from "#org/org";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { RUNS } from "../syncservice/runs.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
 
 const ATTRIBUTES = "ZAVAZ__SM_Product_Attributes__c";
@@ -18,6 +20,7 @@ beforeAll(async () => {
   const opened = device.hears("SYNC_FINISHED_INITIALIZING");
   device.synchronizer.run();
   await opened;
+  await new SetupTableInDBExtension().perform();
 });
 afterAll(async () => {
   device.stop();
@@ -30,6 +33,14 @@ it.each([
   ["appointments, without those that were withdrawn", "SELECT Id FROM Event WHERE Id = '00U000000000010EAA'", 0],
   ["the records that appointments are about", "SELECT Name FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00001'", 1],
   ["records by criteria", "SELECT Id FROM Product2", 412],
+  ["checklists", "SELECT Id FROM ZAVAZ__Checklist__c", 3],
+  ["installed products", "SELECT Id FROM ZAVAZ__Installed_Product__c", 7],
+  ["what was measured at them", "SELECT Id FROM ZAVAZ__SM_IB_Attributes_Template_Instance__c", 1],
+  [
+    "short ids of events in their long form",
+    "SELECT Id FROM ZAVAZ__KLOR_Event__c WHERE length(ZAVAZ__WhatId__c) = 15",
+    0,
+  ],
   ["settings", "SELECT setting_id FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'", 1],
   [
     "the fields of objects",
@@ -42,6 +53,47 @@ it.each([
 
 it("has noted from when on it must ask for changes", async () => {
   expect(await Cache.readFromDBCache("LAST_SYNC_TIME_UPDATE")).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/);
+});
+
+it("follows changes of the installed base with each data sync, around what waits here", async () => {
+  const MACHINE = "a0I000000000001EAA";
+  const names = () => column("SELECT Name FROM ZAVAZ__Installed_Product__c ORDER BY Name");
+  const before = names();
+  device.run(`UPDATE ZAVAZ__Installed_Product__c SET ZAVAZ__Status__c = 'Removed' WHERE Id = '${MACHINE}'`);
+  device.run(`INSERT INTO ClientSuccSyncLog (Id, operation, record_type, change_type, new_values)
+    VALUES ('${MACHINE}', 'update', 'master', 'client', '{"Id":"${MACHINE}","ZAVAZ__Status__c":"Removed"}')`);
+  org.happen("a machine gets another number");
+  org.happen("a part of a machine is scrapped");
+  const end = device.hears("SYNC_STOPPED");
+  device.manager.startSync({ type: "ONECALLSYNC", eventConfig: structuredClone(RUNS.ONECALLSYNC!.slice(-8)) as never });
+  await end;
+  expect(names()).toHaveLength(before.length - 1);
+  expect(
+    device.read(`SELECT Name, ZAVAZ__Status__c AS status FROM ZAVAZ__Installed_Product__c WHERE Id = '${MACHINE}'`),
+  ).toEqual([{ Name: "FM-20 No. 1099", status: "Removed" }]);
+});
+
+it("reports places, and keeps them until the server has them", async () => {
+  const reported = async () => {
+    const query = "SELECT ZAVAZ__Latitude__c FROM ZAVAZ__User_GPS_Log__c";
+    const { body } = await device.technician.get<{ records: object[] }>(`/services/data/v35.0/query?q=${query}`);
+    return body.records.length;
+  };
+  const settings = { "Enable Location Tracking": "true", "Set Technician Location": "false" };
+  for (const [id, value] of Object.entries(settings)) {
+    device.run(`UPDATE MobileDeviceSettings SET value = '${value}' WHERE setting_id = '${id}'`);
+  }
+  await device.synchronizer.refreshSyncSettingValues();
+  const run = async () => {
+    device.manager.startLocationSync();
+    await expect.poll(() => device.manager.isLocationSyncRunning()).toBe(false);
+    return column("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.LOCATION'")[0];
+  };
+  device.isConnected = false;
+  expect([await run(), column("SELECT * FROM UserGPSLog").length]).toEqual(["Failed", 1]);
+  device.isConnected = true;
+  expect([await run(), column("SELECT * FROM UserGPSLog").length]).toEqual(["Success", 0]);
+  expect(await reported()).toBeGreaterThan(0);
 });
 
 it("unlocks the installed base after a first sync, and after no other", async () => {
@@ -58,6 +110,7 @@ it("unlocks the installed base after a first sync, and after no other", async ()
 });
 
 it("forgets attributes of products that are gone, and templates that nobody else uses", async () => {
+  for (const table of [ATTRIBUTES, TEMPLATES]) device.run(`DELETE FROM ${table}`);
   const product = column("SELECT Id FROM Product2 LIMIT 1")[0];
   const attributes = [
     // id, product, template, product line

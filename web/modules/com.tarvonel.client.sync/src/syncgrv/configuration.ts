@@ -1,0 +1,66 @@
+import { KLOR } from "#lib/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { runExtension } from "../extensions/run-extension.ts";
+import { SyncGrvInitial } from "./sync-grv-initial.ts";
+
+const OBJECTS = ["Account", "Product2"];
+const PACKAGE_OBJECTS = ["Site", "Sub_Location", "Installed_Product"];
+const ATTRIBUTE_OBJECTS = [
+  "SM_IB_Attributes_History",
+  "SM_Attributes_Template",
+  "SM_Product_Attributes",
+  "SM_IB_Attributes_Template_Instance",
+];
+
+/** What the explorer of the installed base does for this technician. Its own rows in the same table stay. */
+export class GrvUserConfiguration extends SyncGrvInitial {
+  protected override async perform(): Promise<void> {
+    const reply = await this._initGrvHttpServiceRequest("getUserConfiguration");
+    if (!reply) return;
+    const isNew = !this._tempTableCreated("Configuration");
+    const copy = await this._ensureTempTableExists("Configuration");
+    if (isNew && copy && this._isTableInDatabase("Configuration")) {
+      const query = `INSERT INTO ${sqlName(copy)} SELECT * FROM Configuration WHERE Type <> 'user'`;
+      await this._initSQLServiceRequest({ query });
+    }
+    await this._insertMetadata("Configuration", [{ Type: "user", Value: JSON.stringify(reply) }]);
+  }
+}
+
+/** Makes the tables of the installed base. A new configuration leaves their records where they are. */
+export class GrvObjectDescribeInitial extends SyncGrvInitial {
+  protected override async perform(): Promise<void> {
+    if (!this.getGrvSetting()) return;
+    const own = [...PACKAGE_OBJECTS, ...(this.getTechAttrSetting() ? ATTRIBUTE_OBJECTS : [])];
+    const tables = [...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))];
+    this._setState("GRV_TABLES_DESCRIBED", tables);
+    const described = await Promise.all(
+      tables.map((name) =>
+        this._isInitialSync() ? this._ensureSObjectTempTableExists(name) : this._ensureSObjectDescribeExists(name),
+      ),
+    );
+    if (described.every(Boolean)) await runExtension(this, "SFObjectFieldPopulateExtension", { tables });
+  }
+}
+
+/** Which list values each record type allows, for objects in which one list depends on another. */
+export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
+  protected override async perform(): Promise<void> {
+    const objects = await this._initSQLServiceRequest<{ name: string }>({
+      query: "SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'",
+    });
+    for (const { name } of objects) await this._describeLayouts(name);
+  }
+}
+
+export class GrvObjectDescribeForDependentPickListInitial extends GrvObjectDescribeForDependentPicklistBase {
+  protected override async perform(): Promise<void> {
+    if (this.getGrvSetting()) await super.perform();
+  }
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("GrvUserConfiguration", GrvUserConfiguration);
+api.Class("GrvObjectDescribeInitial", GrvObjectDescribeInitial);
+api.Class("GrvObjectDescribeForDependentPicklistBase", GrvObjectDescribeForDependentPicklistBase);
+api.Class("GrvObjectDescribeForDependentPickListInitial", GrvObjectDescribeForDependentPickListInitial);

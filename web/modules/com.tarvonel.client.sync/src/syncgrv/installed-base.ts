@@ -1,0 +1,120 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ValueMapEntry } from "../api.ts";
+import { runExtension } from "../extensions/run-extension.ts";
+import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
+import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
+
+/** Fields by which an installed product names what has to be there with it. The last one leads to installed products. */
+const REFERENCES = ["Company", "Product", "Site", "Top_Level"];
+
+/** The places that the technician's work orders name. */
+export class GrvFirstLevelLocationDataBase extends SyncGrvInitial {
+  protected readonly action: DownloadAction = "insert";
+
+  protected override async perform(): Promise<void> {
+    if (!this.getGrvSetting()) return;
+    const site = KLOR.getCustomObjectName("Site");
+    const orders = this.getGrvTableName(KLOR.getCustomObjectName("Service_Order"));
+    const rows = await this._initSQLServiceRequest<{ id: string }>({
+      query: `SELECT DISTINCT ${sqlName(site)} AS id FROM ${sqlName(orders)} WHERE ifnull(${sqlName(site)}, '') <> ''`,
+    });
+    await this._performTXFetch([{ value: site, values: rows.map(({ id }) => id) }], this.action);
+  }
+}
+
+export class GrvFirstLevelLocationDataInitial extends GrvFirstLevelLocationDataBase {}
+
+export class GrvFirstLevelLocationDataIncremental extends GrvFirstLevelLocationDataBase {
+  protected override readonly action = "update.incremental";
+}
+
+/** Goes through the places first, and then through what is installed there. */
+export class GrvDataSync extends SyncGrvInitial {
+  async _syncGrvData(action: DownloadAction, since: ValueMapEntry[] = []): Promise<void> {
+    let arePlacesDone = false;
+    await this._askForPages("SYNC_GEARLENS_DATA", [{ key: "LAST_INDEX", value: "0" }, ...since], async (entries) => {
+      await this._performTXFetch(await this.#listedIn(entries), action);
+      const { CALL_BACK: callBack, LAST_INDEX: index, LEVEL: level, GEARLENS_LAST_SYNC: time } = entries;
+      if (callBack?.value === "true") return [level, index, callBack].flatMap((entry) => entry ?? []);
+      if (callBack?.value !== "false" || index?.value !== "1") return undefined;
+      if (!arePlacesDone) {
+        arePlacesDone = true;
+        return [index];
+      }
+      if (time?.value) this._setState("LastDataSyncTime", String(time.value));
+      return undefined;
+    });
+  }
+
+  async #listedIn(entries: Entries): Promise<ObjectRequest[]> {
+    const [site, product] = [KLOR.getCustomObjectName("Site"), KLOR.getCustomObjectName("Installed_Product")];
+    const places = { value: site, values: entries[site]?.values ?? [] };
+    const records = KLOR.toObject<Record<string, string>[] | undefined>(entries[product]?.value);
+    if (!Array.isArray(records) || records.length === 0) return [places];
+    const names = REFERENCES.map(KLOR.getCustomFieldName);
+    const fields = await this._initSQLServiceRequest<{ api_name: string; reference_to: string }>({
+      query: `SELECT api_name, reference_to FROM SFObjectField
+        WHERE object_api_name = ${sqlLiteral(product)} AND api_name IN (${sqlLiteral(names)})`,
+    });
+    const idsIn = (field: string) => [...new Set(records.flatMap((record) => record[field] || []))];
+    const referred = fields.map(({ api_name, reference_to }) => ({ value: reference_to, values: idsIn(api_name) }));
+    const own = [...new Set([...idsIn(names.at(-1)!), ...idsIn("Id")])];
+    return [places, ...referred.filter(({ value }) => value !== product), { value: product, values: own }];
+  }
+}
+
+export class GrvDataInitial extends GrvDataSync {
+  protected override async perform(): Promise<void> {
+    if (this.getGrvSetting()) await this._syncGrvData("insert");
+  }
+}
+
+export class GrvDataIncremental extends GrvDataSync {
+  protected override async perform(): Promise<void> {
+    const value = this.getGrvLastSyncTime();
+    if (this.getGrvSetting() && value) {
+      await this._syncGrvData("update.incremental", [{ key: "GEARLENS_LAST_SYNC", value }]);
+    }
+  }
+}
+
+/** Takes away what others have deleted. */
+export class GrvDeletedGearlensData extends SyncGrvInitial {
+  protected override async perform(): Promise<void> {
+    const value = this.getGrvLastSyncTime();
+    if (!this.getGrvSetting() || !value) return;
+    const question = [
+      { key: "LAST_INDEX", value: "0" },
+      { key: "GEARLENS_LAST_SYNC", value },
+    ];
+    await this._askForPages("GET_DELETE_GEARLENS_DATA", question, async (entries) => {
+      // all of them are read before the first is deleted: a broken answer deletes nothing
+      const gone = Object.entries(entries).map(([table, entry]): [string, string[]] => [table, idsIn(entry)]);
+      for (const [table, ids] of gone) await this._deleteGoneRecords(table, ids);
+      const deleted = new Map(gone);
+      const products = deleted.get(KLOR.getCustomObjectName("Installed_Product")) ?? [];
+      if (products.length > 0) {
+        await runExtension(this, "PurgeIBRelatedRecords", { ibRecordIds: products, context: this });
+      }
+      if (deleted.get("Product2")?.length) {
+        await runExtension(this, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: this });
+      }
+      return undefined;
+    });
+  }
+}
+
+function idsIn({ value }: ValueMapEntry): string[] {
+  return (JSON.parse(String(value)) as { Id: string }[]).map(({ Id }) => Id);
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("GrvFirstLevelLocationDataBase", GrvFirstLevelLocationDataBase);
+api.Class("GrvFirstLevelLocationDataInitial", GrvFirstLevelLocationDataInitial);
+api.Class("GrvFirstLevelLocationDataIncremental", GrvFirstLevelLocationDataIncremental);
+api.Class("GrvDataSync", GrvDataSync);
+api.Class("GrvDataInitial", GrvDataInitial);
+api.Class("GrvDataIncremental", GrvDataIncremental);
+api.Class("GrvDeletedGearlensData", GrvDeletedGearlensData);

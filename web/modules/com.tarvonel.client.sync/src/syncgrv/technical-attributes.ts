@@ -1,0 +1,92 @@
+import { KLOR } from "#lib/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ValueMapEntry } from "../api.ts";
+import type { DownloadAction } from "../syncevent/record-downloads.ts";
+import { SyncGrvInitial } from "./sync-grv-initial.ts";
+
+const TOP_LEVEL = "GRV_LOCAL_TOP_LEVEL_IBS";
+
+/** Keys of an answer, and the objects of which they list ids. The same key with "_DELETED" lists what is gone. */
+type Lists = readonly (readonly [key: string, object: string])[];
+
+/** Downloads what can be measured at products, or what was measured. */
+export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
+  protected readonly actionMode: DownloadAction = "insert";
+  protected abstract readonly eventName: string;
+  protected abstract readonly lists: Lists;
+
+  /** What every question of the exchange carries. */
+  protected constantEntries(): ValueMapEntry[] {
+    return [];
+  }
+
+  protected override async perform(): Promise<void> {
+    if (!this.getGrvSetting() || !this.getTechAttrSetting()) return;
+    const isIncremental = this.actionMode === "update.incremental";
+    const value = this.getGrvLastSyncTime();
+    if (isIncremental && !value) return;
+    const since = isIncremental ? [{ key: "GEARLENS_LAST_SYNC", value }] : [];
+    await this._askForPages(this.eventName, [...since, ...this.constantEntries()], async (entries) => {
+      const tables = this.lists.map(([key, object]) => ({ key, table: KLOR.getCustomObjectName(object) }));
+      for (const { key, table } of tables) {
+        await this._deleteGoneRecords(table, entries[`${key}_DELETED`]?.values ?? []);
+      }
+      const wanted = tables.map(({ key, table }) => ({ value: table, values: entries[key]?.values ?? [] }));
+      await this._performTXFetch(wanted, this.actionMode);
+      const { CALL_BACK: callBack } = entries;
+      return callBack?.value === "true" ? [callBack, ...this.constantEntries()] : undefined;
+    });
+  }
+}
+
+export class GrvProductAttributeDataInitial extends GrvTechnicalAttributesInitial {
+  protected override readonly eventName = "SYNC_GEARLENS_PRODUCT_ATTR";
+  protected override readonly lists: Lists = [
+    ["ATTRIBUTE_TEMPLATE", "SM_Attributes_Template"],
+    ["PRODUCT_ATTRIBUTE", "SM_Product_Attributes"],
+  ];
+}
+
+export class GrvProductAttributeDataIncremental extends GrvProductAttributeDataInitial {
+  protected override readonly actionMode = "update.incremental";
+}
+
+/** Notes the installed products that stand at the top, for those who ask what was measured at them and their parts. */
+export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
+  protected override async perform(): Promise<void> {
+    if (this.getGrvSetting() && this.getTechAttrSetting()) this._setState(TOP_LEVEL, await this.getTopLevelIbs());
+  }
+
+  async getTopLevelIbs(): Promise<string[]> {
+    const table = this.getGrvTableName(KLOR.getCustomObjectName("Installed_Product"));
+    const top = sqlName(KLOR.getCustomFieldName("Top_Level"));
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT Id FROM ${sqlName(table)} WHERE ifnull(${top}, '') = ''`,
+    });
+    return rows.map(({ Id }) => Id);
+  }
+}
+
+export class GrvIBAttributeDataInitial extends GrvTechnicalAttributesInitial {
+  protected override readonly eventName = "SYNC_GEARLENS_IB_ATTR";
+  protected override readonly lists: Lists = [
+    ["IB_ATTRIBUTE_HISTORY", "SM_IB_Attributes_History"],
+    ["IB_ATTRIBUTE", "SM_IB_Attributes_Template_Instance"],
+  ];
+
+  protected override constantEntries(): ValueMapEntry[] {
+    return [{ key: "TOP_LEVEL_IB_IDS", values: this._getState(TOP_LEVEL) as string[] | undefined }];
+  }
+}
+
+export class GrvIBAttributeDataInitialIncremental extends GrvIBAttributeDataInitial {
+  protected override readonly actionMode = "update.incremental";
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("GrvTechnicalAttributesInitial", GrvTechnicalAttributesInitial);
+api.Class("GrvProductAttributeDataInitial", GrvProductAttributeDataInitial);
+api.Class("GrvProductAttributeDataIncremental", GrvProductAttributeDataIncremental);
+api.Class("SyncGrvGetLocalTopLevelIbs", SyncGrvGetLocalTopLevelIbs);
+api.Class("GrvIBAttributeDataInitial", GrvIBAttributeDataInitial);
+api.Class("GrvIBAttributeDataInitialIncremental", GrvIBAttributeDataInitialIncremental);
