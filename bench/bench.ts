@@ -2,6 +2,7 @@
 // Words behind "--" choose: `npm run bench -- events`.
 import { measureBridge } from "./bridge.ts";
 import { measureEvents } from "./events.ts";
+import { measureFiles } from "./files.ts";
 import { measureInitialSync } from "./initial-sync.ts";
 import { measureRecords } from "./records.ts";
 import { measureRestart } from "./restart.ts";
@@ -23,6 +24,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   records: measureRecords,
   sync: measureInitialSync,
   upload: measureUpload,
+  files: measureFiles,
   widgets: measureWidgets,
 };
 

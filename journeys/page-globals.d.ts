@@ -2,7 +2,14 @@
 declare const com: {
   tarvonel: {
     client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+      offline: {
+        sal: {
+          model: {
+            utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils");
+            nativeservice: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice");
+          };
+        };
+      };
     };
   };
 };

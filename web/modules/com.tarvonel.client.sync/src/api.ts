@@ -8,6 +8,7 @@ import type { EventDispatcher } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { SyncEvent } from "./syncevent/sync-event.ts";
+import type { PluginMethods } from "./syncserviceplugin.ts";
 
 export type SyncType =
   | "PREINITIAL"
@@ -160,8 +161,16 @@ export interface StepParameters extends Partial<StepHandlers> {
   requestId?: string;
 }
 
+/** A run beside the main one, as its steps see it. */
+export interface PausableRun {
+  pause(): void;
+}
+
 /** Who creates steps: the runner of their group, or for a step outside any run the sync manager. */
-export type StepParent = Partial<SharesRunState>;
+export interface StepParent extends Partial<SharesRunState> {
+  /** Nothing for steps of the main run. */
+  readonly sideRun?: PausableRun;
+}
 
 /** Hears everything that happens in a group. */
 export interface EventSink {
@@ -173,6 +182,7 @@ export interface GroupParameters {
   state?: RunState;
   requestId?: string;
   eventGroup?: StepGroup;
+  sideRun?: PausableRun;
   /** Hears of the end of the group, with the step that was the last to complete. */
   onCompleted?(lastStep?: SyncEvent): void;
 }
@@ -191,13 +201,22 @@ export interface StartParameters {
 }
 
 /** The one object that runs every sync: the service "com.tarvonel.client.syncmanager". */
-export interface SyncManager extends EventDispatcher, EventSink, SharesRunState {
+export interface SyncManager extends EventDispatcher, EventSink, SharesRunState, PluginMethods {
   /** Answers a dispatcher for the events of this run, or nothing when the run doesn't start. */
   startSync(params?: StartParameters): EventDispatcher | undefined;
   stopSync(isConnectionFailure?: boolean): boolean;
   pauseSync(isConnectionFailure?: boolean): void;
   resumeSync(): void;
   checkConnectivity(params?: { delay?: number }): Outcome;
+  startAttachmentSync(params?: { syncType?: SyncType }): EventDispatcher | undefined;
+  stopAttachmentSync(): boolean;
+  startLocationSync(): void;
+  isLocationSyncRunning(): boolean;
+  downloadOnDemand(recordId: string, callback?: () => void): Outcome<void>;
+  downloadAttachmentOnDemand(recordId?: string): void;
+  cancelAttachmentDownloadOnDemand(recordId?: string): void;
+  downloadAttachmentOnDemandStatus(recordId: string): string;
+  downloadAttachmentOnDemandClearError(recordId: string): void;
 
   /** The type of the main run in progress. */
   getSyncType(): SyncType | undefined;

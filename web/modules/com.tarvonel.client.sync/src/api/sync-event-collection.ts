@@ -4,6 +4,7 @@ import { KLOR } from "#lib/utils";
 import type {
   EventSink,
   GroupParameters,
+  PausableRun,
   RequestState,
   RunState,
   SharesRunState,
@@ -28,6 +29,10 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
   ) {
     super();
     this.#state = params.state ?? {};
+  }
+
+  get sideRun(): PausableRun | undefined {
+    return this.params.sideRun;
   }
 
   triggerAll(): void {

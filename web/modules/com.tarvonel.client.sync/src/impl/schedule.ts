@@ -1,7 +1,7 @@
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
-const SCHEDULED = ["ONECALLSYNC", "CONFIG_SYNC_REMINDER", "PURGE"] as const;
+const SCHEDULED = ["ONECALLSYNC", "CONFIG_SYNC_REMINDER", "PURGE", "LOCATION"] as const;
 export type ScheduledType = (typeof SCHEDULED)[number];
 
 /** When each kind of background work is due next. The times outlive the page. */

@@ -1,6 +1,6 @@
 import type { AbstractApplication, EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -272,8 +272,13 @@ export class SyncImpl extends AbstractSync<SyncService> {
     });
   }
 
-  /** Beside a run of another kind nothing begins: it stays due until that run has ended. */
+  /** Beside a run of another kind only a place is reported: the rest stays due until that run has ended. */
   triggerScheduledBackgroundSync(type: ScheduledType): void {
+    if (type === "LOCATION") {
+      this.getSyncManager().startLocationSync();
+      this.#schedule.reset(type);
+      return;
+    }
     const isUnderWay = type === "PURGE" ? this.isDataPurgeRunning() : this.isDataSyncRunning();
     if (this.isSyncRunning() && !isUnderWay) return;
     const scheduleInfo = { syncType: type, scheduledTime: this.#schedule.timeOf(type) };
@@ -599,11 +604,9 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const keys = ["LAST_SYNC_TIME.CONFIG_SUCCESS", "LAST_SYNC_TIME.INITIAL"];
     const [stored, change] = await Promise.all([
       this.getCacheValues(keys),
-      this.getSyncManager()
-        .getLastConfigModified()
-        .catch(() => undefined),
+      withFallback(this.getSyncManager().getLastConfigModified(), () => undefined),
     ]);
-    const changed = change?.valueMap?.[0]?.value;
+    const changed = change?.data.valueMap?.[0]?.value;
     const known = stored[keys[0]!] || stored[keys[1]!];
     return change && Boolean(changed && known && String(changed) > known);
   }

@@ -14,7 +14,7 @@ interface Run {
 
 export function clientInfo({ userId, deviceId, startTime = "" }: Run): ClientInfo {
   const client = KLOR.getClient();
-  const clientType = typeForServer(String(client.getApplicationParameter("client-type") ?? ""));
+  const clientType = deviceType();
   const version = (client as { ClientVersion?: string }).ClientVersion || client.getApplicationParameter("app-version");
   return {
     clientType,
@@ -28,8 +28,9 @@ export function clientInfo({ userId, deviceId, startTime = "" }: Run): ClientInf
   };
 }
 
-function typeForServer(clientType: string): string {
-  const type = clientType.toUpperCase();
+/** What the server calls this kind of device. */
+export function deviceType(): string {
+  const type = String(KLOR.getClient().getApplicationParameter("client-type") ?? "").toUpperCase();
   if (type === "LAPTOP") return "QDL";
   if (type !== "MOBILE") return type;
   const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");

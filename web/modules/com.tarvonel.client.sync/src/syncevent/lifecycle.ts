@@ -124,9 +124,11 @@ export class StepLifecycle extends BaseObject {
     else handler.call(this);
   }
 
-  /** Pauses everything that runs beside the step as well. */
+  /** Pauses everything that belongs to the step's run. */
   _pauseSync(): void {
-    this.getSyncManager().pauseSync();
+    const { sideRun } = this.__parent;
+    if (sideRun) sideRun.pause();
+    else this.getSyncManager().pauseSync();
   }
 
   /** The run will end as failed. */
@@ -152,8 +154,9 @@ export class StepLifecycle extends BaseObject {
     return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
   }
 
+  /** The type of the main run, if the step belongs to it. */
   getSyncType(): SyncType | undefined {
-    return this.getSyncManager().getSyncType();
+    return this.__parent.sideRun ? undefined : this.getSyncManager().getSyncType();
   }
 
   _isInitialSync(): boolean {
@@ -174,7 +177,7 @@ export class StepLifecycle extends BaseObject {
   }
 
   isEnableLogging(): boolean {
-    return this.getSyncManager().isEnableLogging();
+    return !this.__parent.sideRun && this.getSyncManager().isEnableLogging();
   }
 
   /** Another one as soon as the step's run was stopped. */

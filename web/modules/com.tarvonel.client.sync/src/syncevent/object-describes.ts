@@ -68,20 +68,23 @@ export class StepObjectDescribes extends StepTables {
 
   /** One question at a time, also for several objects. */
   async __describeLayoutsBatchInternal(this: SyncEvent, objectName: string, recordTypeIds: string[]): Promise<void> {
-    const ask = async (ids: string[]) => {
-      const reply: unknown = await this._initHTTPServiceRequest({
-        protocol: "SOAP",
-        methodName: "describeLayout",
-        data: { eventType: "SYNC", eventName: objectName },
-        soapData: { sObjectType: objectName, recordTypeIds: ids },
-      });
-      await this.__describeLayoutsBatchInternalResult(objectName, reply);
-    };
     const inTurn = (ids: string[]) =>
       new Promise<void>((resolve, reject) => {
-        this._synchronize("describeLayouts", (done) => void ask(ids).then(resolve, reject).finally(done));
+        const ask = () => this._describeLayouts(objectName, ids).then(resolve, reject);
+        this._synchronize("describeLayouts", (done) => void ask().finally(done));
       });
     await Promise.all(batchesOf(recordTypeIds, RECORD_TYPES).map(inTurn));
+  }
+
+  /** Without record types the server tells of all. */
+  async _describeLayouts(this: SyncEvent, objectName: string, recordTypeIds?: string[]): Promise<void> {
+    const reply: unknown = await this._initHTTPServiceRequest({
+      protocol: "SOAP",
+      methodName: "describeLayout",
+      data: { eventType: "SYNC", eventName: objectName },
+      soapData: { sObjectType: objectName, recordTypeIds },
+    });
+    await this.__describeLayoutsBatchInternalResult(objectName, reply);
   }
 
   async __describeLayoutsBatchInternalResult(this: SyncEvent, objectName: string, reply: unknown): Promise<void> {

@@ -125,8 +125,10 @@ export class StepRecordDownloads extends StepSyncTimes {
     for (const record of records) delete record["attributes"];
 
     this._bufferRecordNames(records);
-    if (action === "insert.incremental") await this._insertRecordIncremental(type, records);
-    else if (action === "update.incremental") {
+    if (action === "insert.incremental") {
+      await this._insertRecordIncremental(type, records);
+      KLOR.getClient().getServiceInstance("com.tarvonel.client.integration")?.notifyNewRecords(type, records);
+    } else if (action === "update.incremental") {
       await this._insertReplaceRecordIncremental(type, records, before?.(ids));
       await compare(records);
     } else await this._insertReplaceRecord(type, records);

@@ -6,20 +6,34 @@ interface Page {
   KLORPlugin?: { preventAutoLock(): unknown; donotPreventAutoLock(): unknown };
 }
 
-/** A device that locks itself would cut off a sync. */
-export function preventAutoLock(isPrevented: boolean, logger: Logger): void {
-  if (String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() !== "laptop") {
-    const { KLORPlugin } = globalThis as Page;
-    if (isPrevented) KLORPlugin?.preventAutoLock();
-    else KLORPlugin?.donotPreventAutoLock();
-    return;
+/** A device that locks itself would cut off a sync. It may do so again when the last run has ended. */
+export class AutoLock {
+  #runs = 0;
+
+  constructor(private readonly logger: Logger) {}
+
+  prevent(): void {
+    if (this.#runs++ === 0) this.#tell(true);
   }
-  const label = isPrevented
-    ? "Disabling Auto Lock during Sync Progress"
-    : "Clearing Auto Lock Setting as Sync Completed or Stopped";
-  const request = isPrevented ? Facade.createDisableAutoSleepRequest() : Facade.createEnableAutoSleepRequest();
-  request
-    .execute()
-    .done(() => logger.info(`${label} request was Successful`))
-    .fail(() => logger.error(`${label} request Failed`));
+
+  allow(): void {
+    if (this.#runs > 0 && --this.#runs === 0) this.#tell(false);
+  }
+
+  #tell(isPrevented: boolean): void {
+    if (String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() !== "laptop") {
+      const { KLORPlugin } = globalThis as Page;
+      if (isPrevented) KLORPlugin?.preventAutoLock();
+      else KLORPlugin?.donotPreventAutoLock();
+      return;
+    }
+    const label = isPrevented
+      ? "Disabling Auto Lock during Sync Progress"
+      : "Clearing Auto Lock Setting as Sync Completed or Stopped";
+    const request = isPrevented ? Facade.createDisableAutoSleepRequest() : Facade.createEnableAutoSleepRequest();
+    request
+      .execute()
+      .done(() => this.logger.info(`${label} request was Successful`))
+      .fail(() => this.logger.error(`${label} request Failed`));
+  }
 }

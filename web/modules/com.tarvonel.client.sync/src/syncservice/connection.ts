@@ -13,6 +13,14 @@ export function checkConnectivity({ delay }: { delay?: number } = {}): Outcome {
   return answer.promise();
 }
 
+export function isConnected(): Promise<boolean> {
+  return new Promise((resolve) => {
+    checkConnectivity()
+      .done(() => resolve(true))
+      .fail(() => resolve(false));
+  });
+}
+
 /** Tells when the connection comes or goes, for as long as the page lives. The first answer always counts. */
 export function watchConnection(tell: (isConnected: boolean) => void): void {
   let last: boolean | undefined;

@@ -4,6 +4,7 @@ import { withFallback } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SERVER_TIMES } from "../syncevent/sync-times.ts";
 import { translate } from "../syncutils/translate.ts";
+import { checkEncryption } from "./encryption-check.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";
 import { isDataPurge, isDataSync, storedType } from "./sync-types.ts";
@@ -29,6 +30,7 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   } catch (error) {
     manager.logger.error(`Error in __finalizeSync event handler: ${error}`);
   }
+  manager.startAttachmentSync({ syncType: type }); // while the run's state is still there
   const user = manager.getState("USER_INFO");
   if (user) manager.setUserInfo(user);
   manager.release(run);
@@ -68,6 +70,9 @@ function announce(manager: SyncService, { type, startedAt }: Run, syncData?: obj
   const now = DatetimeUtil.getTimestampWithSaveFormat();
   Cache.writeToDBCache(`SYNC_STATUS.${syncType}`, status);
   Cache.writeToDBCache(`LAST_SYNC_TIME.${syncType}`, now);
-  if (type === "CONFIG" && !hasFailed) Cache.writeToDBCache("LAST_SYNC_TIME.CONFIG_SUCCESS", now);
+  if (type === "CONFIG" && !hasFailed) {
+    Cache.writeToDBCache("LAST_SYNC_TIME.CONFIG_SUCCESS", now);
+    void checkEncryption(manager.logger);
+  }
   manager.dispatchEvent("SYNC_STOPPED", { syncType: type });
 }

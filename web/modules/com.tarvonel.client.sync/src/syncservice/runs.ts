@@ -9,6 +9,14 @@ export const UPLOAD: readonly StepGroup[] = [
   ["OneCallSync"],
 ];
 
+/** What the technician's company does with the installed base, and the tables for it. */
+const INSTALLED_BASE: readonly StepGroup[] = [
+  ["GrvUserConfiguration"],
+  ["SyncGrvSettingsLocalDb"],
+  ["GrvObjectDescribeInitial"],
+  ["GrvObjectDescribeForDependentPickListInitial"],
+];
+
 /** What is uploaded comes back with what the server has computed; then come the changes of others. */
 const dataSync = (prices: string): StepGroup[] => [
   ["SyncInitServer", "PopulateIgnoreList"],
@@ -16,6 +24,14 @@ const dataSync = (prices: string): StepGroup[] => [
   ["SyncFetchUpdatedRecords"],
   ["SyncGetAdvDownloadCriteriaIncremental"],
   [prices],
+  ["SyncChecklistIncremental"],
+  ["SyncGrvSettingsLocalDb"],
+  ["GrvFirstLevelLocationDataIncremental"],
+  ["GrvDataIncremental"],
+  ["GrvDeletedGearlensData"],
+  ["SyncGrvGetLocalTopLevelIbs"],
+  ["GrvProductAttributeDataIncremental", "GrvIBAttributeDataInitialIncremental"],
+  ["UpdateTarvonelEvents"],
 ];
 
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */
@@ -27,24 +43,36 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
     ["SyncFailedRequestIds", "CleanUnwantedTableData", "PopulateIgnoreList"],
     ["SyncConfigDataInitial"],
     ["SyncSettings", "SyncGetPriceMetadata", "SyncRecordTypes"],
+    ...INSTALLED_BASE,
     ["SyncGetEvents"],
     ["SyncGetDownloadCriteria"],
     ["SyncGetAdvDownloadCriteria"],
     ["SyncGetPriceData"],
+    ["SyncGetChecklistData", "PopulateTarvonelProcessForChecklist"],
+    ["GrvFirstLevelLocationDataInitial"],
+    ["GrvDataInitial"],
+    ["SyncGrvGetLocalTopLevelIbs"],
+    ["GrvProductAttributeDataInitial", "GrvIBAttributeDataInitial"],
     ["SyncLocalData"],
+    ["UpdateTarvonelEventsInitial"],
     ["SyncCleanUpSelect"],
+    ["SyncAttachmentsConfig"],
   ],
   CONFIG: [
     ["SyncInitServer"],
     ["SyncConfigDataInitial"],
     ["SyncSettings", "SyncGetPriceMetadata", "SyncRecordTypes"],
+    ...INSTALLED_BASE,
+    ["PopulateTarvonelProcessForChecklist"],
     ["SyncLocalData"],
+    ["SyncAttachmentsConfig"],
   ],
   ONECALLSYNC: dataSync("SyncGetPriceDataIncremental"),
   INCREMENTAL: dataSync("SyncGetPriceDataIncremental"),
   AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
   INCREMENTAL_AGGRESSIVE: dataSync("SyncGetPriceDataIncrementalAggressive"),
   CONFIG_SYNC_REMINDER: [["SyncConfigReminder"]],
+  LOCATION: [["SyncLocationData"]],
   INSERT_LOCAL_RECORDS: [["SuccessiveUpdates"], ["SyncPutInsert"], ["OneCallSync"], ["InsertExternalLocalRecords"]],
   PURGE: [
     ["SyncInitServer"],

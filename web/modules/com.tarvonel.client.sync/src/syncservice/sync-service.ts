@@ -1,30 +1,28 @@
 import { type AbstractApplication, EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { SyncEventCollection } from "../api/sync-event-collection.ts";
-import type {
-  ExternalAnswer,
-  RunState,
-  ServerReply,
-  StartParameters,
-  StepGroup,
-  SyncManager,
-  SyncType,
-} from "../api.ts";
+import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncSetting } from "../impl/sync-settings.ts";
 import { SyncLocalMetadata } from "../steps/local-metadata.ts";
-import { SyncEvent as Step } from "../syncevent.ts";
+import type { SyncEvent as Step } from "../syncevent.ts";
+import type { PluginMethods } from "../syncserviceplugin.ts";
 import * as conflicts from "../syncutils/conflicts.ts";
-import { preventAutoLock } from "./auto-lock.ts";
+import { AttachmentRuns } from "./attachment-runs.ts";
+import { AttachmentsOnDemand } from "./attachments-on-demand.ts";
+import { AutoLock } from "./auto-lock.ts";
 import { checkConnectivity, watchConnection } from "./connection.ts";
+import { checkEncryption } from "./encryption-check.ts";
 import { FailedRuns } from "./failed-runs.ts";
 import { finishRun } from "./finish-run.ts";
+import { LocationRun } from "./location-run.ts";
 import { trackProgress } from "./progress.ts";
 import { RUNS, UPLOAD } from "./runs.ts";
+import { SideRun } from "./side-run.ts";
 import { isConfigSync, isDataPurge, isDataSync, isInitialSync } from "./sync-types.ts";
 
 /** A sync from the moment in which it was asked for until it is finished or stopped. */
@@ -44,10 +42,16 @@ export interface Run {
 const PLUGINS = "com.tarvonel.client.sync.syncserviceplugin";
 const ANSWER_LIMIT = 60_000;
 
+export interface SyncService extends PluginMethods {}
+
 /** Runs one sync at a time, group after group, and tells everybody how it goes. */
 export class SyncService extends EventDispatcher implements SyncManager {
   readonly logger = KLOR.getLoggingService().getLogger("SYNC-MANAGER");
   readonly failedRuns = new FailedRuns(this.logger);
+  readonly autoLock = new AutoLock(this.logger);
+  readonly #attachments = new AttachmentRuns(this);
+  readonly #location = new LocationRun(this);
+  readonly #onDemand = new AttachmentsOnDemand(this);
   #run?: Run;
   #dispatcher?: SyncEventDispatcher;
   #isPrepared = false;
@@ -87,13 +91,14 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.#run = run;
     this.#dispatcher = new SyncEventDispatcher();
     this.failedRuns.requestIdFor(type, true);
-    preventAutoLock(true, this.logger);
+    this.autoLock.prevent();
     KLOR.doLater(() => this.#begin(run, state)); // whoever asked binds its listeners first
     return this.#dispatcher;
   }
 
   stopSync(isConnectionFailure = false): boolean {
     const run = this.#run;
+    if (!run?.isOver) this.#attachments.stop();
     if (run?.isOver) return true;
     if (!run) return false;
     this.#rememberFailure(isConnectionFailure);
@@ -107,7 +112,10 @@ export class SyncService extends EventDispatcher implements SyncManager {
   /** A device may report a connection while requests fail, so a pause counts as a lost one unless told otherwise. */
   pauseSync(isConnectionFailure = true): void {
     const run = this.#run;
-    if (!run) return;
+    if (!run) {
+      if (this.#attachments.pause()) this.dispatchEvent("SYNC_PAUSED", this);
+      return;
+    }
     if (run.runner) {
       run.isPaused = true;
       run.runner.pauseAll();
@@ -119,11 +127,67 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   resumeSync(): void {
     const run = this.#run;
+    if (!run && this.#attachments.resume()) this.dispatchEvent("SYNC_RESUMED", this);
     if (!run?.isPaused) return;
     delete run.isPaused;
     run.runner?.resumeAll();
     this.logger.info("Sync resumed");
     this.dispatchEvent("SYNC_RESUMED", this);
+  }
+
+  /** Carries the files that belong to what has been synced. Answers a dispatcher, or nothing where that brings no files. */
+  startAttachmentSync({ syncType }: { syncType?: SyncType } = {}): EventDispatcher | undefined {
+    return this.#attachments.start(syncType);
+  }
+
+  stopAttachmentSync(): boolean {
+    return this.#attachments.stop();
+  }
+
+  /** The first files have arrived, or never will: nothing hinders a restart any more. */
+  onFirstFilesEnded(): void {
+    void checkEncryption(this.logger);
+    if (!this.#run) this.dispatchEvent("SYNC_STOPPED", {}); // during a run it would sound like that run's end
+  }
+
+  startLocationSync(): void {
+    this.#location.start();
+  }
+
+  isLocationSyncRunning(): boolean {
+    return this.#location.isRunning;
+  }
+
+  /** Fetches a record that the device doesn't keep. Resolved in any case, when nothing more will come. */
+  downloadOnDemand(recordId: string, callback?: () => void): Outcome<void> {
+    const done = new Deferred<void>();
+    new SideRun({
+      group: ["SyncDownloadOnDemand"],
+      state: { recordId },
+      listener: { dispatchEvent: (name, data) => this.triggerEvent(new SyncEvent(name, this, data)) },
+      onCompleted: () => {
+        done.resolve();
+        callback?.();
+      },
+    }).start();
+    return done.promise();
+  }
+
+  downloadAttachmentOnDemand(recordId?: string): void {
+    this.#onDemand.download(recordId);
+  }
+
+  cancelAttachmentDownloadOnDemand(recordId?: string): void {
+    this.#onDemand.cancel(recordId);
+  }
+
+  /** "waiting", "downloading" or "error"; empty when nobody has asked for the file, or when it has come. */
+  downloadAttachmentOnDemandStatus(recordId: string): string {
+    return this.#onDemand.statusOf(recordId);
+  }
+
+  downloadAttachmentOnDemandClearError(recordId: string): void {
+    this.#onDemand.clearError(recordId);
   }
 
   /** Fires on the manager, and again for those who listen to the latest run alone. */
@@ -273,16 +337,6 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.dispatchEvent("INSERT_LOCAL_RECORDS", { syncType: "INSERT_LOCAL_RECORDS", requestData: { recordIds } });
   }
 
-  /** Answers when the server's configuration was changed last, as the value of the first entry. */
-  async getLastConfigModified(): Promise<ServerReply> {
-    await this.checkConnectivity({ delay: 1 });
-    const data = { eventType: "SYNC", eventName: "SYNC_CONFIG_LMD" };
-    const step = new Step({}, "GetLastConfigModified", this);
-    const reply = await step._initHTTPServiceRequest({ methodName: "MetaSyncRequest", data, canFail: true });
-    if (!reply) throw new Error("The server doesn't say when its configuration was changed");
-    return reply;
-  }
-
   getUserInfo(callback: (user: UserInfo) => void, context?: unknown): void {
     const answer = (user: UserInfo) => callback.call(context, user);
     if (this.#userInfo) answer(this.#userInfo);
@@ -363,7 +417,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
   #forget({ type }: Run): void {
     if (type === "INITIAL") this.#isPrepared = false; // the next one starts from an empty change log as well
     this.#run = undefined;
-    preventAutoLock(false, this.logger);
+    this.autoLock.allow();
   }
 
   /** The records that others have asked for during a data sync, in one run. */

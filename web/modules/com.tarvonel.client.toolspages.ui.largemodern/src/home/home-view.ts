@@ -219,9 +219,8 @@ export class HomeView extends View implements ToolActions {
 
   /** A purge goes by the configuration: an old one could take the wrong records away. */
   async #isConfigurationOld(): Promise<boolean> {
-    const manager = syncManager() as { getLastConfigModified?(): PromiseLike<{ valueMap?: { value?: string }[] }> };
     try {
-      const changed = (await manager.getLastConfigModified?.())?.valueMap?.[0]?.value;
+      const changed = (await syncManager().getLastConfigModified()).data.valueMap?.[0]?.value as string | undefined;
       const [first, last] = await Promise.all(
         ["LAST_SYNC_TIME.INITIAL", "LAST_SYNC_TIME.CONFIG_SUCCESS"].map((key) => Cache.readFromDBCache(key)),
       );

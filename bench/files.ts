@@ -1,0 +1,95 @@
+import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
+import { startOrg } from "#org/org";
+import { signIn, type Visitor } from "#org/testing/visitor";
+import { Device } from "../journeys/device.ts";
+import { openBrowser } from "../journeys/stage.ts";
+import type { Measurement } from "./bench.ts";
+import { median } from "./median.ts";
+
+const FILES = 200;
+const SIZE = 1_000_000;
+const AT_ONCE = 3;
+const OBJECTS = "/services/data/v20.0/sobjects";
+
+/** How scripts of the page reach the database. */
+declare const com: {
+  tarvonel: {
+    client: {
+      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+    };
+  };
+};
+
+/** Files of records onto a laptop, against the plain requests for them, as many at once. */
+export async function measureFiles(): Promise<Measurement[]> {
+  const org = await startOrg();
+  const browser = await openBrowser();
+  const device = new Device(browser, "laptop", org.address);
+  try {
+    const technician = await signIn(org);
+    const ids = await attach(technician);
+    await device.start();
+    await device.signIn();
+    await device.page.waitForFunction(isAtRest, undefined, { timeout: 120_000 });
+    const carried = await median(3, () => carry(device, ids));
+    const plain = await median(3, () => fetchPlainly(org.address, technician.token, ids));
+    return [{ name: `${FILES} files of 1 MB downloaded`, ratio: carried / plain, goal: 1.3 }];
+  } finally {
+    await device.throwAway();
+    await browser.close();
+    await org.stop();
+  }
+}
+
+async function attach(technician: Visitor): Promise<string[]> {
+  const Body = Buffer.alloc(SIZE, 1).toString("base64");
+  const ids: string[] = [];
+  for (let number = 0; number < FILES; number++) {
+    const file = { ParentId: "a0W000000000001EAA", Name: `photo ${number}.jpg`, Body };
+    ids.push((await technician.post<{ id: string }>(`${OBJECTS}/Attachment`, file)).body.id);
+  }
+  return ids;
+}
+
+function isAtRest(): boolean {
+  const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
+  const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
+  return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
+}
+
+/** Lets the device forget the files and answers how long it took until they were there again. */
+function carry(device: Device, ids: string[]): Promise<number> {
+  return device.page.evaluate(async (ids) => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const rows = ids.map((id, number) => `('${id}', 'photo ${number}.jpg', '2026-01-01 00:00:00')`);
+    await execQuery({
+      queryArray: [
+        "DELETE FROM SFAttachments",
+        `INSERT OR REPLACE INTO Attachment (Id, Name, LastModifiedDate) VALUES ${rows}`,
+      ],
+    });
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
+    const start = performance.now();
+    const run = manager.startAttachmentSync()!;
+    await new Promise((resolve) => run.bind("SYNC_ATTACHMENTS_STOPPED", resolve));
+    const time = performance.now() - start;
+    const [left] = await execQuery({
+      query: `SELECT count(*) AS count FROM SFAttachments WHERE downloaded <> 'true'`,
+    });
+    if (Number(left!["count"]) > 0) throw new Error(`${left!["count"]} files have not come`);
+    return time;
+  }, ids);
+}
+
+async function fetchPlainly(address: string, token: string, ids: string[]): Promise<number> {
+  const start = performance.now();
+  const waiting = [...ids];
+  const lane = async () => {
+    for (let id = waiting.shift(); id; id = waiting.shift()) {
+      const headers = { Authorization: `OAuth ${token}` };
+      await (await fetch(`${address}${OBJECTS}/Attachment/${id}/Body`, { headers })).arrayBuffer();
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, lane));
+  return performance.now() - start;
+}

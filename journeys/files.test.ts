@@ -1,0 +1,94 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+const ORDER = "a0W000000000001EAA";
+
+let org: Org;
+let browser: Browser;
+
+beforeAll(async () => {
+  org = await startOrg();
+  browser = await openBrowser();
+});
+afterAll(async () => {
+  await browser.close();
+  await org.stop();
+});
+
+/** Waits for the end of the first sync, or of the start. */
+async function isOpen(device: Device): Promise<void> {
+  await device.isRunning();
+  await device.page.waitForFunction(() => {
+    const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
+    return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
+  });
+}
+
+/** How many files the device has, and how many it knows of. */
+async function filesOn({ page }: Device): Promise<[there: number, known: number]> {
+  return page.evaluate(async () => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const rows = await execQuery<{ downloaded: string }>({ query: "SELECT downloaded FROM SFAttachments" });
+    return [rows.filter(({ downloaded }) => downloaded === "true").length, rows.length];
+  });
+}
+
+it("a laptop takes files by itself, and brings the photos of a cellar to the org", async () => {
+  const laptop = new Device(browser, "laptop", org.address);
+  await laptop.start();
+  await laptop.signIn();
+  await isOpen(laptop);
+  await expect.poll(() => filesOn(laptop), { timeout: 40_000 }).toEqual([6, 6]);
+
+  await laptop.page.evaluate(async (parent_id) => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const { Facade } = com.tarvonel.client.offline.sal.model.nativeservice;
+    const file = "{UploadDirectory}/cellar.jpg";
+    await Facade.createFileRequest().execute({ operation: "WRITE", file, data: btoa("photo"), isBase64Encoded: true });
+    await execQuery({
+      queryArray: [
+        `INSERT INTO SFAttachments (Id, parent_id, name, file_path, downloaded)
+         VALUES ('attach_local_1', '${parent_id}', 'cellar.jpg', '${file}', 'true')`,
+        `INSERT INTO ClientSyncLog (Id, parent_id, record_type, operation)
+         VALUES ('attach_local_1', '${parent_id}', 'attachment', 'insert')`,
+      ],
+    });
+  }, ORDER);
+  await laptop.stop();
+  await laptop.start(); // the photo is still there after a restart
+  await isOpen(laptop);
+  await laptop.page.evaluate(() => {
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
+    manager.startSync({ type: "ONECALLSYNC" });
+  });
+  const technician = await signIn(org);
+  const query = "SELECT Name, BodyLength FROM Attachment WHERE Name = 'cellar.jpg'";
+  const onServer = async () =>
+    (await technician.get<{ records: object[] }>(`/services/data/v35.0/query?q=${encodeURIComponent(query)}`)).body
+      .records;
+  await expect.poll(onServer, { timeout: 40_000 }).toMatchObject([{ BodyLength: 5 }]);
+  await laptop.throwAway();
+}, 120_000);
+
+it("a tablet knows all files and fetches the one that somebody taps", async () => {
+  const tablet = new Device(browser, "tablet", org.address);
+  await tablet.start();
+  await tablet.signIn();
+  await isOpen(tablet);
+  await expect.poll(async () => (await filesOn(tablet))[1], { timeout: 40_000 }).toBeGreaterThan(5);
+  expect((await filesOn(tablet))[0]).toBe(0);
+  await tablet.page.evaluate(async () => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const [row] = await execQuery<{ Id: string }>({ query: "SELECT Id FROM SFAttachments LIMIT 1" });
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
+    manager.downloadAttachmentOnDemand(row!.Id);
+  });
+  await expect.poll(async () => (await filesOn(tablet))[0], { timeout: 20_000 }).toBe(1);
+  await tablet.throwAway();
+}, 120_000);

@@ -1,0 +1,106 @@
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFile } from "../purge/files.ts";
+import type { ServiceData } from "../syncevent/service-data.ts";
+import type { SyncEvent } from "../syncevent.ts";
+
+/** Finished documents, and the signatures in them. */
+const TABLES = ["QuillsheetHTML", "QuillsheetSignature"] as const;
+type Table = (typeof TABLES)[number];
+
+interface Finished {
+  Id: string;
+  name: string;
+  record_id: string;
+  submitted: string | null;
+}
+
+/**
+ * Documents that the technician has finished here, on their way to the server: their files go up as attachments, the
+ * server is told that they belong together, and makes a PDF of each. What it has done leaves the device.
+ */
+export class OutputDocuments {
+  /** By table: what has gone up now or earlier and is not submitted. */
+  readonly #uploaded = new Map<Table, string[]>(TABLES.map((table) => [table, []]));
+  readonly #submitted = new Map<Table, string[]>(TABLES.map((table) => [table, []]));
+  readonly #registered = new Map<string, Table>();
+
+  constructor(private readonly step: SyncEvent) {}
+
+  /** Makes each file that has not gone up an attachment of its record. */
+  async register(): Promise<void> {
+    const { UserId } = await this.step.getUserInfo();
+    for (const table of TABLES) {
+      const isReady = table === "QuillsheetSignature" ? "ifnull(html_name, '') <> ''" : "1 = 1";
+      const query = `SELECT * FROM ${table} WHERE ${isReady}`;
+      for (const row of await this.step._initSQLServiceRequest<Finished>({ query })) {
+        if (row.Id.includes("_local_")) await this.#register(table, row, UserId ?? "");
+        else (row.submitted === "true" ? this.#submitted : this.#uploaded).get(table)!.push(row.Id);
+      }
+    }
+  }
+
+  /** The statements that give an uploaded file its new id, or nothing for a file that is no document. */
+  rekey(localId: string, id: string): string[] | undefined {
+    const table = this.#registered.get(localId);
+    if (!table) return undefined;
+    this.#uploaded.get(table)!.push(id);
+    return [update<string>(table, { Id: id }, { Id: localId })];
+  }
+
+  async submit(): Promise<void> {
+    const [html, signatures] = TABLES.map((table) => this.#uploaded.get(table)!);
+    if (html!.length > 0) {
+      const answer = await this.#ask("SUBMIT_DOCUMENT", this.#uploaded);
+      if (!answer) return;
+      await this.#remove(answer, "DELETE_ID");
+      await this.step._initSQLServiceRequest({
+        queryArray: [
+          update<string>("QuillsheetHTML", { submitted: "true" }, { Id: html! }),
+          update<string>("QuillsheetSignature", { submitted: "true" }, { Id: signatures! }),
+        ],
+      });
+      for (const table of TABLES) this.#submitted.get(table)!.push(...this.#uploaded.get(table)!);
+    }
+    if (this.#submitted.get("QuillsheetHTML")!.length === 0) return;
+    const answer = await this.#ask("GENERATE_PDF", this.#submitted);
+    if (answer) await this.#remove(answer, "SIGNATURE");
+  }
+
+  async #register(table: Table, { Id, name, record_id }: Finished, created_by_id: string): Promise<void> {
+    this.#registered.set(Id, table);
+    const file = { Id, parent_id: record_id, created_by_id, name, file_path: `{UploadDirectory}/${name}` };
+    await this.step._insertUpdateAttachmentMetadata(file);
+    await this.step._insertUpdateSyncRecord({
+      Id,
+      record_type: "attachment",
+      operation: "insert",
+      parent_id: record_id,
+    });
+  }
+
+  async #ask(eventName: string, ids: Map<Table, string[]>): Promise<ServiceData | undefined> {
+    const valueMap = [
+      { key: "HTMLID", values: ids.get("QuillsheetHTML") },
+      { key: "SIGNATURE", values: ids.get("QuillsheetSignature") },
+    ];
+    const reply = await this.step._initHTTPServiceRequest({
+      methodName: "DataSyncRequest",
+      data: { eventType: "SYNC", eventName, valueMap },
+    });
+    const answer = this.step._serviceDataToObject(reply);
+    return Object.keys(answer).length > 0 ? answer : undefined;
+  }
+
+  /** The server has made of these what it was to make. */
+  async #remove(answer: ServiceData, signatureKey: string): Promise<void> {
+    const done = { QuillsheetHTML: answer["HTMLID"], QuillsheetSignature: answer[signatureKey] };
+    for (const table of TABLES) {
+      const ids = [done[table] ?? []].flat() as string[];
+      const rows = await this.step._getRecordsByIds<Finished>(table, ids);
+      const known = rows.map(({ Id }) => Id);
+      await this.step._deleteRecord(table, known);
+      await this.step._deleteRecord("SFAttachments", known);
+      for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);
+    }
+  }
+}

@@ -1,0 +1,52 @@
+import { KLOR } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { LocalFile } from "../syncevent/attachment-files.ts";
+import { type QueryReply, queryLiteral, queryServer } from "../syncserviceplugin/requests.ts";
+
+interface Copy {
+  Id: string;
+  BodyLength: number;
+}
+
+/**
+ * Finds out whether the server has taken a file whose answer got lost. Files may share a name, so before an upload the
+ * device notes which of them the server has: a later one of the same length is this file.
+ */
+export class ServerCopies {
+  readonly #key: string;
+
+  constructor(private readonly file: LocalFile) {
+    this.#key = `FILES_BEFORE_UPLOAD.${file.Id}`;
+  }
+
+  /** The file's id on the server, if an earlier upload has arrived. `isTaken` knows the ids of other files of the device. */
+  async findUploaded(isTaken: (id: string) => boolean): Promise<string | undefined> {
+    const before = await Cache.readObjectFromDBCache<string[]>(this.#key);
+    const copies = await this.#copies();
+    if (Array.isArray(before)) {
+      const length = await this.#length();
+      const later = copies.find(({ Id, BodyLength }) => !before.includes(Id) && BodyLength === length && !isTaken(Id));
+      if (later) return later.Id;
+    }
+    await Cache.writeToDBCache(this.#key, JSON.stringify(copies.map(({ Id }) => Id)));
+    return undefined;
+  }
+
+  forget(): void {
+    Cache.deleteFromDBCache(this.#key);
+  }
+
+  async #copies(): Promise<Copy[]> {
+    const [parent, name] = [this.file.parent_id, this.file.name].map((text) => queryLiteral(String(text)));
+    const reply: QueryReply<Copy> = await queryServer(
+      `SELECT Id, BodyLength FROM Attachment WHERE ParentId = ${parent} AND Name = ${name} ORDER BY CreatedDate`,
+    );
+    return reply.records ?? [];
+  }
+
+  async #length(): Promise<number | undefined> {
+    const { data } = await Facade.createFileRequest().execute({ operation: "INFO", file: String(this.file.file_path) });
+    return KLOR.toObject<{ FileSizeInBytes?: number } | undefined>(data)?.FileSizeInBytes;
+  }
+}

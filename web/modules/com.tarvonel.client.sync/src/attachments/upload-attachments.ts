@@ -1,0 +1,145 @@
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
+import { deleteFile } from "../purge/files.ts";
+import { FILES_AT_ONCE, type LocalFile } from "../syncevent/attachment-files.ts";
+import { translate } from "../syncutils/translate.ts";
+import { OutputDocuments } from "./output-documents.ts";
+import { ServerCopies } from "./server-copies.ts";
+import { SyncAttachments } from "./sync-attachments.ts";
+
+/** An answer may get lost although there is a connection. */
+const ATTEMPTS = 3;
+
+/** Several files of a record give one notice. */
+const NOTICE_DELAY = 500;
+
+/** Brings files of the device to the server, finished documents too, and then the server's to the device. */
+export class SyncAttachmentsIncremental extends SyncAttachments {
+  readonly #documents = new OutputDocuments(this);
+  /** Files of the server that belong to files of this run. */
+  readonly #uploadedIds = new Set<string>();
+
+  protected override async start(): Promise<void> {
+    await this.#documents.register();
+    await this._uploadAttachments();
+    await this.#documents.submit();
+    await this._downloadAttachmentsOptimized();
+  }
+
+  protected override _getAttachmentCountQuery(): string {
+    return `SELECT count(1) FROM Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id
+      WHERE f.Id IS NULL OR f.downloaded IN ('', 'false') OR f.last_modified_date IS NULL`;
+  }
+
+  /** Files of records that the server doesn't know yet wait for another run. */
+  async _uploadAttachments(): Promise<void> {
+    const files = await this._initSQLServiceRequest<LocalFile>({
+      query: `SELECT f.* FROM SFAttachments f JOIN ClientSyncLog l ON l.Id = f.Id
+        WHERE l.record_type = 'attachment' AND f.parent_id <> '' AND f.parent_id NOT LIKE '%local%'`,
+    });
+    await this._track(
+      KLOR.executeUntilDone({
+        data: files,
+        inParallelProcessCount: FILES_AT_ONCE,
+        process: (file) => KLOR.Deferred.of(this.__processUploadAttachmentRecord(file)),
+        onError: (error) => this.__logger.error(error),
+      }),
+    );
+  }
+
+  /** Without a connection the file waits; what the server refuses stays here, and the technician is told. */
+  async __processUploadAttachmentRecord(file: LocalFile): Promise<void> {
+    if (this.__stopped) return;
+    this.incrementProgress();
+    const copies = new ServerCopies(file);
+    let attempts = 0;
+    while (!this.__stopped) {
+      this.__onInfo(`(HTTP) Uploading attachment: ${file.file_path} (${file.parent_id})`);
+      try {
+        const id = (await copies.findUploaded((id) => this.#uploadedIds.has(id))) ?? (await this.#upload(file));
+        this.#uploadedIds.add(id);
+        await this.#takeOver(file, id);
+        copies.forget();
+        return;
+      } catch (error) {
+        if (error instanceof Refusal) return this.#reportRefusal(file);
+        if (!(await this._checkConnectivity())) await this._waitForConnection();
+        else if (++attempts === ATTEMPTS) throw error; // tried again in the next run
+      }
+    }
+  }
+
+  async #upload({ parent_id, file_path, name }: LocalFile): Promise<string> {
+    const asked = { parentId: String(parent_id), file: String(file_path), name: String(name) };
+    try {
+      const { data } = await this._track(Facade.createUploadRequest().execute(asked));
+      const { id, Id = id } = (KLOR.toObject(data) ?? {}) as { id?: string; Id?: string };
+      if (!Id) throw new Refusal();
+      return Id;
+    } catch (error) {
+      const reason = KLOR.toObject<{ StatusCode?: number } | undefined>((error as ServiceRequestError).response?.data);
+      const isRefused = Number(reason?.StatusCode) >= 400 && Number(reason?.StatusCode) < 500;
+      throw isRefused ? new Refusal() : error;
+    }
+  }
+
+  /** The file takes the place that a download would give it, so that it is never fetched again. */
+  async #takeOver({ Id: localId, parent_id, file_path, name }: LocalFile, Id: string): Promise<void> {
+    const ofDocument = this.#documents.rekey(localId, Id);
+    const targetFile = storedFileName(Id, String(name));
+    const isMoved =
+      !ofDocument &&
+      Boolean(
+        await this._initNativeServiceRequest("File", {
+          operation: "COPY",
+          file: String(file_path),
+          targetPath: "{DownloadDirectory}",
+          targetFile,
+        }),
+      );
+    const moved = { file_path: `{DownloadDirectory}/${targetFile}`, downloaded: isMoved ? "true" : "false" } as const;
+    await this._initSQLServiceRequest({
+      queryArray: [
+        deleteFrom("SFAttachments", { Id }), // the last data sync may have told of it
+        update("SFAttachments", { Id, ...(ofDocument ? {} : moved) }, { Id: localId }),
+        deleteFrom("ClientSyncLog", { Id: localId }),
+        deleteFrom("ClientSyncConflict", { Id: localId }),
+        ...(ofDocument ?? []),
+      ],
+      doRollBack: true,
+    });
+    if (ofDocument) return;
+    if (isMoved) await deleteFile(this, String(file_path));
+    announceChange(String(parent_id));
+  }
+
+  async #reportRefusal({ Id, parent_id, name }: LocalFile): Promise<void> {
+    const reason = translate(
+      "IPAD024_TAG021",
+      "Unauthorized Access. You do not have permission to perform this action",
+    );
+    await this._insertUpdateSyncConflict({
+      Id,
+      parent_id,
+      operation: "insert",
+      error_type: "error",
+      error_message: `${reason} (${name})`,
+    });
+  }
+}
+
+/** The server has answered, and doesn't want the file. */
+class Refusal extends Error {}
+
+/** Tells the screens that show a record's files. */
+function announceChange(recordId: string): void {
+  KLOR.timer.job(`ATTACHMENTS_CHANGED_SYNC${recordId}`, NOTICE_DELAY, undefined, () => {
+    const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
+    notifications?.triggerEvent(new Event("ATTACHMENTS_CHANGED", undefined, { request: { recordId } }));
+  });
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncAttachmentsIncremental", SyncAttachmentsIncremental);

@@ -1,0 +1,127 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import type { SyncType } from "../api.ts";
+import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
+import type { SyncEvent as Step } from "../syncevent.ts";
+import { SideRun } from "./side-run.ts";
+import type { SyncService } from "./sync-service.ts";
+import { isDataPurge, isDataSync } from "./sync-types.ts";
+
+const INITIAL = "SyncAttachmentsInitial";
+const INCREMENTAL = "SyncAttachmentsIncremental";
+
+interface AttachmentRun {
+  step: typeof INITIAL | typeof INCREMENTAL;
+  side: SideRun;
+  dispatcher: SyncEventDispatcher;
+  /** There is something to carry, and everybody has been told. */
+  isAnnounced?: true;
+}
+
+/** Carries files to and from the server when records have been synced: one run at a time, beside the main one. */
+export class AttachmentRuns {
+  #run?: AttachmentRun;
+  /** What was asked for while a run was going on. */
+  #next?: SyncType;
+
+  constructor(private readonly manager: SyncService) {}
+
+  get isRunning(): boolean {
+    return Boolean(this.#run);
+  }
+
+  /** Answers a dispatcher for the events of this run, or nothing where the type brings no files. */
+  start(type: SyncType = "ONECALLSYNC"): SyncEventDispatcher | undefined {
+    if (type !== "INITIAL" && !isDataSync(type) && !isDataPurge(type)) return undefined;
+    if (this.#run) {
+      if (this.#next !== "INITIAL") this.#next = type;
+      return this.#run.dispatcher;
+    }
+    const step = type === "INITIAL" ? INITIAL : INCREMENTAL;
+    const dispatcher = new SyncEventDispatcher();
+    const startedAt = Date.now();
+    const { FAILED, HTTP_FAILURES, ...state } = this.manager.getState(); // how the records have fared says nothing of files
+    const side = new SideRun({
+      group: [step],
+      state,
+      listener: { dispatchEvent: (name, data) => this.#tellListeners(dispatcher, name, data) },
+      onCompleted: () => {
+        this.manager.logger.info(`Attachment sync completed in ${Date.now() - startedAt}ms total`);
+        this.#tell("SYNC_ATTACHMENTS_COMPLETED");
+        this.#tell("SYNC_ATTACHMENTS_STOPPED", { success: true });
+        this.#end();
+      },
+    });
+    this.#run = { step, side, dispatcher };
+    void this.#begin(this.#run);
+    return dispatcher;
+  }
+
+  stop(): boolean {
+    const run = this.#run;
+    if (!run) return false;
+    run.side.stop();
+    this.#next = undefined;
+    this.manager.logger.info("Attachment sync stopped");
+    this.#tell("SYNC_ATTACHMENTS_STOPPED", this.manager);
+    this.#end();
+    return true;
+  }
+
+  pause(): boolean {
+    if (!this.#run) return false;
+    this.#run.side.pause();
+    this.manager.logger.info("Attachment sync paused");
+    return true;
+  }
+
+  resume(): boolean {
+    if (!this.#run) return false;
+    this.#run.side.resume();
+    this.manager.logger.info("Attachment sync resumed");
+    return true;
+  }
+
+  async #begin(run: AttachmentRun): Promise<void> {
+    const counter = KLOR.create<CountingStep>(`com.tarvonel.client.sync.api.${run.step}`, {}, run.step, this.manager);
+    const total = await counter.getTotalCount();
+    if (this.#run !== run) return;
+    if (total === 0) {
+      this.manager.logger.info("No attachments pending sync");
+      return this.#end();
+    }
+    run.isAnnounced = true;
+    this.manager.autoLock.prevent();
+    this.#tell("SYNC_ATTACHMENTS_STARTED");
+    this.manager.logger.info(`Attachment sync started (${total} pending) at ${new Date().toISOString()}`);
+    run.side.start();
+  }
+
+  /** On the manager, and for those who have started the sync that this run follows. */
+  #tell(name: string, data?: unknown): void {
+    this.#run?.dispatcher.triggerEvent(new SyncEvent(name, this.manager, data));
+    this.manager.dispatchEvent(name, data);
+  }
+
+  #tellListeners(dispatcher: SyncEventDispatcher, name: string, data: unknown): void {
+    for (const target of [this.manager, dispatcher]) {
+      target.triggerEvent(new SyncEvent(name, this.manager, data));
+      if (name === "SYNC_EVENT_PROGRESS") {
+        target.triggerEvent(new SyncEvent("SYNC_ATTACHMENTS_PROGRESS", this.manager, data));
+      }
+    }
+  }
+
+  #end(): void {
+    const { step, isAnnounced } = this.#run!;
+    const next = this.#next;
+    this.#run = undefined;
+    this.#next = undefined;
+    if (isAnnounced) this.manager.autoLock.allow();
+    if (step === INITIAL) this.manager.onFirstFilesEnded();
+    if (next) this.start(next);
+  }
+}
+
+interface CountingStep extends Step {
+  getTotalCount(): Outcome<number>;
+}

@@ -1,0 +1,89 @@
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { SyncEvent as Step } from "../syncevent.ts";
+import { isConnected } from "./connection.ts";
+import type { SyncService } from "./sync-service.ts";
+
+const PAUSE = 5000;
+const ATTEMPTS = 3;
+
+type Status = "waiting" | "downloading" | "error";
+
+/** Files that the technician has tapped, fetched one after another. Screens hear of each from the attachment notifications. */
+export class AttachmentsOnDemand {
+  readonly #statuses = new Map<string, Status>();
+  readonly #cancelled = new Set<string>();
+  #last: PromiseLike<unknown> = Promise.resolve();
+
+  constructor(private readonly manager: SyncService) {}
+
+  /** Whether a file is waited for: then the connection is worth watching. */
+  get isBusy(): boolean {
+    return [...this.#statuses.values()].some((status) => status !== "error");
+  }
+
+  statusOf(id: string): Status | "" {
+    return this.#statuses.get(id) ?? "";
+  }
+
+  clearError(id: string): void {
+    if (this.#statuses.get(id) === "error") this.#statuses.delete(id);
+  }
+
+  download(id?: string): void {
+    if (!id) return;
+    const isQueued = this.#cancelled.delete(id);
+    const status = this.#statuses.get(id);
+    if (!isQueued && status && status !== "error") return;
+    this.#statuses.set(id, "waiting");
+    this.#tell("STARTING", id);
+    if (!isQueued) this.#last = this.#last.then(() => this.#takeTurn(id));
+  }
+
+  /** Only a file that waits for its turn can be given up. */
+  cancel(id?: string): void {
+    if (!id || !this.#statuses.has(id)) {
+      console.warn("Tried to cancel an attachment download on demand that was not yet queued!");
+      return;
+    }
+    if (this.#statuses.get(id) === "waiting") this.#cancelled.add(id);
+  }
+
+  async #takeTurn(id: string): Promise<void> {
+    if (this.#cancelled.delete(id)) {
+      this.#statuses.delete(id);
+      return;
+    }
+    this.#statuses.set(id, "downloading");
+    this.#tell("DOWNLOADING", id);
+    const isThere = await this.#fetch(id);
+    if (isThere) this.#statuses.delete(id);
+    else this.#statuses.set(id, "error");
+    this.#tell(isThere ? "FINISHED" : "ERROR", id);
+  }
+
+  /** A missing connection costs no attempt, however long it lasts. */
+  async #fetch(id: string): Promise<boolean> {
+    for (let attempt = 1; attempt <= ATTEMPTS; ) {
+      if (await isConnected()) {
+        await this.manager.downloadOnDemand(id); // the server may have a newer record of it
+        const step = new Step({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });
+        try {
+          await step._downloadAttachment(id);
+          return true;
+        } catch (error) {
+          this.manager.logger.error(error);
+          attempt++;
+        }
+      }
+      if (attempt <= ATTEMPTS) await new Promise((resolve) => setTimeout(resolve, PAUSE));
+    }
+    this.manager.logger.warning("Failed 3 times to download attachment on demand!");
+    return false;
+  }
+
+  #tell(what: string, recordId: string): void {
+    const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
+    notifications?.triggerEvent(new Event(`ATTACHMENT_ON_DEMAND.${what}`, this.manager, { request: { recordId } }));
+  }
+}

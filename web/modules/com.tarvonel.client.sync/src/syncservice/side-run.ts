@@ -1,0 +1,60 @@
+import { SyncEventCollection } from "../api/sync-event-collection.ts";
+import type { EventSink, RunState, StepGroup } from "../api.ts";
+import { isConnected } from "./connection.ts";
+
+export interface SideRunParameters {
+  group: StepGroup;
+  state?: RunState;
+  /** Hears what happens in the run, and nobody else does. */
+  listener: EventSink;
+  onCompleted(): void;
+}
+
+/** A group of steps beside the main run. Its state, its pauses and its listeners are its own. */
+export class SideRun {
+  readonly #runner: SyncEventCollection;
+  #isPaused = false;
+  #isOver = false;
+
+  constructor({ group, state = {}, listener, onCompleted }: SideRunParameters) {
+    this.#runner = new SyncEventCollection(listener, {
+      eventGroup: group,
+      state,
+      sideRun: this,
+      onCompleted: () => {
+        if (this.#isOver) return;
+        this.#isOver = true;
+        onCompleted();
+      },
+    });
+  }
+
+  start(): void {
+    this.#runner.triggerAll();
+  }
+
+  stop(): void {
+    this.#isOver = true;
+    this.#runner.stopAll();
+  }
+
+  /** Until there is a connection again. */
+  pause(): void {
+    if (this.#isPaused || this.#isOver) return;
+    this.#isPaused = true;
+    this.#runner.pauseAll();
+    void this.#resumeWhenConnected();
+  }
+
+  resume(): void {
+    if (!this.#isPaused) return;
+    this.#isPaused = false;
+    this.#runner.resumeAll();
+  }
+
+  async #resumeWhenConnected(): Promise<void> {
+    while (this.#isPaused && !this.#isOver) {
+      if (await isConnected()) this.resume();
+    }
+  }
+}
