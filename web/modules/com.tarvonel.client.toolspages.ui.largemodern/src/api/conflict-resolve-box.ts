@@ -27,7 +27,7 @@ interface Choice {
 const LATER = "You can change the resolution at any time before the next sync.";
 const OUTCOMES: Record<string, string> = {
   CLIENT_OVERRIDE: `Your changes will be kept.</br></br>${LATER}`,
-  SERVER_OVERRIDE: `All changes will be lost. If you make additional changes before the next sync, they will be lost too.</br></br>${LATER}`,
+  SERVER_OVERRIDE: `All changes will be lost. If you make additional changes before the next sync, you will be asked again.</br></br>${LATER}`,
   CLIENT_DELETE: `This item will be deleted.</br></br>${LATER}`,
 };
 const UNDECIDED = "This item will remain in conflict.</br></br>Changes will not be synchronized.";
