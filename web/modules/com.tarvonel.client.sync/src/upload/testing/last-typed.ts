@@ -10,6 +10,7 @@ export class LastTyped {
   readonly #earlier = new Map<string, string[]>();
   /** What people have replaced with their eyes open. */
   readonly #replaced = new Set<string>();
+  readonly #kept = new Set<string>();
 
   /** Somebody sees a text and types another over it. Nobody knows yet whether the power lasts until it is saved. */
   replace(record: string, field: Field, before: string, text: string): void {
@@ -20,6 +21,12 @@ export class LastTyped {
     const key = `${record}: ${field}`;
     this.#last.set(key, text);
     this.#earlier.set(key, [...(this.#earlier.get(key) ?? [""]), text]);
+  }
+
+  /** Somebody has seen both versions and keeps this one, whatever stands there by then. */
+  keep(record: string, field: Field, text: string): void {
+    this.note(record, field, text);
+    this.#kept.add(`${record}: ${field} "${text}"`);
   }
 
   /** What somebody types who thinks better of it. */
@@ -37,8 +44,10 @@ export class LastTyped {
     return [...this.#last].flatMap(([key, text]) => {
       const [record = "", field] = key.split(": ") as [string, Field];
       const found = records.get(record);
-      const isThere = found?.[field] === text || this.#replaced.has(`${key} "${text}" by "${found?.[field]}"`);
-      return !found || isThere ? [] : `${key}: "${text}" was typed, "${found[field]}" is there`;
+      if (!found || found[field] === text || this.#kept.has(`${key} "${found[field]}"`)) return [];
+      return this.#replaced.has(`${key} "${text}" by "${found[field]}"`)
+        ? []
+        : `${key}: "${text}" was typed, "${found[field]}" is there`;
     });
   }
 }

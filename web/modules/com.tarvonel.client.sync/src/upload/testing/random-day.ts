@@ -98,7 +98,7 @@ export class RandomDay {
       const changed = FIELDS.filter((field) => changesOn(device, order.Id).includes(`"${field}"`));
       this.diary.push(`${device.name} ${isGivingUp ? "gives up" : "keeps"} ${changed} of ${name}`);
       if (isGivingUp) this.typed.forget(name, changed);
-      else for (const field of changed) this.typed.note(name, field, order[field] ?? "");
+      else for (const field of changed) this.typed.keep(name, field, order[field] ?? "");
       const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
       const decision = isGivingUp ? givenUp : "'CLIENT_OVERRIDE'";
       device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${decision} WHERE Id = '${order.Id}'`);

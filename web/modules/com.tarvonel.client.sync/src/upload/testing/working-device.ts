@@ -26,6 +26,8 @@ const OBJECTS = ["Account", "Contact", ORDER, LINE, "Event"];
 
 /** A device in the middle of a technician's day: it knows its objects, and holds what the org wants it to hold. */
 export class WorkingDevice {
+  #requests = 0;
+
   private constructor(
     readonly device: SyncDevice,
     readonly name: string,
@@ -60,8 +62,16 @@ export class WorkingDevice {
   async restart(): Promise<void> {
     this.device.requestsLeft = 0;
     this.device.manager.stopSync();
-    await new Promise((pass) => setTimeout(pass, 50));
+    await this.#comeToRest();
     this.device.restart();
+  }
+
+  /** All devices share one page: what one of them has begun must not reach the next one's database. */
+  async #comeToRest(): Promise<void> {
+    for (let seen = -1; seen !== this.#requests; ) {
+      seen = this.#requests;
+      await new Promise((pass) => setTimeout(pass, 20));
+    }
   }
 
   /** From now on the application runs on this device. */
@@ -81,10 +91,12 @@ export class WorkingDevice {
    */
   #answerAlsoWithoutPower(): void {
     const { device } = this;
+    const count = () => this.#requests++;
     const Client = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
     const client = class extends Client {
       static override execute(command: Command): void {
         const { type, parameters = {}, callback } = command;
+        count();
         if (type !== "SQL") return void Client.execute(command);
         let isAnswered = false;
         const answer = (response: unknown) => {
@@ -113,7 +125,7 @@ export class WorkingDevice {
     const end = this.device.hears("SYNC_STOPPED");
     this.device.manager.startSync({ type, eventConfig, state });
     await end;
-    await new Promise((pass) => setTimeout(pass, 5));
+    await this.#comeToRest();
     return outcome;
   }
 
