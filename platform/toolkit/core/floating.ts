@@ -85,6 +85,7 @@ export class Floating {
       layer.popover = "manual";
       layer.showPopover();
       document.addEventListener("pointerdown", (event) => this.#leaveByTapElsewhere(event), { signal, capture: true });
+      document.addEventListener("keydown", (event) => this.#leaveByKey(event), { signal, capture: true });
     }
     window.addEventListener("resize", () => this.#place(), { signal });
     this.#place();
@@ -124,6 +125,12 @@ export class Floating {
   #leaveForced(event: Event, layer: HTMLDialogElement): void {
     layer.showModal();
     this.#leave(event, "escape");
+  }
+
+  /** What lies below would go in its place. */
+  #leaveByKey(event: KeyboardEvent): void {
+    const isOnTop = this.#layer?.parentElement === homeOfPopovers() && !event.defaultPrevented;
+    if (event.key === "Escape" && isOnTop && this.component.getHideOnMaskTap()) this.#leave(event, "escape");
   }
 
   /** The tap closes the component and does nothing else, whatever it hits. */

@@ -14,7 +14,9 @@ import {
   Spacer,
   type TitleBarOptions,
   Toolbar,
+  viewport,
 } from "#toolkit/toolkit";
+import { reportClose, reportOpen } from "../transient-state.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -32,7 +34,17 @@ declare module "#lib/utils" {
 
 export class KLORContainer<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {}
 
-export class KLORPanel<Options extends PanelOptions = PanelOptions> extends Panel<Options> {}
+/** Where it floats and a tap beside it closes it, the back key does so too. */
+export class KLORPanel<Options extends PanelOptions = PanelOptions> extends Panel<Options> {
+  protected override initialize(): void {
+    super.initialize();
+    const report = () => {
+      if (this.isFloating() && this.getHideOnMaskTap()) reportOpen(this, () => this.hide(), viewport());
+    };
+    this.on("show", report, undefined, { own: true });
+    this.on("hide", () => reportClose(this, viewport()), undefined, { own: true });
+  }
+}
 
 type Alignment = "start" | "center" | "middle" | "end" | "full";
 

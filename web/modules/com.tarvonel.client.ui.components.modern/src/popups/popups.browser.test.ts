@@ -135,6 +135,18 @@ describe("the back key", () => {
       expect([dialog.isDestroyed, open.length]).toEqual([false, 1]);
     },
   );
+
+  it.each([
+    ["it", pressBack],
+    ["the Escape key", () => userEvent.keyboard("{Escape}")],
+  ])("closes a panel beside its button, and not the dialog below: %s", async (_, press) => {
+    const dialog = KLOR.showDialog({ xtype: "klor.button", text: "Filters", itemId: "filters" });
+    const panel = KLOR.create("klor.panel", { hideOnMaskTap: true, items: [{ xtype: "klor.field.checkbox" }] });
+    panel.showBy(dialog.down("#filters")!);
+    await press();
+    expect([panel.isHidden(), dialog.isDestroyed, open.length]).toEqual([true, false, 1]);
+    panel.destroy();
+  });
 });
 
 describe("the explorer's window", () => {
