@@ -27,6 +27,7 @@ export class Panel<Options extends PanelOptions = PanelOptions> extends Containe
     if (!hasTitle && !this.#header) return;
     this.getHeader().setTitle(title);
     this.getHeader().setHidden(!hasTitle);
+    this.fire("titlechange", this, title);
   }
 
   /** The title bar, which also takes components. */

@@ -64,6 +64,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     this.#titleBar ??= this.createTitleBar();
     this.#titleBar.setTitle(title);
     this.element.prepend(this.#titleBar.element);
+    this.fire("titlechange", this, title);
   }
 
   protected createTitleBar(): TitleBar {

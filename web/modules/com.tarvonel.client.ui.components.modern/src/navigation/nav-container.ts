@@ -99,6 +99,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
       this.#sectionOf.set(link, this.#sectionOf.get(link)! + 1);
     }
     const settings = linkTo(section as Section);
+    const added = this.#content.insert(position, section);
     if (settings) {
       const link = this.#links.insert(following < 0 ? links.length : following, settings);
       this.#sectionOf.set(link, position);
@@ -107,8 +108,8 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
         this.#mark(link);
         this.scrollToItem(this.#content.getAt(this.#sectionOf.get(link)!)!);
       });
+      added.on("titlechange", (_section, title: string) => link.setHtml(title));
     }
-    this.#content.insert(position, section);
   }
 
   scrollToItem(section: Component): void {

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import type { Component } from "#toolkit/toolkit";
+import type { Component, Panel } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(prepareWidgets);
@@ -53,13 +53,14 @@ describe("cards", () => {
 });
 
 describe("long content", () => {
-  it("has links to its sections, also to those that come later", async () => {
+  it("has links to its sections, also to those that come later or get another name", async () => {
     const html = '<div style="height: 900px"></div>';
     const sections = ["One", "", "Three"].map((title) => ({ xtype: "klor.panel", title: title || undefined, html }));
     const nav = show("klor.navcontainer", { items: [...sections] });
     nav.insertPanel(0, { xtype: "klor.panel", title: "Zero", html });
+    nav.query<Panel>("klor.panel")[1]!.setTitle("One (2)");
     const links = nav.getHeaderPanel().getInnerItems();
-    expect(links.map((link) => link.element.textContent?.trim())).toEqual(["Zero", "One", "Three"]);
+    expect(links.map((link) => link.element.textContent?.trim())).toEqual(["Zero", "One (2)", "Three"]);
     await userEvent.click(links[2]!.element);
     const third = nav.element.querySelectorAll(".klor-nav-sections .x-panel")[3]!;
     await vi.waitFor(() => expect(Math.abs(third.getBoundingClientRect().y)).toBeLessThan(20));
