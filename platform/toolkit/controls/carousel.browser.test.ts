@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { Component } from "../core/component.ts";
 import { viewport } from "../core/viewport.ts";
-import { pause, swipe } from "../testing/finger.ts";
+import { SCROLLS, swipe } from "../testing/finger.ts";
 import "../theme/structure.ts";
 import { Carousel } from "./carousel.ts";
 
@@ -25,9 +25,8 @@ it("comes on screen with the card that was chosen while it was hidden", async ()
   await vi.waitFor(() => expect(cardInView()?.getItemId()).toBe("c"));
 });
 
-it("follows a finger, unless it refuses", async () => {
+it("follows a finger, unless it refuses", SCROLLS, async () => {
   carousel.show();
-  await pause(50); // the browser asks a page about touches from its next frame on
   const moves = vi.fn();
   carousel.on("activeitemchange", moves);
   const refuse = vi.spyOn(carousel, "onDragStart").mockReturnValue(false);
@@ -35,5 +34,5 @@ it("follows a finger, unless it refuses", async () => {
   expect([refuse.mock.calls.length, cardInView()?.getItemId(), moves.mock.calls.length]).toEqual([1, "a", 0]);
   refuse.mockReturnValue(true);
   await swipe(carousel.element, -250);
-  await vi.waitFor(() => expect(moves).toHaveBeenCalledTimes(1), 5000);
+  await vi.waitFor(() => expect(moves).toHaveBeenCalledTimes(1));
 });

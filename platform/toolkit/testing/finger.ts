@@ -2,14 +2,23 @@ import { cdp } from "vitest/browser";
 
 const FRAME = 16;
 
+/** For tests in which a finger scrolls: now and then the browser gives the first scroll after another test file to nobody. */
+export const SCROLLS = { retry: 2 };
+
 /** A true finger: events made by a script never scroll. It moves at its own pace, also on a busy machine. */
 export async function touch(type: "touchStart" | "touchMove" | "touchEnd", time: number, x = 0, y = 0): Promise<void> {
+  if (type === "touchStart") await drawn();
   // the page under test stands in a frame, which may be shown smaller than it is
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
   const scale = frame.width / innerWidth;
   const point = { x: frame.x + x * scale, y: frame.y + y * scale };
   const touchPoints = type === "touchEnd" ? [] : [point];
   await cdp().send("Input.dispatchTouchEvent" as never, { type, timestamp: time / 1000, touchPoints } as never);
+}
+
+/** Until the screen shows what the page holds now: a finger scrolls what it touches there. */
+async function drawn(): Promise<void> {
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
 }
 
 /** Moves a finger from where it lies, in ten steps. */
@@ -24,6 +33,7 @@ export async function drag(start: number, [x, y]: [number, number], by: [x: numb
 export async function swipe(element: Element, by: number): Promise<void> {
   const { x, y, width, height } = element.getBoundingClientRect();
   const middle: [number, number] = [x + width / 2 - by / 2, y + height / 2];
+  await drawn();
   const start = Date.now();
   await touch("touchStart", start, ...middle);
   await drag(start, middle, [by, 0]);

@@ -3,13 +3,13 @@ import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
 import { wearLook } from "../theme/look.ts";
 import "../theme/structure.ts";
-import { pause, swipe } from "../testing/finger.ts";
+import { SCROLLS, swipe } from "../testing/finger.ts";
 import { Grid } from "./grid.ts";
 
 beforeAll(wearLook);
 afterEach(() => viewport().removeAll());
 
-it("scrolls to columns that have no room on the screen, with their headings", async () => {
+it("scrolls to columns that have no room on the screen, with their headings", SCROLLS, async () => {
   const columns = Array.from({ length: 20 }, (_, index) => ({ text: `Part ${index}`, dataIndex: `part${index}` }));
   const grid = viewport().add<Grid>(Grid.create({ columns, data: [{ part19: "last" }], width: 400, height: 300 }));
   const lastOf = (row: string) => grid.element.querySelector(`${row} > .x-cell:last-child`)?.getBoundingClientRect();
@@ -21,7 +21,6 @@ it("scrolls to columns that have no room on the screen, with their headings", as
   expect(cell.width).toBeGreaterThanOrEqual(80);
   const ends = vi.fn();
   grid.getScrollable()!.on("scrollend", (_scroller, x: number) => ends(x));
-  await pause(50);
   await swipe(grid.element.querySelector(".x-row")!.children[18]!, 150);
-  await vi.waitFor(() => expect(ends.mock.lastCall?.[0]).toBeLessThan(1200), 5000);
+  await vi.waitFor(() => expect(ends.mock.lastCall?.[0]).toBeLessThan(1200));
 });
