@@ -169,7 +169,9 @@ export class StepChangeLog extends StepRecordNames {
     const isInsert = operation === "insert";
     const changed = isInsert ? undefined : valuesIn(logged.new_values);
     const named = isPartial && changed?.["Id"] ? changed : undefined;
-    const columns = Object.entries(row).filter(([column]) => !named || column in named);
+    // what was typed counts, whatever has become of the row
+    const current = isInsert ? row : { ...row, ...changed, Id: row["Id"] };
+    const columns = Object.entries(current).filter(([column]) => !named || column in named);
     const remoteIds = this._getState("MAP_REMOTE_IDS");
     return valuesForServer(Object.fromEntries(columns), describe, { isInsert, changed, remoteIds });
   }
