@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { Component } from "../core/component.ts";
 import { viewport } from "../core/viewport.ts";
-import { SCROLLS, swipe } from "../testing/finger.ts";
+import { pause, SCROLLS, swipe } from "../testing/finger.ts";
 import "../theme/structure.ts";
 import { Carousel } from "./carousel.ts";
 
@@ -35,4 +35,23 @@ it("follows a finger, unless it refuses", SCROLLS, async () => {
   refuse.mockReturnValue(true);
   await swipe(carousel.element, -250);
   await vi.waitFor(() => expect(moves).toHaveBeenCalledTimes(1));
+});
+
+it.each([
+  ["next", "c", 0, 3],
+  ["previous", "a", 2, 0],
+] as const)("moves on by one card while cards come and go at its sides: %s", async (step, shown, goes, comes) => {
+  carousel.show();
+  carousel.setActiveItem(1, false);
+  await swipe(carousel.element, -20); // from then on the browser scrolls beside the page
+  await pause(500);
+  const moves = vi.fn(() => {
+    const farthest = carousel.getAt(goes)!;
+    carousel.insert(comes, Component.create({ itemId: "new", height: 200 }));
+    carousel.remove(farthest);
+  });
+  carousel.on("activeitemchange", moves);
+  carousel[step]();
+  await pause(800);
+  expect([cardInView()?.getItemId(), moves.mock.calls.length]).toEqual([shown, 1]);
 });

@@ -8,6 +8,8 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
   #active?: Component;
   /** Where a finger began, and whether it may move the cards. */
   #touch?: { x: number; y: number; isRefused?: boolean };
+  /** Whether code has moved the cards last, and not the technician. */
+  #isBrought = false;
 
   protected override initialize(): void {
     super.initialize();
@@ -16,12 +18,15 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     this.innerElement.tabIndex = 0;
     const { innerElement, lifetime: signal } = this;
     innerElement.addEventListener("scrollend", () => this.#settle(), { signal });
+    for (const event of ["pointerdown", "wheel", "keydown"]) {
+      innerElement.addEventListener(event, () => (this.#isBrought = false), { signal, passive: true });
+    }
     const begin = ({ touches: [finger] }: TouchEvent) => {
       this.#touch = { x: finger!.clientX, y: finger!.clientY };
     };
     innerElement.addEventListener("touchstart", begin, { signal, passive: true });
     innerElement.addEventListener("touchmove", (move) => this.#decideOnDrag(move), { signal, passive: false });
-    for (const event of ["painted", "resize"]) this.on(event, () => this.#bring("instant"), undefined, { own: true });
+    for (const event of ["painted", "resize"]) this.on(event, () => this.#bring(false), undefined, { own: true });
   }
 
   /** Before a finger moves the cards. False keeps them where they are. */
@@ -48,14 +53,36 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     const old = this.getActiveItem();
     if (!next || next === old) return;
     this.#active = next;
-    this.#bring(animate && !matchMedia("(prefers-reduced-motion: reduce)").matches ? "smooth" : "instant");
+    this.#bring(animate);
     this.fire("activeitemchange", this, next, old);
   }
 
   /** Nothing moves while the carousel is hidden; the card comes with it. */
-  #bring(behavior: ScrollBehavior): void {
+  #bring(isAnimated: boolean): void {
     const card = this.getActiveItem();
+    const behavior = isAnimated && !matchMedia("(prefers-reduced-motion: reduce)").matches ? "smooth" : "instant";
+    this.#isBrought = true;
     if (card) this.innerElement.scrollTo({ left: card.element.offsetLeft - this.innerElement.offsetLeft, behavior });
+  }
+
+  protected override place(item: Component, index: number): void {
+    this.#holdStill(() => super.place(item, index));
+  }
+
+  override remove(item: Component, destroy?: boolean): Component {
+    this.#holdStill(() => super.remove(item, destroy));
+    return item;
+  }
+
+  /** Cards that come and go at the sides move nothing, also while the active one is still on its way into view. */
+  #holdStill(change: () => void): void {
+    const [card, { innerElement }] = [this.getActiveItem(), this];
+    const offset = () => (card?.element.offsetLeft ?? 0) - innerElement.scrollLeft;
+    const before = offset();
+    change();
+    if (card?.parent !== this || offset() === before) return;
+    innerElement.scrollBy({ left: offset() - before, behavior: "instant" });
+    this.#bring(true);
   }
 
   next(): void {
@@ -72,6 +99,10 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     const card = this.getAt(Math.round(scrollLeft / (clientWidth || 1)));
     const old = this.getActiveItem();
     if (!card || card === old) return;
+    if (this.#isBrought) {
+      this.#bring(true); // it was stopped on its way
+      return;
+    }
     this.#active = card;
     this.fire("activeitemchange", this, card, old);
   }
