@@ -81,8 +81,8 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     super.destroy();
   }
 
-  override draw(): void {
-    super.draw();
+  protected override drawRows(): void {
+    super.drawRows();
     this.#widgets.keepWithin(this.bodyElement);
   }
 

@@ -81,8 +81,8 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     return row;
   }
 
-  override draw(): void {
-    super.draw();
+  protected override drawRows(): void {
+    super.drawRows();
     for (const [record, row] of this.#rows) {
       if ((this.getStore()?.indexOf(record) ?? -1) >= 0) {
         row.setRecord?.(record);

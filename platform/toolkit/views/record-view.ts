@@ -69,6 +69,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #focusedRow?: number;
   /** Before that nothing says how many rows are in view. */
   #isReady = false;
+  #isDrawing = false;
+  #isDue = false;
 
   protected override initialize(): void {
     this.element.classList.add("x-record-view");
@@ -146,7 +148,22 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.fire("refresh", this);
   }
 
+  /** A field that leaves the screen with its row may change the record while rows are being drawn; then once more. */
   draw(): void {
+    this.#isDue = true;
+    if (this.#isDrawing) return;
+    this.#isDrawing = true;
+    try {
+      while (this.#isDue) {
+        this.#isDue = false;
+        this.drawRows();
+      }
+    } finally {
+      this.#isDrawing = false;
+    }
+  }
+
+  protected drawRows(): void {
     const store = this.getStore();
     if (this.isDestroyed || !this.#isReady || !store) return;
     const count = store.getCount();

@@ -150,6 +150,16 @@ describe("a grid", () => {
     expect(field.isDestroyed).toBe(true);
   });
 
+  it("keeps what stands in a field that is scrolled away before it was left", async () => {
+    const data = Array.from({ length: 200 }, (_, index) => ({ name: `Part ${index}` }));
+    const shown = grid({ data, height: 300, columns: [{ dataIndex: "name", widget: { xtype: "klor.field.text" } }] });
+    await userEvent.fill(await vi.waitUntil(() => shown.element.querySelector("input")), "Pump");
+    shown.getScrollable()!.scrollTo(null, Infinity);
+    const last = () => shown.element.querySelector<HTMLInputElement>(".x-row:last-child input")?.value;
+    await vi.waitFor(() => expect(last()).toBe("Part 199"));
+    expect(shown.getStore()!.getAt(0)!.get("name")).toBe("Pump");
+  });
+
   it("shows by check marks what is chosen", async () => {
     const shown = grid({ autoHeight: true, checkColumn: true, mode: "MULTI" });
     const heard: unknown[] = [];
