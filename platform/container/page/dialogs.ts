@@ -2,8 +2,8 @@ import SignaturePad from "signature_pad";
 
 /** In the colours of the page that is open. */
 const STYLE = `
-  dialog[data-container] { box-sizing: border-box; max-width: min(560px, 100vw - 32px); padding: 24px; border: 0;
-    border-radius: 12px; background: var(--surface); box-shadow: var(--shadow); color: var(--text); font: var(--type-text); }
+  dialog[data-container] { box-sizing: border-box; max-width: min(560px, 100vw - 32px); padding: 24px; border: 0; outline: 0;
+    outline: 0; border-radius: 12px; background: var(--surface); box-shadow: var(--shadow); color: var(--text); font: var(--type-text); }
   dialog[data-container]::backdrop { background: var(--shade); }
   dialog[data-container] label { display: grid; gap: 8px; }
   dialog[data-container] input { min-height: 48px; padding: 0 12px; border: 1px solid var(--line-strong);
@@ -13,7 +13,7 @@ const STYLE = `
   dialog[data-container] menu { display: flex; justify-content: end; gap: 12px; margin: 24px 0 0; padding: 0; }
   dialog[data-container] button { min-width: 72px; min-height: 48px; padding: 0 16px; border: 1px solid var(--line-strong);
     border-radius: var(--corner); background: var(--surface); color: var(--accent); font: 600 16px / 20px var(--font); }
-  dialog[data-container] button[value="ok"] { border-color: var(--here-line); background: var(--here); color: var(--on-here); }
+  dialog[data-container] button:is([value="ok"], :only-child) { border-color: var(--here-line); background: var(--here); color: var(--on-here); }
   dialog[data-container] :focus-visible { outline: 3px solid var(--focus); outline-offset: 2px; }
 `;
 

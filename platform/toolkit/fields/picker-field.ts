@@ -16,6 +16,15 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
     input.ariaExpanded = "false";
     input.ariaHasPopup = "dialog";
     input.addEventListener("click", (event) => this.onFocus(event), { signal });
+    this.inputElement.addEventListener(
+      "click",
+      ({ target }) => {
+        if (target !== this.inputElement) return; // the arrow, which lies beside the input
+        input.focus();
+        input.click();
+      },
+      { signal },
+    );
     input.addEventListener(
       "keydown",
       (event) => {

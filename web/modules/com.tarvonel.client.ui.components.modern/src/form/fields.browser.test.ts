@@ -132,7 +132,8 @@ describe("choices", () => {
     await userEvent.keyboard("{ArrowDown}{Enter}");
     expect([field.getValue(), field.input.value]).toEqual(["b", "Blue"]);
     expect(document.activeElement).toBe(field.input);
-    await userEvent.click(field.input);
+    const box = field.input.parentElement!;
+    await userEvent.click(box, { position: { x: box.offsetWidth - 20, y: 20 } }); // the arrow
     await userEvent.click(document.querySelector(".klor-picklist-overlay [data-index='2']")!);
     field.setReadOnly(true);
     expect([field.getValue(), readOnlyText(field)?.trim()]).toEqual(["noValue", ""]);
