@@ -43,6 +43,15 @@ async function disagree(): Promise<void> {
   org.happen("somebody else changes WO-00003");
 }
 
+function syncBySchedule(): Promise<void> {
+  return device.page.evaluate(async () => {
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+    manager.startSync({ type: "ONECALLSYNC" });
+    await isOver;
+  });
+}
+
 it("brings a technician by touch through every sync, a conflict, a reset and out again", async () => {
   await open("tablet");
   const { page } = device;
@@ -52,11 +61,17 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Start Sync").tap();
   await page.getByText("WO-00003").tap();
   await page.getByLabel("Keep my changes and replace server version").tap();
+  await syncBySchedule(); // while the question is open
   await button("Apply").tap();
   await page.getByText("Your changes will be kept.").waitFor();
   await button("OK").tap();
   await page.getByText("Changes will be kept", { exact: true }).waitFor();
   await button("Tools").first().tap();
+
+  await button("Purge Data Now").tap();
+  await button("Start Purge").tap();
+  await hasSucceeded("purgeSyncStatus"); // the tools stay: there is nothing left to decide
+
   await button("Sync Data Now").tap();
   await button("Start Sync").tap();
   await dataSyncHasSucceeded();
@@ -64,10 +79,6 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Sync Config Now").tap();
   await button("OK").tap();
   await hasSucceeded("configSyncStatus");
-
-  await button("Purge Data Now").tap();
-  await button("Start Purge").tap();
-  await hasSucceeded("purgeSyncStatus");
 
   await page.setViewportSize({ width: 820, height: 1180 });
   await device.editOrder("WO-00003", "City", "Rome");

@@ -7,10 +7,16 @@ import { UNSENT_IDS } from "./utils/sync-data/unsent-work.ts";
 /** Writes down how the technician wants a conflict resolved; the next data sync carries it out. */
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
   protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean> {
-    const query = "UPDATE ClientSyncConflict SET override_flag = ? WHERE CAST(local_id AS TEXT) = ? AND Id = ?";
+    const isMeant = "WHERE CAST(local_id AS TEXT) = ? AND Id = ?";
+    const ids = [String(record.local_id), record.Id];
     try {
-      await execQuery({ query, queryBinds: [action, String(record.local_id), record.Id] });
-      return true;
+      await execQuery({
+        query: `UPDATE ClientSyncConflict SET override_flag = ? ${isMeant}`,
+        queryBinds: [action, ...ids],
+      });
+      // a sync may have taken it away while the technician was deciding
+      const query = `SELECT Id FROM ClientSyncConflict ${isMeant}`;
+      return (await execQuery({ query, queryBinds: ids })).length > 0;
     } catch {
       return false;
     }

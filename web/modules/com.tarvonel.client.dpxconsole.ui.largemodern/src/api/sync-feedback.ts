@@ -67,9 +67,11 @@ export class SyncFeedback {
   }
 
   #onCompleted(): void {
-    if (this.#isDataSync && this.isFollowing) {
-      KLOR.Msg.toast({ text: translate("IPAD006_TAG256", "Data sync completed successfully") });
-    }
+    if (!this.#isDataSync || !this.isFollowing) return;
+    syncManager().getConflictCount((found) => {
+      // conflicts speak for themselves
+      if (!found?.count) KLOR.Msg.toast({ text: translate("IPAD006_TAG256", "Data sync completed successfully") });
+    });
   }
 
   #onProgress({ data }: Event<StepProgress>): void {

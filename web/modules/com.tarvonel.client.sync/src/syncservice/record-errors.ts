@@ -15,10 +15,11 @@ declare module "#lib/core" {
 
 let errorManager: ErrorManager | undefined;
 
-/** Errors of records have no parent; those of their files have one. */
+/** Errors of records have no parent; those of their files have one. Who has decided about all of them isn't disturbed. */
 export async function showRecordErrors(manager: SyncService, ofFiles = false): Promise<void> {
   const conflicts = Object.values((await getSyncConflicts()) ?? {});
-  if (conflicts.some(({ parent_id }) => Boolean(parent_id) === ofFiles)) errorManagerFor(manager)?.showErrorUI();
+  const isOpen = conflicts.some((each) => Boolean(each.parent_id) === ofFiles && !each.override_flag);
+  if (isOpen) errorManagerFor(manager)?.showErrorUI();
 }
 
 function errorManagerFor(manager: SyncService): ErrorManager | undefined {

@@ -54,7 +54,10 @@ export class SyncConflictView extends View {
   #open(row: Model): void {
     const record = row.getData() as unknown as DetailedConflict;
     openConflict(record, (action) => {
-      row.set({ override_flag: action, status_label: stateOf(action)?.[0] });
+      // a sync that has ended meanwhile has brought new rows
+      const rows = this.#list?.getStore()?.getRange() ?? [];
+      const current = rows.find((each) => each.get("local_id") === record.local_id);
+      current?.set({ override_flag: action, status_label: stateOf(action)?.[0] });
     });
   }
 }

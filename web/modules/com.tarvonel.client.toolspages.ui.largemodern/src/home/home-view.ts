@@ -39,6 +39,7 @@ export class HomeView extends View implements ToolActions {
   readonly #watch = new ConnectionWatch((isOnline) => this.#onConnection(isOnline));
   #sections?: KLORNavContainer;
   #status?: StatusArea;
+  #isOnline = true;
   /** A start is being decided: the buttons stay as they are. */
   #isDeciding = false;
   /** How the run that is about to stop has ended. */
@@ -108,6 +109,11 @@ export class HomeView extends View implements ToolActions {
   }
 
   #onConnection(isOnline: boolean): void {
+    if (isOnline !== this.#isOnline) {
+      this.#isOnline = isOnline;
+      // else nobody knows why the buttons are grey
+      this.setViewInfo({ subTitle: isOnline ? "" : translate("TODO", "No Connectivity") });
+    }
     if (!isOnline || syncManager().getIsRunning()) this.disableButtons();
     else if (!this.#isDeciding) this.enableButtons();
   }
