@@ -49,6 +49,10 @@ export interface RunState {
   LAST_SYNC_TIME_INSERT?: string;
   LAST_SYNC_TIME_UPDATE?: string;
   LastDataSyncTime?: string;
+  /** Files on their way to the server, with those that a stopped run has left there. */
+  UPLOADS?: Set<Promise<void>>;
+  /** Another run waits until this one has nothing on its way. */
+  MAKES_WAY?: boolean;
   [key: string]: unknown;
 }
 

@@ -15,6 +15,10 @@ let device: SyncDevice;
 let files: Map<string, string>;
 /** Exchanges about files until the connection breaks, and whether the server still gets the last one. */
 let cut: { after: number; isAnswerLost: boolean } | undefined;
+/** What happens while a file is on its way. Those that come from the server have no content yet. */
+let meanwhile: ((content?: string) => Promise<void>) | undefined;
+/** Ids of the files that were fetched. */
+let fetched: string[] = [];
 
 beforeAll(async () => {
   org = await startOrg();
@@ -33,6 +37,8 @@ afterAll(async () => {
 });
 beforeEach(() => {
   cut = undefined;
+  meanwhile = undefined;
+  fetched = [];
   KLOR.getClient().addApplicationParameter("klor-mobile", "false");
 });
 
@@ -66,15 +72,19 @@ const WORK: Record<string, (parameters: Record<string, string>) => Promise<unkno
     return operation === "INFO" ? JSON.stringify({ FileSizeInBytes: content.length }) : "true";
   },
   UPLOAD: async ({ parentId, file = "", name }) => {
-    const Body = btoa(files.get(file)!);
+    const content = files.get(file)!;
+    const Body = btoa(content);
+    await meanwhile?.(content);
     const upload = { ParentId: parentId, Name: name, Body };
     return exchange(async () => (await device.technician.post(`${FILES}/Attachment`, upload)).body);
   },
   DOWNLOAD: ({ sourceObject, recordId, file }) =>
     exchange(async () => {
+      await meanwhile?.();
       const { status, body } = await device.technician.get<string>(`${FILES}/${sourceObject}/${recordId}/Body`);
       if (status !== 200) throw new Error(`${status}`);
       files.set(`{DownloadDirectory}/${file}`, String(body));
+      fetched.push(recordId!);
       return "stored";
     }),
 };
@@ -143,6 +153,80 @@ it.each(Array.from({ length: 10 }, (_, after) => [after, after % 2 === 0] as con
   },
 );
 
+it.each(["true", "false"])("keeps a photo that has gone up (files at a tap only: %s)", async (isMobile) => {
+  KLOR.getClient().addApplicationParameter("klor-mobile", isMobile);
+  photograph(`own${isMobile}`, "own.jpg", "x");
+  await sync();
+  const mine = "SELECT Id, downloaded FROM SFAttachments WHERE name = 'own.jpg' ORDER BY Id DESC LIMIT 1";
+  const [before] = device.read<{ Id: string }>(mine);
+  await sync(); // brings the server's record of it
+  expect(device.read(mine)).toEqual([{ Id: before!.Id, downloaded: "true" }]);
+  expect(fetched).not.toContain(before!.Id);
+});
+
+it("brings a photo to the server once when its sync is stopped and another one starts", async () => {
+  photograph("stop", "stop.jpg", "x");
+  const stopped = new Promise<void>((resolve) => {
+    meanwhile = async () => {
+      device.manager.stopAttachmentSync();
+      resolve();
+      await wait(1000);
+    };
+  });
+  device.manager.startSync({ type: "ONECALLSYNC" });
+  await stopped;
+  meanwhile = undefined;
+  await sync();
+  expect(await onServer("stop.jpg")).toEqual(["x"]);
+});
+
+it("doesn't take a photo for another one of its name and length whose upload was given up", async () => {
+  photograph("twin1", "twin.jpg", "one");
+  photograph("twin2", "twin.jpg", "two");
+  meanwhile = async (content) => {
+    if (content === "one") return;
+    await expect.poll(() => onServer("twin.jpg")).toEqual(["one"]);
+    await wait(200);
+    device.manager.stopAttachmentSync();
+    throw new Error("No answer");
+  };
+  device.manager.startSync({ type: "ONECALLSYNC" });
+  await heard("SYNC_ATTACHMENTS_STOPPED");
+  meanwhile = undefined;
+  await sync();
+  expect((await onServer("twin.jpg")).toSorted()).toEqual(["one", "two"]);
+});
+
+it("deletes a photo on the server that was deleted here while it went up", async () => {
+  photograph("gone", "gone.jpg", "x");
+  meanwhile = async () => {
+    device.run("DELETE FROM SFAttachments WHERE Id = 'attach_local_gone'");
+    device.run("DELETE FROM ClientSyncLog WHERE Id = 'attach_local_gone'");
+  };
+  await sync();
+  device.manager.startSync({ type: "ONECALLSYNC" });
+  await expect.poll(() => onServer("gone.jpg")).toEqual([]);
+});
+
+it("doesn't let a new photo wait until all other files are there", async () => {
+  device.run("UPDATE SFAttachments SET downloaded = 'false'");
+  const order: string[] = [];
+  let isSynced: Promise<unknown> | undefined;
+  meanwhile = async (content = "file") => {
+    order.push(content);
+    if (!isSynced) {
+      photograph("urgent", "urgent.jpg", "photo");
+      isSynced = heard("SYNC_STOPPED");
+      device.manager.startSync({ type: "ONECALLSYNC" });
+    }
+    await isSynced;
+  };
+  await sync();
+  await heard("SYNC_ATTACHMENTS_STOPPED");
+  expect(order.indexOf("photo")).toBe(3);
+  expect(device.read("SELECT Id FROM SFAttachments WHERE downloaded <> 'true'")).toEqual([]);
+});
+
 it("fetches a changed file again, at a tap where the device doesn't do it by itself", async () => {
   KLOR.getClient().addApplicationParameter("klor-mobile", "true");
   const [{ Id, path }] = device.read<{ Id: string; path: string }>(
@@ -151,7 +235,6 @@ it("fetches a changed file again, at a tap where the device doesn't do it by its
   files.set(path, "old");
   device.run(`UPDATE SFAttachments SET last_modified_date = '2020-01-01 00:00:00' WHERE Id = '${Id}'`);
   const state = () => device.read(`SELECT downloaded FROM SFAttachments WHERE Id = '${Id}'`)[0];
-  photograph("last", "last.jpg", "x"); // so that there is something to do
   await sync();
   expect([state(), files.get(path)]).toEqual([{ downloaded: "false" }, "old"]);
 

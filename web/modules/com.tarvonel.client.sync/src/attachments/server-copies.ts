@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { LocalFile } from "../syncevent/attachment-files.ts";
@@ -9,6 +10,8 @@ interface Copy {
   BodyLength: number;
 }
 
+const PREFIX = "FILES_BEFORE_UPLOAD.";
+
 /**
  * Finds out whether the server has taken a file whose answer got lost. Files may share a name, so before an upload the
  * device notes which of them the server has: a later one of the same length is this file.
@@ -16,20 +19,26 @@ interface Copy {
 export class ServerCopies {
   readonly #key: string;
 
-  constructor(private readonly file: LocalFile) {
-    this.#key = `FILES_BEFORE_UPLOAD.${file.Id}`;
+  /** `taken` are ids that this run's other files have got. */
+  constructor(
+    private readonly file: LocalFile,
+    private readonly taken: ReadonlySet<string>,
+  ) {
+    this.#key = PREFIX + file.Id;
   }
 
-  /** The file's id on the server, if an earlier upload has arrived. `isTaken` knows the ids of other files of the device. */
-  async findUploaded(isTaken: (id: string) => boolean): Promise<string | undefined> {
+  /** The file's id on the server, if an earlier upload has arrived. */
+  async findUploaded(): Promise<string | undefined> {
     const before = await Cache.readObjectFromDBCache<string[]>(this.#key);
     const copies = await this.#copies();
     if (Array.isArray(before)) {
       const length = await this.#length();
-      const later = copies.find(({ Id, BodyLength }) => !before.includes(Id) && BodyLength === length && !isTaken(Id));
+      const later = copies.find(
+        ({ Id, BodyLength }) => !before.includes(Id) && BodyLength === length && !this.taken.has(Id),
+      );
       if (later) return later.Id;
     }
-    await Cache.writeToDBCache(this.#key, JSON.stringify(copies.map(({ Id }) => Id)));
+    await Cache.writeToDBCache(this.#key, JSON.stringify([...copies.map(({ Id }) => Id), ...this.taken]));
     return undefined;
   }
 
@@ -49,4 +58,9 @@ export class ServerCopies {
     const { data } = await Facade.createFileRequest().execute({ operation: "INFO", file: String(this.file.file_path) });
     return KLOR.toObject<{ FileSizeInBytes?: number } | undefined>(data)?.FileSizeInBytes;
   }
+}
+
+/** Tells all files that still wait that this one of the server is none of them. */
+export function noteAsTaken(id: string): string {
+  return `UPDATE ClientCache SET value = json_insert(value, '$[#]', ${sqlLiteral(id)}) WHERE key LIKE '${PREFIX}%'`;
 }

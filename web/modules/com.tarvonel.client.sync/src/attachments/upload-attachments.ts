@@ -1,13 +1,19 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  deleteFrom,
+  insertIfNotUpdated,
+  update,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import { deleteFile } from "../purge/files.ts";
-import { FILES_AT_ONCE, type LocalFile } from "../syncevent/attachment-files.ts";
+import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../syncevent/attachment-files.ts";
 import { translate } from "../syncutils/translate.ts";
+import { readRows } from "../upload/read-rows.ts";
+import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
-import { ServerCopies } from "./server-copies.ts";
+import { noteAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
 
 /** An answer may get lost although there is a connection. */
@@ -30,12 +36,13 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 
   protected override _getAttachmentCountQuery(): string {
-    return `SELECT count(1) FROM Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id
-      WHERE f.Id IS NULL OR f.downloaded IN ('', 'false') OR f.last_modified_date IS NULL`;
+    return `SELECT count(1) FROM ${MISSING_FILES} OR ifnull(f.last_modified_date, '') = ''`;
   }
 
   /** Files of records that the server doesn't know yet wait for another run. */
   async _uploadAttachments(): Promise<void> {
+    const onTheirWay = this._getState("UPLOADS") ?? new Set();
+    await Promise.allSettled(onTheirWay); // they may be the same files
     const files = await this._initSQLServiceRequest<LocalFile>({
       query: `SELECT f.* FROM SFAttachments f JOIN ClientSyncLog l ON l.Id = f.Id
         WHERE l.record_type = 'attachment' AND f.parent_id <> '' AND f.parent_id NOT LIKE '%local%'`,
@@ -44,7 +51,11 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       KLOR.executeUntilDone({
         data: files,
         inParallelProcessCount: FILES_AT_ONCE,
-        process: (file) => KLOR.Deferred.of(this.__processUploadAttachmentRecord(file)),
+        process: (file) => {
+          const upload = this.__processUploadAttachmentRecord(file);
+          onTheirWay.add(upload);
+          return KLOR.Deferred.of(upload).always(() => onTheirWay.delete(upload));
+        },
         onError: (error) => this.__logger.error(error),
       }),
     );
@@ -54,12 +65,13 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   async __processUploadAttachmentRecord(file: LocalFile): Promise<void> {
     if (this.__stopped) return;
     this.incrementProgress();
-    const copies = new ServerCopies(file);
+    const copies = new ServerCopies(file, this.#uploadedIds);
+    let id: string | undefined;
     let attempts = 0;
     while (!this.__stopped) {
       this.__onInfo(`(HTTP) Uploading attachment: ${file.file_path} (${file.parent_id})`);
       try {
-        const id = (await copies.findUploaded((id) => this.#uploadedIds.has(id))) ?? (await this.#upload(file));
+        id ??= (await copies.findUploaded()) ?? (await this.#upload(file));
         this.#uploadedIds.add(id);
         await this.#takeOver(file, id);
         copies.forget();
@@ -100,17 +112,24 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
           targetFile,
         }),
       );
-    const moved = { file_path: `{DownloadDirectory}/${targetFile}`, downloaded: isMoved ? "true" : "false" } as const;
-    await this._initSQLServiceRequest({
+    const moved = {
+      file_path: `{DownloadDirectory}/${targetFile}`,
+      downloaded: isMoved ? "true" : "false",
+      last_modified_date: "", // the server's comes with its record
+    } as const;
+    const noted = await readRows(this, {
       queryArray: [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have told of it
         update("SFAttachments", { Id, ...(ofDocument ? {} : moved) }, { Id: localId }),
+        insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // deleted here while it was on its way
+        noteAsTaken(Id),
         deleteFrom("ClientSyncLog", { Id: localId }),
         deleteFrom("ClientSyncConflict", { Id: localId }),
         ...(ofDocument ?? []),
       ],
       doRollBack: true,
     });
+    if (!noted) throw new Error(`${name} is on the server, which could not be noted`);
     if (ofDocument) return;
     if (isMoved) await deleteFile(this, String(file_path));
     announceChange(String(parent_id));

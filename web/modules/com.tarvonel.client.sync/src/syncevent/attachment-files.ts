@@ -30,22 +30,24 @@ const ATTEMPTS = 3;
 
 /** Joins the server's records with what the device knows of them. */
 const JOINED = "Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id";
-const HAS_CHANGED = "ifnull(f.last_modified_date, '') < ifnull(a.LastModifiedDate, '')";
+
+/** The device's own files have no date of the server until its records have come: nothing has changed in them. */
+const HAS_CHANGED = "(f.last_modified_date <> '' AND f.last_modified_date < a.LastModifiedDate)";
+
+/** Files that are missing or old. */
+export const MISSING_FILES = `${JOINED} WHERE ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
 
 /** Brings the files of records to the device, and keeps account of which are there. */
 export class StepAttachmentFiles extends StepUserInfo {
   /** Counts a file that is about to be carried, in steps that report it. */
   incrementProgress(): void {}
 
-  /** Downloads all files that are missing or old, where the device takes them by itself, and then notes what there is. */
+  /** Notes all files of the server, and downloads what is missing or old where the device takes files by itself. */
   async _downloadAttachmentsOptimized(this: SyncEvent): Promise<void> {
-    if (!isDownloadedOnDemand()) {
-      const pending = await this._initSQLServiceRequest<Attachment>({
-        query: `SELECT a.* FROM ${JOINED} WHERE ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`,
-      });
-      await this._downloadAttachmentsArray(pending);
-    }
     await this._downloadAttachmentsUpsert();
+    if (isDownloadedOnDemand()) return;
+    const missing = await this._initSQLServiceRequest<Attachment>({ query: `SELECT a.* FROM ${MISSING_FILES}` });
+    await inLanes(this, missing, (attachment) => this._processDownloadAttachmentFile(attachment));
   }
 
   /** Notes all files of the server. A file that has changed there since its download is no longer there as it should be. */
@@ -66,18 +68,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     attachments: readonly Attachment[],
     isForced = false,
   ): Promise<void> {
-    await this._track(
-      KLOR.executeUntilDone({
-        data: attachments,
-        inParallelProcessCount: FILES_AT_ONCE,
-        process: (attachment) => KLOR.Deferred.of(this._processDownloadAttachment(attachment, isForced)),
-        onError: () => {
-          this.__logger.warning(
-            "An error occurred processing attachments that required download. Proceeding with upsert anyways.",
-          );
-        },
-      }),
-    );
+    await inLanes(this, attachments, (attachment) => this._processDownloadAttachment(attachment, isForced));
   }
 
   async _downloadAttachments(this: SyncEvent, isTemp = false): Promise<void> {
@@ -102,7 +93,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     const { Id, LastModifiedDate } = attachment;
     if (!Id) return;
     const before = await this._insertUpdateAttachmentMetadata(rowOf(attachment));
-    const isThere = before?.downloaded === "true" && String(before.last_modified_date) >= String(LastModifiedDate);
+    const isThere = before?.downloaded === "true" && !isOlder(before, LastModifiedDate);
     if (this.__stopped || (!isForced && (isThere || isDownloadedOnDemand()))) return;
     await this._processDownloadAttachmentFile(attachment);
   }
@@ -113,8 +104,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     const [before = null] = await this._initSQLServiceRequest<LocalFile>({
       query: `SELECT * FROM SFAttachments WHERE Id = ${sqlLiteral(Id)}`,
     });
-    const isOld = before && String(before.last_modified_date ?? "") < String(values.last_modified_date ?? "");
-    if (isOld) values.downloaded ??= "false";
+    if (before && isOlder(before, values.last_modified_date)) values.downloaded ??= "false";
     const queryArray = [
       update("SFAttachments", values, { Id }),
       insertIfNotUpdated("SFAttachments", { ...EMPTY, ...row }),
@@ -127,7 +117,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     this.incrementProgress();
     const file = { sourceObject: "Attachment", recordId: Id, file: storedFileName(Id, Name) } as const;
     if (!(await this._downloadFile(file, `${Name} (${ParentId})`))) throw new Error(`${Name} could not be downloaded`);
-    await this._insertUpdateAttachmentMetadata({ Id, downloaded: "true" });
+    await this._initSQLServiceRequest({ query: update("SFAttachments", { downloaded: "true" }, { Id }) });
   }
 
   /** Answers whether the file is there. Without a connection it waits; what fails with one is tried three times. */
@@ -144,11 +134,34 @@ export class StepAttachmentFiles extends StepUserInfo {
   }
 }
 
+/** Once the step is stopped, or its run is to make way, files that are not on their way yet stay where they are. */
+async function inLanes(
+  step: SyncEvent,
+  attachments: readonly Attachment[],
+  download: (attachment: Attachment) => Promise<void>,
+): Promise<void> {
+  const process = async (attachment: Attachment) => {
+    if (!step.__stopped && !step._getState("MAKES_WAY")) await download(attachment);
+  };
+  await step._track(
+    KLOR.executeUntilDone({
+      data: attachments,
+      inParallelProcessCount: FILES_AT_ONCE,
+      process: (attachment) => KLOR.Deferred.of(process(attachment)),
+      onError: (error) => step.__logger.warning(`A file stays on the server for now: ${error}`),
+    }),
+  );
+}
+
 interface ServerFile {
   sourceObject: "Attachment" | "Document";
   recordId: string;
   /** Its name here. */
   file: string;
+}
+
+function isOlder({ last_modified_date: date }: LocalFile, than: unknown): boolean {
+  return Boolean(date) && String(date) < String(than ?? "");
 }
 
 /** Some devices take files only when somebody wants to see them, to save space. */

@@ -1,5 +1,5 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import type { SyncType } from "../api.ts";
+import type { RunState, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncEvent as Step } from "../syncevent.ts";
 import { SideRun } from "./side-run.ts";
@@ -12,6 +12,7 @@ const INCREMENTAL = "SyncAttachmentsIncremental";
 interface AttachmentRun {
   step: typeof INITIAL | typeof INCREMENTAL;
   side: SideRun;
+  state: RunState;
   dispatcher: SyncEventDispatcher;
   /** There is something to carry, and everybody has been told. */
   isAnnounced?: true;
@@ -22,6 +23,7 @@ export class AttachmentRuns {
   #run?: AttachmentRun;
   /** What was asked for while a run was going on. */
   #next?: SyncType;
+  readonly #uploads = new Set<Promise<void>>();
 
   constructor(private readonly manager: SyncService) {}
 
@@ -34,12 +36,14 @@ export class AttachmentRuns {
     if (type !== "INITIAL" && !isDataSync(type) && !isDataPurge(type)) return undefined;
     if (this.#run) {
       if (this.#next !== "INITIAL") this.#next = type;
+      this.#run.state.MAKES_WAY = true; // new photos are not to wait until all others are here
       return this.#run.dispatcher;
     }
     const step = type === "INITIAL" ? INITIAL : INCREMENTAL;
     const dispatcher = new SyncEventDispatcher();
     const startedAt = Date.now();
-    const { FAILED, HTTP_FAILURES, ...state } = this.manager.getState(); // how the records have fared says nothing of files
+    const { FAILED, HTTP_FAILURES, ...rest } = this.manager.getState(); // how the records have fared says nothing of files
+    const state: RunState = { ...rest, UPLOADS: this.#uploads };
     const side = new SideRun({
       group: [step],
       state,
@@ -51,7 +55,7 @@ export class AttachmentRuns {
         this.#end();
       },
     });
-    this.#run = { step, side, dispatcher };
+    this.#run = { step, side, state, dispatcher };
     void this.#begin(this.#run);
     return dispatcher;
   }

@@ -3,6 +3,7 @@ import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { deleteFrom, insertInto, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { batchesOf } from "../syncevent/record-writes.ts";
 
@@ -48,7 +49,7 @@ export function renamingStatements(inserted: readonly InsertedRecord[], { mentio
       return batchesOf(own, BATCH).map((batch) => renaming(object, "Id", batch));
     }),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
-    ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => deletionOf(serverId)),
+    ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => insertInto("ClientSyncLog", deletionOf(serverId))),
   ];
 }
 
@@ -87,7 +88,8 @@ function renamingInValues({ localId, serverId }: InsertedRecord): string[] {
   );
 }
 
-function deletionOf(Id: string): string {
+/** For the log, where the server has got something that is gone from the device. */
+export function deletionOf(Id: string): Partial<Row<"ClientSyncLog">> {
   const modified_at = DatetimeUtil.getCurrentDatetimeGMT();
-  return insertInto("ClientSyncLog", { Id, operation: "delete", record_type: "master", parent_id: "", modified_at });
+  return { Id, operation: "delete", record_type: "master", parent_id: "", modified_at };
 }
