@@ -261,6 +261,8 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
   }
 
   override destroy(): void {
+    // the focus goes back to where it came from only while one of the items has it
+    if (this.isFloating() && this.floating.isOpen) this.hide();
     if (this.isDestroyed) return;
     for (const item of [...this.#items]) item.destroy();
     super.destroy();

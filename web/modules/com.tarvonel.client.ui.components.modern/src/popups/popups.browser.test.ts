@@ -100,6 +100,15 @@ describe("a notice", () => {
 });
 
 describe("a dialog", () => {
+  it("gives the focus back when one of its buttons closes it", async () => {
+    const opener = show("klor.button", { text: "Open" });
+    opener.element.focus();
+    const close = { xtype: "klor.button", text: "Close", handler: () => dialog.destroy() };
+    const dialog = KLOR.showDialog({ xtype: "klor.panel", items: [close] });
+    await press("Close");
+    expect(document.activeElement).toBe(opener.element);
+  });
+
   it("closes by a tap beside it, but not by the one that opened it", async () => {
     const dialog = KLOR.showDialog(
       { xtype: "klor.label", text: "Inside" },
