@@ -3,7 +3,7 @@ import { page } from "vitest/browser";
 import "#lib/framework";
 import { AbstractApplication } from "#lib/api";
 import { InterfaceDefinition, Module } from "#lib/core";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR } from "#lib/utils";
 import {
   AbstractDeliveryEngine,
   type Callback,
@@ -39,9 +39,14 @@ class Engine extends AbstractDeliveryEngine {
   }
 }
 
+/** What screens wait for before they are complete. */
+let data: PromiseLike<unknown> | undefined;
+
 class Screen extends View {
-  override ready(): void {
+  override async ready(): Promise<void> {
     log.push(`ready ${this.getOption("order")}`);
+    await data;
+    if (this.getOption("order") === "unreadable") throw new Error("The record isn't there");
   }
 
   override onShow(): void {
@@ -104,7 +109,7 @@ it("gives each launch an engine and options of its own, and ends what no state l
     app.launchConsoleApp("calendar", { order });
     await vi.waitFor(() => expect(log).toContain(`ready ${order}`));
   }
-  expect(log.filter((entry) => !entry.startsWith("show"))).toEqual([
+  expect(log.filter((entry) => /^(run|ready)/.test(entry))).toEqual([
     "run first",
     "ready first",
     "run second",
@@ -122,6 +127,9 @@ it("goes back from what can't be opened, says so, and opens it when it can", asy
   await vi.waitFor(() => expect(log).toContain("end"));
   expect(shown()).toBe("today");
   await expect.element(page.getByText("This screen could not be opened.")).toBeVisible();
+  app.launchConsoleApp("record", { order: "unreadable" });
+  await vi.waitFor(() => expect(log).toContain("ready unreadable"));
+  await vi.waitFor(() => expect(shown()).toBe("today"));
   app.launchConsoleApp("unknown");
   app.pushState({ app: "record", view: "unknown" });
   expect(shown()).toBe("today");
@@ -136,10 +144,15 @@ it("opens a record once for two quick taps", () => {
 });
 
 it("keeps a view covered until it is complete, and takes its dialog away with it", async () => {
+  const reading = new Deferred<void>();
+  data = reading;
   app.launchConsoleApp("record", { order: "one" });
   await vi.waitFor(() => expect(log).toContain("ready one"));
   const view = app.getCurrentView()!;
   const isCovered = () => view.element.querySelector(":scope > .x-mask") !== null;
+  expect(isCovered()).toBe(true);
+  reading.resolve();
+  await vi.waitFor(() => expect(isCovered()).toBe(false));
   view.blockApplication();
   app.showSpinner();
   app.hideSpinner();

@@ -67,15 +67,26 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     }
   }
 
-  /** False when the view fails; it is gone then, and the technician knows. */
-  build(view: View, work: () => void): boolean {
-    try {
-      work();
-      return true;
-    } catch (error) {
+  /** False when the view fails; it is gone then, and the technician knows. One that fails later is left. */
+  build(view: View, work: () => unknown): boolean {
+    const fail = (error: unknown) => {
       this.#application.getLogger().error(`Failed to load View: ${error}`);
       this.#application.tellNotOpened();
       this.__destroyView(view);
+    };
+    try {
+      const building = work();
+      if (building instanceof Promise) {
+        building.catch((error) => {
+          if (view.isDestroyed) return;
+          const isShown = this.#application.getCurrentView() === view;
+          fail(error);
+          if (isShown) this.#application.leaveState();
+        });
+      }
+      return true;
+    } catch (error) {
+      fail(error);
       return false;
     }
   }
@@ -104,9 +115,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     if (!view || view.hasOptions) return true;
     return this.build(view, () => {
       view.setOptions(options);
-      if (this.#controller && !this.#isReady) return;
-      view.__ready();
-      view.unblockApplication();
+      return this.#controller && !this.#isReady ? undefined : view.__ready();
     });
   }
 

@@ -96,13 +96,21 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return this.getOptions()[key];
   }
 
-  __ready(): void {
-    this.ready();
+  /** The view stays covered until it is built. */
+  __ready(): unknown {
+    const building = this.ready() as PromiseLike<unknown> | undefined;
+    if (building?.then) return Promise.resolve(building).then(() => this.unblockApplication());
     this.unblockApplication();
+    return undefined;
   }
 
-  /** Builds the screen. Runs again when the engine has loaded something else into the view. */
-  ready(): void {}
+  /**
+   * Builds the screen. Runs again when the engine has loaded something else into the view. It may answer a promise; when it
+   * fails, the view is left.
+   */
+  ready(): unknown {
+    return undefined;
+  }
 
   /** The view is on screen again, with what the view above it has left. */
   restore(_response?: RestoreData): void {}
@@ -152,7 +160,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     view.#rootView = this as unknown as View;
     const isBuilt = this.console.build(view, () => {
       view.setOptions(options);
-      view.__ready();
+      return view.__ready();
     });
     if (!isBuilt) return;
     view.#dialog = KLOR.showDialog(view as unknown as Component, view.getDialogConfig());
