@@ -1,9 +1,12 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
+import type { BrowserConfigOptions } from "vitest/node";
 import { findChromium } from "./tools/chromium.mjs";
 import { css } from "./tools/signs.mjs";
 
 const BROWSER_TESTS = "**/*.browser.test.ts";
+/** Tests in which a true finger scrolls. In a page that others have worked in, the browser may give its scrolls to nobody. */
+const FINGER_TESTS = "**/*.finger.browser.test.ts";
 
 /** Tests use real parts, and other work may keep the machine busy: only what hangs runs into these. */
 const LIMITS = {
@@ -12,6 +15,15 @@ const LIMITS = {
   expect: { poll: { timeout: 30_000 } },
   setupFiles: ["tools/patience.ts"],
 };
+
+const browser = (): BrowserConfigOptions => ({
+  enabled: true,
+  headless: true,
+  screenshotFailures: false,
+  viewport: { width: 1180, height: 820 },
+  provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+  instances: [{ browser: "chromium" }],
+});
 
 export default defineConfig({
   test: {
@@ -30,14 +42,18 @@ export default defineConfig({
           ...LIMITS,
           name: "browser",
           include: [`{web,platform,gallery}/${BROWSER_TESTS}`],
-          browser: {
-            enabled: true,
-            headless: true,
-            screenshotFailures: false,
-            viewport: { width: 1180, height: 820 },
-            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
-            instances: [{ browser: "chromium" }],
-          },
+          exclude: [FINGER_TESTS],
+          browser: browser(),
+        },
+      },
+      {
+        css,
+        test: {
+          ...LIMITS,
+          name: "fingers",
+          include: [`platform/${FINGER_TESTS}`],
+          fileParallelism: false,
+          browser: browser(),
         },
       },
       {

@@ -2,9 +2,6 @@ import { cdp } from "vitest/browser";
 
 const FRAME = 16;
 
-/** For tests in which a finger scrolls: now and then the browser gives the first scroll after another test file to nobody. */
-export const SCROLLS = { retry: 2 };
-
 /** A true finger: events made by a script never scroll. It moves at its own pace, also on a busy machine. */
 export async function touch(type: "touchStart" | "touchMove" | "touchEnd", time: number, x = 0, y = 0): Promise<void> {
   if (type === "touchStart") await drawn();

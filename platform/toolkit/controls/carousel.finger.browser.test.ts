@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { Component } from "../core/component.ts";
 import { viewport } from "../core/viewport.ts";
-import { pause, SCROLLS, swipe } from "../testing/finger.ts";
+import { pause, swipe } from "../testing/finger.ts";
 import "../theme/structure.ts";
 import { Carousel } from "./carousel.ts";
 
@@ -25,7 +25,7 @@ it("comes on screen with the card that was chosen while it was hidden", async ()
   await vi.waitFor(() => expect(cardInView()?.getItemId()).toBe("c"));
 });
 
-it("follows a finger, unless it refuses", SCROLLS, async () => {
+it("follows a finger, unless it refuses", async () => {
   carousel.show();
   const moves = vi.fn();
   carousel.on("activeitemchange", moves);

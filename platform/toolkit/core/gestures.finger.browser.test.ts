@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { drag, pause, SCROLLS, touch } from "../testing/finger.ts";
+import { drag, pause, touch } from "../testing/finger.ts";
 import { listenToGestures } from "./gestures.ts";
 
 /** A list of 300 by 300 pixels that scrolls, and what is heard of a finger on it. */
@@ -30,7 +30,7 @@ it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: stri
   { finger: "scrolls", by: [0, -150], tells: ["dragend"], scrolls: true },
   { finger: "holds", hold: 900, by: [0, 0], tells: ["longpress", "tap"], scrolls: false },
   { finger: "holds and drags", hold: 900, by: [0, -150], tells: ["longpress", "dragend"], scrolls: false },
-])("knows a finger that $finger", SCROLLS, async ({ hold = 0, by: [x, y], tells, scrolls }) => {
+])("knows a finger that $finger", async ({ hold = 0, by: [x, y], tells, scrolls }) => {
   const start = Date.now() + hold;
   await touch("touchStart", start - hold, 200, 200);
   await pause(hold);

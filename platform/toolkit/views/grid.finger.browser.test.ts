@@ -3,13 +3,13 @@ import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
 import { wearLook } from "../theme/look.ts";
 import "../theme/structure.ts";
-import { SCROLLS, swipe } from "../testing/finger.ts";
+import { swipe } from "../testing/finger.ts";
 import { Grid } from "./grid.ts";
 
 beforeAll(wearLook);
 afterEach(() => viewport().removeAll());
 
-it("scrolls to columns that have no room on the screen, with their headings", SCROLLS, async () => {
+it("scrolls to columns that have no room on the screen, with their headings", async () => {
   const columns = Array.from({ length: 20 }, (_, index) => ({ text: `Part ${index}`, dataIndex: `part${index}` }));
   const grid = viewport().add<Grid>(Grid.create({ columns, data: [{ part19: "last" }], width: 400, height: 300 }));
   const lastOf = (row: string) => grid.element.querySelector(`${row} > .x-cell:last-child`)?.getBoundingClientRect();
