@@ -60,6 +60,8 @@ export default defineConfig({
         test: {
           // a technician's day against the whole system: one browser and one container at a time
           ...LIMITS,
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
           name: "journeys",
           include: ["journeys/**/*.test.ts"],
           fileParallelism: false,
