@@ -5,6 +5,7 @@ import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { StepServerRequests } from "./server-requests.ts";
+import { NUMBERS } from "./server-values.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 export type SyncRecord = Record<string, unknown>;
@@ -70,6 +71,7 @@ export class StepDescribedRecords extends StepServerRequests {
     const columns = Object.entries(SQLSchema.getTableSchema(objectName).fields);
     const datetimes = columns.filter(([, { sftype }]) => sftype === "datetime").map(([name]) => name);
     const booleans = columns.filter(([, { sftype }]) => sftype === "boolean").map(([name]) => name);
+    const numbers = columns.filter(([, { sftype }]) => NUMBERS.includes(sftype!)).map(([name]) => name);
     for (const record of Array.isArray(records) ? records : [records]) {
       for (const name of datetimes) {
         if (name in record) record[name] = this._convertRecordFieldTypeDatetime(record[name]);
@@ -77,6 +79,7 @@ export class StepDescribedRecords extends StepServerRequests {
       for (const name of booleans) {
         if (name in record) record[name] = String(Boolean(record[name]) && record[name] !== "false");
       }
+      for (const name of numbers) if (record[name] === 0) record[name] = "0"; // an INSERT takes the bare number for nothing
     }
     return records;
   }

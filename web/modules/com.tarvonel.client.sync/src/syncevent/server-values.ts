@@ -8,8 +8,8 @@ const EVENT_FIELDS = [
   "RecurrenceDayOfWeekMask",
   "RecurrenceDayOfMonth",
 ];
-const NUMBERS = ["int", "double", "currency", "percent"];
-const EMPTY_ON_INSERT: unknown[] = [null, undefined, "", "0", 0];
+export const NUMBERS = ["int", "double", "currency", "percent"];
+const EMPTY_ON_INSERT: unknown[] = [null, undefined, ""];
 
 interface Purpose {
   isInsert: boolean;

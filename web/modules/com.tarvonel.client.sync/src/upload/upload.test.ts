@@ -1,12 +1,12 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { Deferred } from "#lib/utils";
-import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
-import { RUNS } from "../syncservice/runs.ts";
+import { RUNS, UPLOAD } from "../syncservice/runs.ts";
 import "../upload.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
@@ -99,14 +99,19 @@ describe("when two devices have changed the same record", () => {
   });
 });
 
+/** As somebody at the office does it. */
+async function deleteAtOrg(): Promise<void> {
+  const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
+  const fields = { key: "Fields", valueMap: [{ value: KNOWN }] };
+  const valueMap = [{ key: "Object_Name", value: ORDER, valueMap: [fields] }];
+  await dispatcher.sync("ONE_CALL_SYNC", [{ key: "PUT_DELETE", lstInternal_Request: [{ valueMap }] }]);
+}
+
 describe("a record that somebody deletes while the technician changes it", () => {
   beforeEach(async () => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
     await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
-    const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
-    const fields = { key: "Fields", valueMap: [{ value: KNOWN }] };
-    const valueMap = [{ key: "Object_Name", value: ORDER, valueMap: [fields] }];
-    await dispatcher.sync("ONE_CALL_SYNC", [{ key: "PUT_DELETE", lstInternal_Request: [{ valueMap }] }]);
+    await deleteAtOrg();
     await device.sync();
   });
 
@@ -125,6 +130,31 @@ describe("a record that somebody deletes while the technician changes it", () =>
     await device.sync();
     expect(conflicts()).toEqual([{ Id: KNOWN, operation: "update", error_type: "error", override_flag: "" }]);
   });
+});
+
+it("says so when somebody has deleted what is open on the screen, and typed on there", async () => {
+  const record = await Data.getRecord({ Id: KNOWN });
+  await deleteAtOrg();
+  await device.sync();
+  record.setValue("City", "Oslo");
+  const { change } = await record.writeRecord();
+  await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  await device.sync();
+  expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
+  expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update" }]);
+});
+
+it("keeps a 0 that was typed, here and at the server", async () => {
+  const zeros = { ZAVAZ__Visit_Note__c: "0", ZAVAZ__Visit_Count__c: 0 };
+  await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar", ...zeros });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Hamar", ...zeros });
+  await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]]);
+  const where = "ZAVAZ__City__c = 'Hamar'";
+  const columns = Object.keys(zeros);
+  expect(device.read(`SELECT ${columns} FROM ${ORDER} WHERE ${where}`)).toEqual([zeros, zeros]);
+  const query = new URLSearchParams({ q: `SELECT ${columns} FROM ${ORDER} WHERE ${where}` });
+  const { body } = await office.get<{ records: object[] }>(`/services/data/v24.0/query?${query}`);
+  expect(body.records).toMatchObject([zeros, zeros]);
 });
 
 it("notices what others have done since a change was refused, when it is tried again", async () => {

@@ -9,7 +9,7 @@ export type RecordData = { Id?: string } & Record<string, unknown>;
 
 type Values = Record<string, SqlValue>;
 
-export const NUMBERS = ["int", "double", "percent", "currency"];
+const NUMBERS = ["int", "double", "percent", "currency"];
 const FLAGS = ["bool", "boolean"];
 const DATES = ["date", "datetime"];
 

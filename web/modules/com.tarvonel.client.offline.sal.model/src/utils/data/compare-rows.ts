@@ -1,6 +1,5 @@
 import type { DescribedField } from "../meta-data/describes.ts";
 import type { FieldValues } from "../sync-data/change.ts";
-import { NUMBERS } from "./column-values.ts";
 
 /** A stored row. */
 export type StoredRow = Record<string, string | number | null>;
@@ -14,18 +13,18 @@ export interface UpdatedValues {
 /** All ways in which a row says that there is no value. */
 const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "novalue", "null"];
 
-/** The columns that differ, with their values on both sides and the record's id. In fields of numbers 0 is a value. */
+/** The columns that differ, with their values on both sides and the record's id. In described fields 0 is a value. */
 export function compareRows(
   before: StoredRow,
   after: StoredRow,
   fields: readonly DescribedField[] = [],
 ): UpdatedValues {
-  const numbers = new Set(fields.filter(({ type }) => NUMBERS.includes(type!)).map(({ name }) => name));
+  const described = new Set(fields.map(({ name }) => name));
   const oldValues: FieldValues = { Id: after["Id"] };
   const newValues: FieldValues = { Id: after["Id"] };
   let isUpdated = false;
   for (const column of Object.keys(after)) {
-    const form = numbers.has(column) ? (value: unknown) => value ?? "" : comparable;
+    const form = (value: unknown) => (described.has(column) && String(value) === "0" ? value : comparable(value));
     const [old, new_] = [form(before[column]), form(after[column])];
     if (column === "Id" || old === new_) continue;
     oldValues[column] = old;

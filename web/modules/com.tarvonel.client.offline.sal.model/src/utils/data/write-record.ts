@@ -4,10 +4,10 @@ import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
 import { insertInto } from "../statements.ts";
-import type { Change } from "../sync-data/change.ts";
+import { type Change, isLocalId } from "../sync-data/change.ts";
 import { addOpenRecords, currentIdOf, getOwnerId } from "../sync-data/open-records.ts";
 import { changedValues, columnValues, type RecordData } from "./column-values.ts";
-import { compareRows } from "./compare-rows.ts";
+import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { generateId } from "./local-ids.ts";
 import { knownRow, rememberSaved } from "./row-as-read.ts";
@@ -56,12 +56,18 @@ async function write(request: WriteRequest): Promise<Written> {
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
   addOpenRecords(getOwnerId(), [data.Id]);
+  // somebody has deleted it while it was open here: the server hears what was changed, and the technician its answer
+  const gone = isLocalId(data.Id) ? undefined : knownRow(data);
+  const changed =
+    gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
   const takeBack = rememberSaved(data, values, true);
   const intents = await runWithIntent(insertInto(type, values), { ...change, operation: "insert" }).catch((reason) => {
     takeBack();
     throw reason;
   });
-  return { isInsert: true, change: { ...change, intents } };
+  if (!changed) return { isInsert: true, change: { ...change, intents } };
+  const { oldValues, newValues } = changed;
+  return { isInsert: false, change: { ...change, oldValues, newValues, intents } };
 }
 
 /** Answers nothing when there is no such record. */
@@ -79,7 +85,10 @@ async function update(request: WriteRequest, describe: Readonly<ObjectDescribe>)
     takeBack();
     throw reason;
   });
-  if (!updated) return undefined;
+  if (!updated) {
+    takeBack();
+    return undefined;
+  }
   const { intents, logged, before, after } = updated;
   const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
   if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents, logged } };
