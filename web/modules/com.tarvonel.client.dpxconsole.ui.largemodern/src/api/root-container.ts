@@ -102,7 +102,8 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     this.#titleBar = new TitleBar(this.titleBar, () => this.back());
     const toastOverDialog = KLOR.Msg.toast;
     KLOR.Msg.toast = (options) => {
-      if (document.querySelector("dialog[open]")) toastOverDialog(options);
+      // menus close with the tap that leads to a notice
+      if (document.querySelector("dialog[open]:not([data-side])")) toastOverDialog(options);
       else this.#toast(options);
     };
     const { element } = this.#notice;
