@@ -26,12 +26,14 @@ const PATIENCE = 30_000;
 const FIRST_PATIENCE = 5000;
 
 /**
- * The login pages that are open now, each known by its `state`. Such a page hands over a code, which only this container
- * can turn into tokens. So no page of another site can finish a sign-in, and no token ever stands in an address, and with
- * it in the history of the web view.
+ * The login pages that this run has opened, each known by its `state`. Such a page hands over a code, which only this
+ * container can turn into tokens. So no page of another site can finish a sign-in, and no token ever stands in an address,
+ * and with it in the history of the web view.
+ *
+ * A page may hand over more than one code: somebody taps twice on a slow line, or comes back to it with the back key.
  */
 export class Logins {
-  readonly #open = new Map<string, { verifier: string; callback: string }>();
+  readonly #opened = new Map<string, { verifier: string; callback: string }>();
 
   constructor(
     private readonly org: Org,
@@ -55,16 +57,13 @@ export class Logins {
       () => false,
     );
     if (!isReached) return undefined;
-    this.#open.set(state, { verifier, callback });
+    this.#opened.set(state, { verifier, callback });
     return `${this.org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
   }
 
   async finish(answer: URLSearchParams): Promise<Tokens> {
-    const state = answer.get("state") ?? "";
-    const login = this.#open.get(state);
+    const login = this.#opened.get(answer.get("state") ?? "");
     if (!login) throw new Unexpected("Nobody has asked to sign in");
-    this.#open.delete(state);
-
     const grant = {
       grant_type: "authorization_code",
       code: answer.get("code") ?? "",

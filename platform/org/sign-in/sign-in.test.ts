@@ -60,6 +60,17 @@ describe("a device", () => {
     expect(session.current).toBeDefined();
   });
 
+  it("signs in on a login page that was sent twice, or that somebody came back to", async () => {
+    const session = device();
+    const page = (await session.findLogin(CALLBACK))!;
+    for (const visit of ["first", "second"]) {
+      const login = await logIn(page);
+      await session.begin(new URL(login.headers.get("location")!).searchParams);
+      expect(session.current, visit).toBeDefined();
+      await session.end();
+    }
+  });
+
   it("loses its code to nobody", async () => {
     const session = device();
     const login = await logIn((await session.findLogin(CALLBACK))!);
