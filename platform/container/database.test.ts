@@ -144,6 +144,7 @@ it.each([
   "ATTACH 'plain.db' AS other KEY ''",
   "VACUUM main INTO 'plain.db'",
   "PRAGMA rekey = ''",
+  "EXPLAIN PRAGMA/* of */'main'.\"key\" = 'x'",
 ])("refuses %j, which ends the list's transaction or leaves the encrypted file", (text) => {
   expect(() => run(text)).toThrow("not allowed");
   run(insert("1"));
@@ -197,8 +198,10 @@ it("lets a reader read and do nothing else", () => {
     "WITH x AS (SELECT 1) DELETE FROM Account",
     "DELETE FROM Account RETURNING Id",
     "PRAGMA user_version",
+    "PRAGMA key = 'x'",
   ]) {
     expect(() => database.read(text), text).toThrow();
   }
-  expect(run("SELECT count(*) AS n FROM Account")).toEqual([{ n: 1 }]);
+  run(insert("2"));
+  expect(run("SELECT count(*) AS n FROM Account")).toEqual([{ n: 2 }]);
 });

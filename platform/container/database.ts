@@ -52,8 +52,9 @@ export class Database {
 
   /** The records of one SELECT, or nothing at all: everything else is refused. */
   read(select: string, values: string[] = []): Record<string, unknown>[] {
-    const statement = this.#sqlite.prepare<unknown[], Record<string, unknown>>(select);
-    if (!isSelect(select) || !statement.readonly) throw new Error("Only a SELECT is allowed here");
+    // some statements act as soon as they are compiled
+    const statement = isSelect(select) ? this.#sqlite.prepare<unknown[], Record<string, unknown>>(select) : undefined;
+    if (!statement?.readonly) throw new Error("Only a SELECT is allowed here");
     return statement.all(...values);
   }
 
@@ -115,9 +116,11 @@ function readRecords(statement: Sqlite.Statement, names: string[], values: unkno
  * leave the other is refused.
  */
 function isForbidden(text: string): boolean {
-  const statement = text.replace(/^(?:[\s;]|--.*|\/\*[\s\S]*?\*\/)*/, "");
+  if (isAboutData(text)) return false;
+  const words = text.replace(/--.*|\/\*[\s\S]*?\*\/|["'`[\]]/g, " ");
+  const statement = words.replace(/^[\s;]*(explain\s+(query\s+plan\s+)?)?/i, "");
   const isOfTransaction = /^(begin|commit|end|rollback|savepoint|release)\b/i.test(statement);
-  const leavesFile = /^(attach|detach|vacuum\b[^;]*\binto|pragma\s+(\w+\s*\.\s*)?(hex)?(re)?key)\b/i.test(statement);
+  const leavesFile = /^(attach|detach|vacuum\b.*\binto|pragma\s+(\w+\s*\.\s*)?(hex)?(re)?key)\b/is.test(statement);
   return isOfTransaction || leavesFile;
 }
 
