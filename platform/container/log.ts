@@ -13,9 +13,7 @@ export class Log {
   /** Tokens and keys that no line may show. */
   secrets: () => string[] = () => [];
 
-  constructor(private readonly folder: string) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-  }
+  constructor(private readonly folder: string) {}
 
   write(message: string): void {
     const now = new Date();
@@ -42,6 +40,7 @@ export class Log {
     const path = join(this.folder, today);
     const size = statSync(path, { throwIfNoEntry: false })?.size;
     if (size === undefined) {
+      mkdirSync(this.folder, { recursive: true, mode: 0o700 });
       const oldest = fileOf(new Date(Date.now() - LIFE * 24 * 3600 * 1000));
       for (const name of readdirSync(this.folder)) if (name < oldest) rmSync(join(this.folder, name));
     } else if (size > LARGEST) {

@@ -25,10 +25,7 @@ export class Network {
 
   connection(): Connection {
     if (this.switches.noNetwork) return "none";
-    const hasAddress = Object.values(networkInterfaces()).some((addresses) =>
-      addresses?.some((each) => !each.internal),
-    );
-    return hasAddress || this.#orgIsLocal ? "ethernet" : "none";
+    return this.#orgIsLocal || hasAddress() ? "ethernet" : "none";
   }
 
   reception(): Reception {
@@ -53,6 +50,14 @@ export class Network {
     } finally {
       patience.end();
     }
+  }
+}
+
+function hasAddress(): boolean {
+  try {
+    return Object.values(networkInterfaces()).some((addresses) => addresses?.some((each) => !each.internal));
+  } catch {
+    return true; // a machine that has too many files open can't tell
   }
 }
 
