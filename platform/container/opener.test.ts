@@ -7,6 +7,11 @@ it.each([
   "mailto:ann@acme.example?subject=Attached%20to%20the%20pump&body=x%26attach",
 ])("opens %s", (link) => expect(outsideLink(link)).toBe(link));
 
+it.each(["www.acme.example/visits?at=10:30", "pump.example:8080/state", "192.168.0.5:8080"])(
+  "opens %s as a web page",
+  (link) => expect(outsideLink(link)).toBe(`http://${link}`),
+);
+
 it.each([
   "file:///etc/passwd",
   "ms-msdt:/id PCWDiagnostic",

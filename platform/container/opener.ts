@@ -20,6 +20,9 @@ const DOCUMENTS = new Set(
 /** Links that show something or begin a conversation. A machine may start a program for any other one. */
 const HARMLESS_LINK = /^(https?|tel|sms|geo|mailto):/i;
 
+/** What stands before the ":" of "pump.example:8080" is the name of a host. */
+const HAS_SCHEME = /^\s*[a-z][a-z\d+-]*:/i;
+
 /** Some openers stay until the program that they started ends; after this time all is well. */
 const SETTLED_AFTER = 1000;
 
@@ -39,7 +42,7 @@ export function isDocument(file: string): boolean {
 
 /** A link that the technician follows out of the application; never one into this machine, and never with its files. */
 export function outsideLink(link: string): string {
-  const address = link.includes(":") ? link.trim() : `http://${link.trim()}`;
+  const address = HAS_SCHEME.test(link) ? link.trim() : `http://${link.trim()}`;
   const words = new URLSearchParams(address.replace(/^[^?]*/, ""));
   const takesFiles = /^mailto:/i.test(address) && [...words.keys()].some((name) => /attach/i.test(name));
   if (!HARMLESS_LINK.test(address) || takesFiles) throw new Error("Such a link is not opened");
