@@ -15,31 +15,36 @@ const {
   /** The container's port on loopback. The demonstration org takes the next one. */
   PORT = "4747",
   DATA_FOLDER = OWN_FOLDER,
-  /** "laptop", "tablet" or "phone". */
   FORM = "laptop",
 } = process.env;
 
+const FORMS: Record<string, Options["form"]> = { laptop: "laptop", tablet: "tablet", phone: "phone" };
+
+const dataFolder = resolve(DATA_FOLDER);
 // browsers that are installed as confined packages can't read files in hidden folders
-const entrance = resolve(
-  DATA_FOLDER === OWN_FOLDER ? join(homedir(), "field-service.html") : `${DATA_FOLDER}/start.html`,
-);
+const entrance = dataFolder === OWN_FOLDER ? join(homedir(), "field-service.html") : join(dataFolder, "start.html");
 
 function tellWay(): void {
   console.log(`The application is running: open ${pathToFileURL(entrance)} in a browser`);
 }
 
 try {
-  const unlock = lockFolder(resolve(DATA_FOLDER));
+  const form = FORMS[FORM];
+  if (!form) throw new Error(`There is no ${FORM}. Choose one of these: FORM=${Object.keys(FORMS).join(", ")}`);
+  const unlock = lockFolder(dataFolder);
   if (!unlock) {
-    tellWay(); // it has been started before
+    tellWay();
+    console.log(
+      "It was started before. End it first to start it in another form, or choose another PORT and DATA_FOLDER",
+    );
     process.exit();
   }
   unlock();
-  const org = ORG_ADDRESS ? undefined : await startOrg({ port: Number(PORT) + 1, dataFolder: `${DATA_FOLDER}.org` });
+  const org = ORG_ADDRESS ? undefined : await startOrg({ port: Number(PORT) + 1, dataFolder: `${dataFolder}.org` });
   const container = await startContainer({
-    form: FORM as Options["form"],
+    form,
     org: { address: ORG_ADDRESS ?? org!.address, clientId: CLIENT_ID },
-    dataFolder: DATA_FOLDER,
+    dataFolder,
     port: Number(PORT),
     entrance,
     webFolder: join(import.meta.dirname, "../web"),
