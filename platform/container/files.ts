@@ -126,7 +126,8 @@ export class Files {
     const entries = await readdir(folder, { withFileTypes: true });
     const found = entries.map(async (entry) => {
       const path = join(folder, entry.name);
-      return isBeginning(entry.name) ? this.#entriesIn(path) : [this.#entryOf(path, entry.isDirectory())];
+      const isFolder = entry.isDirectory();
+      return isFolder && isBeginning(entry.name) ? this.#entriesIn(path) : [this.#entryOf(path, isFolder)];
     });
     return (await Promise.all(found)).flat();
   }
