@@ -13,10 +13,18 @@ import type { Switches } from "#container/switches";
 /** What the technician chose not to do. */
 export class Cancelled extends Error {}
 
+/** Where a file goes that a window is sending. */
+interface Expected {
+  files: Files;
+  folder: string;
+  /** Why it could not be stored. */
+  failure?: Error;
+}
+
 /** The machine below the application: what it has, and a way round what it lacks. */
 export class Device {
   /** Files that the windows are sending, by their tickets. */
-  readonly #expected = new Map<string, { files: Files; folder: string }>();
+  readonly #expected = new Map<string, Expected>();
 
   constructor(
     private readonly switches: Switches,
@@ -58,10 +66,11 @@ export class Device {
     const { chosenFile } = this.switches;
     if (chosenFile) return files.add(folder, basename(chosenFile), (draft) => copyFile(chosenFile, draft));
     const ticket = randomUUID();
-    this.#expected.set(ticket, { files, folder });
+    const expected: Expected = { files, folder };
+    this.#expected.set(ticket, expected);
     const name = chosenFile === null ? null : await page.ask("chooseFile", { ticket, mimeType });
     this.#expected.delete(ticket);
-    if (name === null) throw new Cancelled("No file was chosen");
+    if (name === null) throw expected.failure ?? new Cancelled("No file was chosen");
     return name;
   }
 
@@ -69,6 +78,11 @@ export class Device {
   async receiveFile(ticket: string, name: string, content: AsyncIterable<Uint8Array>): Promise<string> {
     const expected = this.#expected.get(ticket);
     if (!expected) throw new Error("No file is expected");
-    return expected.files.add(expected.folder, name, (draft) => pipeline(content, createWriteStream(draft)));
+    try {
+      return await expected.files.add(expected.folder, name, (draft) => pipeline(content, createWriteStream(draft)));
+    } catch (error) {
+      expected.failure = error as Error;
+      throw error;
+    }
   }
 }

@@ -144,7 +144,7 @@ describe("the device", () => {
     expect(JSON.parse((await scan).Result)).toEqual([{ text: "4711", cancelled: false }]);
   });
 
-  it("copies the chosen file beside one of the same name", async () => {
+  it("copies the chosen file beside one of the same name, or says why it can't", async () => {
     const photo = join(stage.dataFolder, "..", "photo 1.jpg");
     await writeFile(photo, "picture");
     stage.page.on("filechooser", (chooser) => chooser.setFiles(photo));
@@ -156,6 +156,13 @@ describe("the device", () => {
         Result: "picture",
       });
     }
+
+    await stage.page.mouse.click(5, 5);
+    const place = { DestinationPath: "{UploadDirectory}/photo 1.jpg" };
+    expect(await stage.execute("FILEIO", "BROWSEANDCOPYFILE", place)).toMatchObject({
+      Status: false,
+      Result: "The file exists already: photo 1.jpg",
+    });
   });
 
   it("makes a PDF with the technician's pictures", async () => {

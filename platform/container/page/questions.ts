@@ -46,6 +46,7 @@ async function chooseFile({ ticket, mimeType }: Questions["chooseFile"]["detail"
   input.click();
   const file = await choice;
   if (!file) return null;
+  // a file that has changed since, or lies on a drive that is gone, can't be sent
   const response = await fetch(`/chosen/${ticket}`, {
     method: "POST",
     headers: {
@@ -54,8 +55,8 @@ async function chooseFile({ ticket, mimeType }: Questions["chooseFile"]["detail"
       "Content-Type": "application/octet-stream",
     },
     body: file,
-  });
-  return response.ok ? response.text() : null;
+  }).catch(() => undefined);
+  return response?.ok ? response.text() : null;
 }
 
 function locate(): Promise<Position | "off" | "unknown"> {

@@ -1,6 +1,7 @@
 import { createWriteStream } from "node:fs";
 import { pipeline } from "node:stream/promises";
 import { Cancelled } from "#container/device";
+import { explain } from "#container/files";
 import { textOf } from "#container/network";
 import { mapLink, phoneLink, textMessageLink } from "#container/opener";
 import type { HttpAnswer, HttpCall } from "#container/page/bridge-types";
@@ -56,7 +57,7 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
         return JSON.stringify({ FileName: await device.chooseFile(page, files, folder.path, mimeType) });
       } catch (error) {
         const errorCode = error instanceof Cancelled ? 0 : 1;
-        throw new Failure(JSON.stringify({ error: true, errorCode, errorMessage: (error as Error).message }));
+        throw new Failure(JSON.stringify({ error: true, errorCode, errorMessage: explain(error) }));
       }
     },
 
