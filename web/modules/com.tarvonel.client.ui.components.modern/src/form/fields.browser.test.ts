@@ -135,6 +135,7 @@ describe("choices", () => {
     const box = field.input.parentElement!;
     await userEvent.click(box, { position: { x: box.offsetWidth - 20, y: 20 } }); // the arrow
     await userEvent.click(document.querySelector(".klor-picklist-overlay [data-index='2']")!);
+    expect([field.input.value, field.input.placeholder]).toEqual(["", "--None--"]);
     field.setReadOnly(true);
     expect([field.getValue(), readOnlyText(field)?.trim()]).toEqual(["noValue", ""]);
   });

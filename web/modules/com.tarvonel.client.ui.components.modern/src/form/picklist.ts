@@ -50,6 +50,13 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
     this.setValue(value !== null && typeof value === "object" ? (value as { value: unknown }).value : value);
   }
 
+  /** The choice of nothing is no answer, and doesn't look like one. */
+  protected override showValue(value: unknown): void {
+    const none = value === NO_VALUE && this.textOf(value);
+    if (none) this.setPlaceHolder(String(none));
+    super.showValue(none ? "" : value);
+  }
+
   override getReadOnlyValue(_value?: unknown): unknown {
     const record = this.getRecord();
     return !record || record.get("value") === NO_VALUE ? "" : record.get(this.getDisplayField()!);
