@@ -1,5 +1,5 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 
 /** Days that a file stays. */
@@ -33,7 +33,7 @@ export class Log {
   }
 
   async clear(name: string): Promise<void> {
-    await writeFile(this.#pathOf(name), "");
+    await rm(this.#pathOf(name), { force: true });
   }
 
   #makeRoom(today: string): void {

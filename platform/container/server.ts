@@ -125,9 +125,10 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
       await host.finishSignIn(new URLSearchParams(query));
       return reply.redirect(`${gate.origin}/`);
     } catch (error) {
+      // a stranger doesn't learn where the pages of this run live, and fills no log
+      if (error instanceof Unexpected) return refuse(reply);
       log.write((error as Error).message);
-      // a stranger doesn't learn where the pages of this run live
-      return error instanceof Unexpected ? refuse(reply) : reply.redirect(`${gate.origin}/sign-in-failed`);
+      return reply.redirect(`${gate.origin}/sign-in-failed`);
     }
   });
   server.get("/sign-in-failed", (_, reply) => reply.type(HTML).send(signInFailedPage()));

@@ -100,7 +100,11 @@ export class Session {
 
   #keep(session: SignedIn): void {
     this.#current = session;
-    this.store.write(session);
+    try {
+      this.store.write(session);
+    } catch {
+      // on a full disk the session lasts as long as this run
+    }
   }
 }
 
