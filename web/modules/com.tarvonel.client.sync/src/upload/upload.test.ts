@@ -144,6 +144,25 @@ it("says so when somebody has deleted what is open on the screen, and typed on t
   expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update" }]);
 });
 
+it("sends only what was typed of a record that a purge has removed while it was open", async () => {
+  const record = await Data.getRecord({ Id: KNOWN });
+  const other = await WorkingDevice.start(org, "phone");
+  await other.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
+  await other.sync();
+  other.stop();
+  await device.takeUp();
+  await wait(1100); // the server counts seconds
+  await device.sync();
+  device.device.run(`DELETE FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  for (const city of ["Moss", "Oslo"]) {
+    record.setValue("City", city);
+    const { change } = await record.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  }
+  await device.sync();
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Use the gate" }]);
+});
+
 it("keeps a 0 that was typed, here and at the server", async () => {
   const zeros = { ZAVAZ__Visit_Note__c: "0", ZAVAZ__Visit_Count__c: 0 };
   await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar", ...zeros });

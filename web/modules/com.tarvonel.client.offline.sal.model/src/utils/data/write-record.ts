@@ -56,11 +56,12 @@ async function write(request: WriteRequest): Promise<Written> {
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
   addOpenRecords(getOwnerId(), [data.Id]);
-  // somebody has deleted it while it was open here: the server hears what was changed, and the technician its answer
+  // a sync has removed it while it was open here: the server hears what was changed, and the technician its answer
   const gone = isLocalId(data.Id) ? undefined : knownRow(data);
   const changed =
     gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
   const takeBack = rememberSaved(data, values, true);
+  if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   const intents = await runWithIntent(insertInto(type, values), { ...change, operation: "insert" }).catch((reason) => {
     takeBack();
     throw reason;
