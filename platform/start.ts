@@ -55,7 +55,7 @@ try {
     await org?.stop();
     process.exit();
   };
-  process.once("SIGINT", stop).once("SIGTERM", stop);
+  process.once("SIGINT", stop).once("SIGTERM", stop).once("SIGHUP", stop); // the last one says that the terminal is gone
   tellWay();
 } catch (error) {
   const { code, message } = error as NodeJS.ErrnoException;

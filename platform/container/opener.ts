@@ -12,8 +12,9 @@ const COMMANDS: Partial<Record<NodeJS.Platform, [program: string, ...words: stri
 /** Kinds of file that are there to be read. A machine may run any other one instead of showing it. */
 const DOCUMENTS = new Set(
   (
-    ".pdf .txt .log .csv .rtf .htm .html .xml .json .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .eml .zip " +
-    ".jpg .jpeg .png .gif .bmp .tif .tiff .webp .heic .svg .mp3 .wav .m4a .mp4 .mpg .mpeg .mpe .mov .avi .webm .3gp"
+    ".pdf .txt .log .csv .rtf .htm .html .xml .json .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .eml .msg .zip " +
+    ".dwg .dxf .vsd .vsdx " +
+    ".jpg .jpeg .png .gif .bmp .tif .tiff .webp .heic .heif .svg .mp3 .wav .m4a .mp4 .mpg .mpeg .mpe .mov .avi .webm .3gp"
   ).split(" "),
 );
 

@@ -135,9 +135,9 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
 }
 
-/** What pages ask of the org as if they came from there. */
+/** What pages read from the org as if they came from there. Nothing below this path changes anything when it is read. */
 function serveOrg(server: FastifyInstance, host: Host): void {
-  server.get("/services/*", async ({ url }, reply) => {
+  server.get("/services/data/*", async ({ url }, reply) => {
     if (!host.readFromOrg) return reply.callNotFound();
     const { status, headers, body } = await host.readFromOrg(url);
     const type = headers.find(({ Header }) => Header.toLowerCase() === "content-type")?.Value ?? "text/plain";
