@@ -39,8 +39,8 @@ try {
     );
     process.exit();
   }
-  unlock();
   const org = ORG_ADDRESS ? undefined : await startOrg({ port: Number(PORT) + 1, dataFolder: `${dataFolder}.org` });
+  unlock(); // the container takes the folder at once
   const container = await startContainer({
     form,
     org: { address: ORG_ADDRESS ?? org!.address, clientId: CLIENT_ID },
