@@ -53,9 +53,13 @@ export class Network {
   }
 }
 
+/** Such an address a machine gives itself, at a cable to a pump's control unit for one. */
+const LEADS_NOWHERE = /^(169\.254\.|fe80:)/i;
+
 function hasAddress(): boolean {
   try {
-    return Object.values(networkInterfaces()).some((addresses) => addresses?.some((each) => !each.internal));
+    const all = Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? []);
+    return all.some(({ internal, address }) => !internal && !LEADS_NOWHERE.test(address));
   } catch {
     return true; // a machine that has too many files open can't tell
   }
