@@ -1,9 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { createWriteStream } from "node:fs";
 import { copyFile } from "node:fs/promises";
 import { basename } from "node:path";
-import { pipeline } from "node:stream/promises";
-import type { Files } from "#container/files";
+import { type Files, writeChunks } from "#container/files";
 import { mailDraft } from "#container/mail-draft";
 import { isDocument, mailLink, type Opener, outsideLink } from "#container/opener";
 import type { Page } from "#container/page";
@@ -79,7 +77,7 @@ export class Device {
     const expected = this.#expected.get(ticket);
     if (!expected) throw new Error("No file is expected");
     try {
-      return await expected.files.add(expected.folder, name, (draft) => pipeline(content, createWriteStream(draft)));
+      return await expected.files.add(expected.folder, name, (draft) => writeChunks(draft, content));
     } catch (error) {
       expected.failure = error as Error;
       throw error;

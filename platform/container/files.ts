@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { appendFile, copyFile, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, open, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, parse } from "node:path";
 import { flushFile, flushFolder, makeLastingFolder } from "#container/lasting";
 import { isBeginning, storedSteps, withWholeNames } from "#container/long-names";
@@ -162,10 +162,33 @@ export class Files {
       await write(draft);
       await flushFile(draft);
       await rename(draft, path);
-      await flushFolder(dirname(path));
-    } finally {
+    } catch (error) {
       await rm(draft, { force: true });
+      throw error;
     }
+    await flushFolder(dirname(path));
+  }
+}
+
+/** Bytes that are gathered before they are written: small pieces take more time than what is in them. */
+const PIECE = 1024 * 1024;
+
+/** Writes what comes bit by bit into a new file. */
+export async function writeChunks(path: string, chunks: AsyncIterable<Uint8Array>): Promise<void> {
+  const file = await open(path, "w");
+  try {
+    let piece: Uint8Array[] = [];
+    let size = 0;
+    for await (const chunk of chunks) {
+      piece.push(chunk);
+      size += chunk.length;
+      if (size < PIECE) continue;
+      await file.appendFile(Buffer.concat(piece));
+      [piece, size] = [[], 0];
+    }
+    await file.appendFile(Buffer.concat(piece));
+  } finally {
+    await file.close();
   }
 }
 

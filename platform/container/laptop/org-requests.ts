@@ -1,6 +1,4 @@
-import { createWriteStream } from "node:fs";
-import { pipeline } from "node:stream/promises";
-import type { Files } from "#container/files";
+import { type Files, writeChunks } from "#container/files";
 import { type HttpRequest, type Network, textOf } from "#container/network";
 import { authorization, type Session, type SignedIn } from "#container/session";
 
@@ -42,7 +40,7 @@ export class OrgRequests {
       const request = prepare({ uri: `${API}/${record}/Body` }, session);
       return this.network.request({ ...request, timeout: this.timeout }, async (response, chunks) => {
         if (!response.ok) return { ...head(response), body: await textOf(chunks) };
-        await files.place(place, (draft) => pipeline(chunks, createWriteStream(draft)));
+        await files.place(place, (draft) => writeChunks(draft, chunks));
         return { ...head(response), body: "" };
       });
     });

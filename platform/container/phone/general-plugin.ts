@@ -1,7 +1,5 @@
-import { createWriteStream } from "node:fs";
-import { pipeline } from "node:stream/promises";
 import { Cancelled } from "#container/device";
-import { explain } from "#container/files";
+import { explain, writeChunks } from "#container/files";
 import { textOf } from "#container/network";
 import { mapLink, phoneLink, textMessageLink } from "#container/opener";
 import type { HttpAnswer, HttpCall } from "#container/page/bridge-types";
@@ -69,7 +67,7 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
     executeDownload: (call) =>
       network.request({ ...requestOf(call), method: "GET" }, async (response, chunks) => {
         if (!response.ok) return answer(response, await textOf(chunks));
-        await files.place(call.fileName, (draft) => pipeline(chunks, createWriteStream(draft)));
+        await files.place(call.fileName, (draft) => writeChunks(draft, chunks));
         return answer(response, "");
       }),
 
