@@ -31,6 +31,7 @@ export async function measureFiles(): Promise<Measurement[]> {
     await device.start();
     await device.signIn();
     await device.page.waitForFunction(isAtRest, undefined, { timeout: 120_000 });
+    await device.page.waitForFunction(hasAllFiles, FILES, { timeout: 120_000 }); // the first sync carries them too
     const carried = await median(3, () => carry(device, ids));
     const plain = await median(3, () => fetchPlainly(org.address, technician.token, ids));
     return [{ name: `${FILES} files of 1 MB downloaded`, ratio: carried / plain, goal: 1.3 }];
@@ -57,6 +58,11 @@ function isAtRest(): boolean {
   return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
 }
 
+async function hasAllFiles(count: number): Promise<boolean> {
+  const query = "SELECT Id FROM SFAttachments WHERE downloaded = 'true'";
+  return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length >= count;
+}
+
 /** Lets the device forget the files and answers how long it took until they were there again. */
 function carry(device: Device, ids: string[]): Promise<number> {
   return device.page.evaluate(async (ids) => {
@@ -69,6 +75,7 @@ function carry(device: Device, ids: string[]): Promise<number> {
       ],
     });
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
+    manager.stopAttachmentSync(); // what the first sync has left
     const start = performance.now();
     const run = manager.startAttachmentSync()!;
     await new Promise((resolve) => run.bind("SYNC_ATTACHMENTS_STOPPED", resolve));

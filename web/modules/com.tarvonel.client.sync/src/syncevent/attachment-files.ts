@@ -28,6 +28,9 @@ export type LocalFile = Row<"SFAttachments">;
 export const FILES_AT_ONCE = 3;
 const ATTEMPTS = 3;
 
+/** Files that come soon after another are noted with it: a note takes the disk longer than a small file. */
+const NOTE_DELAY = 250;
+
 /** Joins the server's records with what the device knows of them. */
 const JOINED = "Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id";
 
@@ -39,6 +42,9 @@ export const MISSING_FILES = `${JOINED} WHERE ifnull(f.downloaded, '') <> 'true'
 
 /** Brings the files of records to the device, and keeps account of which are there. */
 export class StepAttachmentFiles extends StepUserInfo {
+  /** Files that have come and are not noted yet. */
+  readonly #arrived: string[] = [];
+
   /** Counts a file that is about to be carried, in steps that report it. */
   incrementProgress(): void {}
 
@@ -47,7 +53,10 @@ export class StepAttachmentFiles extends StepUserInfo {
     await this._downloadAttachmentsUpsert();
     if (isDownloadedOnDemand()) return;
     const missing = await this._initSQLServiceRequest<Attachment>({ query: `SELECT a.* FROM ${MISSING_FILES}` });
-    await inLanes(this, missing, (attachment) => this._processDownloadAttachmentFile(attachment));
+    await inLanes(this, missing, async (attachment) => {
+      await this.#fetch(attachment);
+      void this._track(this.#noteArrived(attachment.Id));
+    });
   }
 
   /** Notes all files of the server. A file that has changed there since its download is no longer there as it should be. */
@@ -113,11 +122,21 @@ export class StepAttachmentFiles extends StepUserInfo {
     return before;
   }
 
-  async _processDownloadAttachmentFile(this: SyncEvent, { Id, ParentId, Name }: Attachment): Promise<void> {
+  async _processDownloadAttachmentFile(this: SyncEvent, attachment: Attachment): Promise<void> {
+    await this.#fetch(attachment);
+    await this._initSQLServiceRequest({ query: arrivalOf([attachment.Id]) });
+  }
+
+  async #noteArrived(this: SyncEvent, id: string): Promise<void> {
+    if (this.#arrived.push(id) > 1) return;
+    await new Promise((resolve) => setTimeout(resolve, NOTE_DELAY));
+    await this._initSQLServiceRequest({ query: arrivalOf(this.#arrived.splice(0)) });
+  }
+
+  async #fetch(this: SyncEvent, { Id, ParentId, Name }: Attachment): Promise<void> {
     this.incrementProgress();
     const file = { sourceObject: "Attachment", recordId: Id, file: storedFileName(Id, Name) } as const;
     if (!(await this._downloadFile(file, `${Name} (${ParentId})`))) throw new Error(`${Name} could not be downloaded`);
-    await this._initSQLServiceRequest({ query: update("SFAttachments", { downloaded: "true" }, { Id }) });
   }
 
   /** Answers whether the file is there. Without a connection it waits; what fails with one is tried three times. */
@@ -158,6 +177,10 @@ interface ServerFile {
   recordId: string;
   /** Its name here. */
   file: string;
+}
+
+function arrivalOf(ids: string[]): string {
+  return update("SFAttachments", { downloaded: "true" }, { Id: ids });
 }
 
 function isOlder({ last_modified_date: date }: LocalFile, than: unknown): boolean {
