@@ -61,6 +61,8 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     screen.showMenu(this.side);
     if (this.autoWidth && this.getScrollable()) this.#fitWidth();
     if (!this.stretchY) this.#fitHeight();
+    // else the keyboard would begin with what scrolls
+    if (this.getModal()) this.innerElement.querySelector<HTMLElement>("button:enabled")?.focus();
   }
 
   #fitWidth(): void {

@@ -106,7 +106,7 @@ describe("a dialog", () => {
     const close = { xtype: "klor.button", text: "Close", handler: () => dialog.destroy() };
     const dialog = KLOR.showDialog({ xtype: "klor.panel", items: [close] });
     await press("Close");
-    expect(document.activeElement).toBe(opener.element);
+    await vi.waitFor(() => expect(document.activeElement).toBe(opener.element));
   });
 
   it("closes by a tap beside it, but not by the one that opened it", async () => {
