@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fsyncSync, openSync, renameSync, writeFileSync } from "node:fs";
+import { closeSync, fsyncSync, openSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { dirname } from "node:path";
 
@@ -18,7 +18,7 @@ export function writeLasting(file: string, content: string | Buffer): void {
 
 /** Makes a folder with those above it, for good. */
 export async function makeLastingFolder(path: string): Promise<void> {
-  if (existsSync(path)) return;
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return;
   const first = await mkdir(path, { recursive: true, mode: 0o700 });
   if (!first) return;
   for (let folder = dirname(path); folder.length >= dirname(first).length; folder = dirname(folder)) {
