@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
+import { FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { findTable, type Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
-import { Data, type OfflineRecord, type RecordData, type ReferenceValue, SyncData } from "../utils.ts";
+import { Cache, Data, type OfflineRecord, type RecordData, type ReferenceValue, SyncData } from "../utils.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const KNOWN_ORDER = "a0W000000000001AAA";
@@ -164,6 +165,19 @@ describe("a record", () => {
     });
     const record = await Data.getRecord({ Id: String(data["Id"]) });
     expect(record.getValue("Name")).toBe(`${odd}!`);
+  });
+
+  it("has its fields, also when a new configuration comes while it is read", async () => {
+    let isRead = false;
+    const reading = Data.getRecord({ Id: KNOWN_ORDER }).done(() => {
+      isRead = true;
+    });
+    while (!isRead) {
+      Cache.resetAllJSCaches();
+      delete FieldSet.fieldSets[ORDER];
+      await new Promise(setImmediate);
+    }
+    expect((await reading).getValue("City")).toBe("Rome");
   });
 
   it("shows the names of what it refers to, from wherever they are known", async () => {

@@ -60,6 +60,7 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   const values = joinReferences(row, references);
   const stored = Object.fromEntries(Object.keys(values).map((column) => [column, row[column]!]));
   const record = OfflineRecord.ofRow(stored, table, values);
+  await new Promise<void>((go) => record.onReady(() => go())); // its fields, which a new configuration may just have replaced
   if (convertPicklists) wrapValues(record, fields);
   return record;
 }
