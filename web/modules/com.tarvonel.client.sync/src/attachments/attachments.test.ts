@@ -243,3 +243,23 @@ it("fetches a changed file again, at a tap where the device doesn't do it by its
   expect(state()).toEqual({ downloaded: "true" });
   expect(files.get(path)).not.toBe("old");
 });
+
+it("lets the server make a PDF of a finished document when its signature has arrived, too", async () => {
+  files.set("{UploadDirectory}/report.html", "<p>Done</p>");
+  files.set("{UploadDirectory}/signature.png", "ink");
+  const document = { process_id: "p", record_id: ORDER };
+  const signature = { name: "signature.png", html_name: "report.html", unique_id: "s1" };
+  device.run(insertInto("QuillsheetHTML", { Id: "qvt_local_1", name: "report.html", ...document }));
+  device.run(insertInto("QuillsheetSignature", { Id: "sig_local_1", ...signature, ...document }));
+  meanwhile = async (content) => {
+    if (content === "ink") throw new Error("No answer");
+  };
+  await sync();
+  expect(await onServer("report.pdf")).toEqual([]);
+
+  meanwhile = undefined;
+  await sync();
+  expect(await onServer("report.pdf")).toHaveLength(1);
+  expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
+  expect([...files.keys()].filter((path) => path.startsWith("{UploadDirectory}"))).toEqual([]);
+});

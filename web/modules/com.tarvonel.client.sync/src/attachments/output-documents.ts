@@ -1,7 +1,12 @@
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
+import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import type { SyncEvent } from "../syncevent.ts";
+
+/** Names of documents of which a part is still here: the PDF would lack it. */
+const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
+  UNION SELECT html_name FROM QuillsheetSignature WHERE ${IS_LOCAL} AND html_name <> ''`;
 
 /** Finished documents, and the signatures in them. */
 const TABLES = ["QuillsheetHTML", "QuillsheetSignature"] as const;
@@ -48,6 +53,7 @@ export class OutputDocuments {
   }
 
   async submit(): Promise<void> {
+    await this.#leaveIncomplete();
     const [html, signatures] = TABLES.map((table) => this.#uploaded.get(table)!);
     if (html!.length > 0) {
       const answer = await this.#ask("SUBMIT_DOCUMENT", this.#uploaded);
@@ -64,6 +70,22 @@ export class OutputDocuments {
     if (this.#submitted.get("QuillsheetHTML")!.length === 0) return;
     const answer = await this.#ask("GENERATE_PDF", this.#submitted);
     if (answer) await this.#remove(answer, "SIGNATURE");
+  }
+
+  async #leaveIncomplete(): Promise<void> {
+    for (const [table, document] of [
+      ["QuillsheetHTML", "name"],
+      ["QuillsheetSignature", "html_name"],
+    ] as const) {
+      const rows = await this.step._initSQLServiceRequest<{ Id: string }>({
+        query: `SELECT Id FROM ${table} WHERE ${document} IN (${INCOMPLETE})`,
+      });
+      const waiting = new Set(rows.map(({ Id }) => Id));
+      this.#uploaded.set(
+        table,
+        this.#uploaded.get(table)!.filter((id) => !waiting.has(id)),
+      );
+    }
   }
 
   async #register(table: Table, { Id, name, record_id }: Finished, created_by_id: string): Promise<void> {
