@@ -7,7 +7,7 @@ import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
-import { type DownloadAction, type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
+import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 type Log = "ClientSyncLog" | "ClientSuccSyncLog";
@@ -26,17 +26,19 @@ interface Edit {
 export class StepServerChanges extends StepRecordDownloads {
   /**
    * Downloads the technician's own new records once more. Where the server has put in something else, edits that were made
-   * meanwhile begin there. Answers what it has sent.
+   * meanwhile begin there. In records that others may have met already, somebody may have changed it: then the technician
+   * has to decide. Answers what the server has sent.
    */
   async _refreshRecordsFromServer(
     this: SyncEvent,
     requests: readonly ObjectRequest[],
-    action: DownloadAction = "update.incremental",
+    wereKnown: ReadonlySet<unknown> = new Set(),
   ): Promise<SyncRecord[]> {
     const received: SyncRecord[] = [];
-    await this._commonSyncObjectRecords(requests, action, async (records) => {
+    await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
       received.push(...records);
-      await this.#rebaseEdits(records);
+      await this._findConflicts(records.filter(({ Id }) => wereKnown.has(Id)));
+      await this.#rebaseEdits(records.filter(({ Id }) => !wereKnown.has(Id)));
     });
     return received;
   }

@@ -20,6 +20,8 @@ type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: strin
 /** Brings new records to the server, and its ids for them to the device. */
 export class SyncPutInsert extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
+  /** Records that an earlier run has sent without hearing of it: others may have worked on them since. */
+  #sentBefore = new Set<string>();
 
   protected override async perform(): Promise<void> {
     await this.#markAsSent();
@@ -84,13 +86,18 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const requests = requestsFor(records.filter(({ isGone }) => !isGone));
     for (const { value, values } of requests) fetchIds[value] = [...(fetchIds[value] ?? []), ...values];
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
-    const received = await this._refreshRecordsFromServer(requests);
+    const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
+    const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
   }
 
   /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
   async #markAsSent(): Promise<void> {
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({
+      query: "SELECT Id FROM ClientSyncLog WHERE operation = 'insert' AND sent = 'true'",
+    });
+    this.#sentBefore = new Set(rows.map(({ Id }) => Id));
     const query = "UPDATE ClientSyncLog SET sent = 'true' WHERE operation = 'insert' AND record_type <> 'attachment'";
     await this._initSQLServiceRequest({ query });
   }

@@ -4,6 +4,7 @@ import { Deferred } from "#lib/utils";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
+import type { Entry } from "#org/service/envelope";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../syncservice/runs.ts";
@@ -100,18 +101,18 @@ describe("when two devices have changed the same record", () => {
 });
 
 /** As somebody at the office does it. */
-async function deleteAtOrg(): Promise<void> {
+async function sendFromOffice(eventName: "PUT_UPDATE" | "PUT_DELETE", field: Entry): Promise<void> {
   const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
-  const fields = { key: "Fields", valueMap: [{ value: KNOWN }] };
-  const valueMap = [{ key: "Object_Name", value: ORDER, valueMap: [fields] }];
-  await dispatcher.sync("ONE_CALL_SYNC", [{ key: "PUT_DELETE", lstInternal_Request: [{ valueMap }] }]);
+  const key = eventName === "PUT_UPDATE" ? "object_name" : "Object_Name";
+  const valueMap = [{ key, value: ORDER, valueMap: [{ key: "Fields", valueMap: [field] }] }];
+  await dispatcher.sync("ONE_CALL_SYNC", [{ key: eventName, lstInternal_Request: [{ eventName, valueMap }] }]);
 }
 
 describe("a record that somebody deletes while the technician changes it", () => {
   beforeEach(async () => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
     await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
-    await deleteAtOrg();
+    await sendFromOffice("PUT_DELETE", { value: KNOWN });
     await device.sync();
   });
 
@@ -134,7 +135,7 @@ describe("a record that somebody deletes while the technician changes it", () =>
 
 it("says so when somebody has deleted what is open on the screen, and typed on there", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
-  await deleteAtOrg();
+  await sendFromOffice("PUT_DELETE", { value: KNOWN });
   await device.sync();
   record.setValue("City", "Oslo");
   const { change } = await record.writeRecord();
@@ -228,6 +229,17 @@ describe("a new record", () => {
       expect(await atOrg()).toMatchObject([{ city: "Mandal" }]);
       expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Mandal" }]);
       expect(unsent()).toEqual([]);
+    });
+
+    it("asks where somebody else has gone on with what was typed here", async () => {
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
+      const [{ Id }] = (await atOrg()) as [Order];
+      const value = JSON.stringify({ Id, ZAVAZ__City__c: "Bergen" });
+      await sendFromOffice("PUT_UPDATE", { key: "CLIENT_OVERRIDE", value });
+      await device.sync();
+      expect(await atOrg()).toMatchObject([{ city: "Bergen" }]);
+      expect(ordersHere(`Id = '${Id}'`)).toMatchObject([{ city: "Mandal" }]);
+      expect(conflicts()).toMatchObject([{ Id, error_type: "conflict" }]);
     });
 
     it("doesn't come back when it is deleted", async () => {
