@@ -76,7 +76,11 @@ const WORK: Record<string, (parameters: Record<string, string>) => Promise<unkno
     const Body = btoa(content);
     await meanwhile?.(content);
     const upload = { ParentId: parentId, Name: name, Body };
-    return exchange(async () => (await device.technician.post(`${FILES}/Attachment`, upload)).body);
+    return exchange(async () => {
+      const { status: StatusCode, body } = await device.technician.post(`${FILES}/Attachment`, upload);
+      if (StatusCode >= 300) throw new Error(JSON.stringify({ StatusCode, ResponseBody: JSON.stringify(body) }));
+      return body;
+    });
   },
   DOWNLOAD: ({ sourceObject, recordId, file }) =>
     exchange(async () => {
@@ -242,6 +246,23 @@ it("fetches a changed file again, at a tap where the device doesn't do it by its
   await expect.poll(() => device.manager.downloadAttachmentOnDemandStatus(Id)).toBe("");
   expect(state()).toEqual({ downloaded: "true" });
   expect(files.get(path)).not.toBe("old");
+});
+
+it.each([
+  { kind: "forbidden", on: "FROM Attachment", arrives: true, conflicts: 0 },
+  { kind: "forbidden", on: '"ParentId"', arrives: false, conflicts: 1 },
+  { kind: "too many requests", on: '"ParentId"', arrives: false, conflicts: 0 },
+] as const)("tells of a refused photo only ($kind, $on)", async ({ kind, on, arrives, conflicts }) => {
+  const name = `asked ${kind} ${arrives}.jpg`;
+  photograph(name, name, "x");
+  org.switches.mishaps.push({ kind, on });
+  await sync();
+  org.switches.mishaps.length = 0;
+  expect(await onServer(name)).toHaveLength(arrives ? 1 : 0);
+  expect(device.read("SELECT Id FROM ClientSyncConflict")).toHaveLength(conflicts);
+  await sync();
+  expect(await onServer(name)).toHaveLength(1);
+  expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
 });
 
 it("lets the server make a PDF of a finished document when its signature has arrived, too", async () => {

@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { LocalFile } from "../syncevent/attachment-files.ts";
+import type { Failure } from "../syncserviceplugin/request-base.ts";
 import { type QueryReply, queryLiteral, queryServer } from "../syncserviceplugin/requests.ts";
 
 interface Copy {
@@ -48,16 +49,27 @@ export class ServerCopies {
 
   async #copies(): Promise<Copy[]> {
     const [parent, name] = [this.file.parent_id, this.file.name].map((text) => queryLiteral(String(text)));
-    const reply: QueryReply<Copy> = await queryServer(
-      `SELECT Id, BodyLength FROM Attachment WHERE ParentId = ${parent} AND Name = ${name} ORDER BY CreatedDate`,
-    );
-    return reply.records ?? [];
+    const query = `SELECT Id, BodyLength FROM Attachment WHERE ParentId = ${parent} AND Name = ${name} ORDER BY CreatedDate`;
+    try {
+      const reply: QueryReply<Copy> = await queryServer(query);
+      return reply.records ?? [];
+    } catch (failure) {
+      if (isRefusal((failure as Failure).error)) return []; // who may not look may still add
+      throw failure;
+    }
   }
 
   async #length(): Promise<number | undefined> {
     const { data } = await Facade.createFileRequest().execute({ operation: "INFO", file: String(this.file.file_path) });
     return KLOR.toObject<{ FileSizeInBytes?: number } | undefined>(data)?.FileSizeInBytes;
   }
+}
+
+/** Whether the server has said no for good, and not just that somebody has to sign in again, to hurry or to wait. */
+export function isRefusal(answer: unknown): boolean {
+  if (String(answer).includes("REQUEST_LIMIT_EXCEEDED")) return false;
+  const status = Number(KLOR.toObject<{ StatusCode?: number } | undefined>(answer)?.StatusCode);
+  return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
 
 /** Tells all files that still wait that this one of the server is none of them. */

@@ -13,7 +13,7 @@ import { translate } from "../syncutils/translate.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
-import { noteAsTaken, ServerCopies } from "./server-copies.ts";
+import { isRefusal, noteAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
 
 /** An answer may get lost although there is a connection. */
@@ -92,9 +92,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       if (!Id) throw new Refusal();
       return Id;
     } catch (error) {
-      const reason = KLOR.toObject<{ StatusCode?: number } | undefined>((error as ServiceRequestError).response?.data);
-      const isRefused = Number(reason?.StatusCode) >= 400 && Number(reason?.StatusCode) < 500;
-      throw isRefused ? new Refusal() : error;
+      throw isRefusal((error as ServiceRequestError).response?.data) ? new Refusal() : error;
     }
   }
 
