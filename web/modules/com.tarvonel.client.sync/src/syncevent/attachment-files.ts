@@ -55,8 +55,9 @@ export class StepAttachmentFiles extends StepUserInfo {
     const missing = await this._initSQLServiceRequest<Attachment>({ query: `SELECT a.* FROM ${MISSING_FILES}` });
     await inLanes(this, missing, async (attachment) => {
       await this.#fetch(attachment);
-      void this._track(this.#noteArrived(attachment.Id));
+      if (this.#arrived.push(attachment.Id) === 1) setTimeout(() => void this.#noteArrived(), NOTE_DELAY);
     });
+    await this.#noteArrived();
   }
 
   /** Notes all files of the server. A file that has changed there since its download is no longer there as it should be. */
@@ -127,10 +128,9 @@ export class StepAttachmentFiles extends StepUserInfo {
     await this._initSQLServiceRequest({ query: arrivalOf([attachment.Id]) });
   }
 
-  async #noteArrived(this: SyncEvent, id: string): Promise<void> {
-    if (this.#arrived.push(id) > 1) return;
-    await new Promise((resolve) => setTimeout(resolve, NOTE_DELAY));
-    await this._initSQLServiceRequest({ query: arrivalOf(this.#arrived.splice(0)) });
+  async #noteArrived(this: SyncEvent): Promise<void> {
+    const ids = this.#arrived.splice(0);
+    if (ids.length > 0) await this._initSQLServiceRequest({ query: arrivalOf(ids) });
   }
 
   async #fetch(this: SyncEvent, { Id, ParentId, Name }: Attachment): Promise<void> {
