@@ -17,7 +17,11 @@ const NEEDED = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
 export async function takeDeletions(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
   const own = `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
-  const queryArray = [`DELETE ${own} AND coalesce(Id IN (${NEEDED}), 0) = 0`, `SELECT Id ${own}`];
+  const typedMeanwhile = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(ids)})`;
+  const queryArray = [
+    `DELETE ${own} AND coalesce(Id IN (${NEEDED}), 0) = 0`,
+    `SELECT Id ${own} UNION ${typedMeanwhile}`, // also where the record itself is gone already
+  ];
   const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
   if (!left) return;
   const needed = left.map(({ Id }) => Id);

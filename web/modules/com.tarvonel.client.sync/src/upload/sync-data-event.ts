@@ -100,7 +100,10 @@ export class SyncDataEvent extends SyncEvent {
         const reply = await this._commonSyncObjectRecordBatch(object!.name, batch);
         const options = { before: givingUp };
         restored.push(...(await this._processTXFetchResult(object!.name, "update.incremental", reply, options)));
-        const gone = (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[object!.name] ?? [];
+        const absent = (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[object!.name] ?? [];
+        const gone = (await this._initSQLServiceRequest<{ Id: string }>({ query: givenUp(absent) })).map(
+          ({ Id }) => Id,
+        );
         await deleteHere(this, gone);
         await settle(this, gone); // the server needs not hear of it
       }
@@ -110,10 +113,13 @@ export class SyncDataEvent extends SyncEvent {
 }
 
 /** Not where the technician has gone on with the record: then they are asked anew. */
-function givingUp(ids: readonly string[]): string[] {
-  const decided = `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(ids)})
+function givenUp(ids: readonly string[]): string {
+  return `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(ids)})
     AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;
-  return ["ClientSyncLog", "ClientSyncConflict"].map((table) => `DELETE FROM ${table} WHERE Id IN (${decided})`);
+}
+
+function givingUp(ids: readonly string[]): string[] {
+  return ["ClientSyncLog", "ClientSyncConflict"].map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
 }
 
 /** One statement for each field. */

@@ -126,6 +126,13 @@ describe("a record that somebody deletes while the technician changes it", () =>
     expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  it("stays, and they are asked again, when they type on while it is being given up", async () => {
+    decide("SERVER_OVERRIDE");
+    await duringSync(() => device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" }));
+    expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Moss" }]);
+    expect(conflicts()).toMatchObject([{ Id: KNOWN, override_flag: "" }]);
+  });
+
   it("can't be brought back, and the org says so", async () => {
     decide("CLIENT_OVERRIDE");
     await device.sync();

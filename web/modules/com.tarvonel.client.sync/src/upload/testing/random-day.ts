@@ -90,8 +90,9 @@ export class RandomDay {
 
   /** The technician says what shall become of refused changes, and sometimes goes on typing. */
   async decide(device: WorkingDevice, isLast = false): Promise<void> {
-    // orders that the org knows may not be deleted
-    device.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE' WHERE operation = 'delete'");
+    // orders that the org knows may not be deleted, and those that are gone can't be brought back
+    device.device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'
+      WHERE operation = 'delete' OR operation = 'update' AND Id NOT IN (SELECT Id FROM ${ORDER})`);
     for (const order of this.ordersOn(device, "Id IN (SELECT Id FROM ClientSyncConflict)")) {
       const isGivingUp = isLast || this.#happens(0.5);
       const name = this.nameOf(order);
