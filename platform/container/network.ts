@@ -10,6 +10,8 @@ export interface HttpRequest {
   body?: string;
   /** How long the other side may be silent, in milliseconds. */
   timeout: number;
+  /** Ends the request when nobody waits for its answer any more. */
+  until?: AbortSignal;
 }
 
 /** This machine's way to the network. */
@@ -34,14 +36,15 @@ export class Network {
 
   /** Sends a request and hands on its answer. Fails with a text that a person can read when none comes. */
   async request<T>(
-    { url, method, headers, body, timeout }: HttpRequest,
+    { url, method, headers, body, timeout, until }: HttpRequest,
     read: (response: Response, chunks: AsyncIterable<Uint8Array>) => Promise<T>,
   ): Promise<T> {
     if (this.switches.noNetwork) throw new NoAnswer("No network connection");
     await new Promise((resolve) => setTimeout(resolve, this.switches.networkDelay));
     const patience = new Patience(timeout);
+    const signal = until ? AbortSignal.any([patience.signal, until]) : patience.signal;
     try {
-      const response = await fetch(url, { method, headers, body: body || undefined, signal: patience.signal });
+      const response = await fetch(url, { method, headers, body: body || undefined, signal });
       return await read(response, patience.watch(response.body));
     } catch (error) {
       if (patience.signal.aborted) throw new NoAnswer("Request Timeout");

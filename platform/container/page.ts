@@ -12,6 +12,7 @@ const PIECE = 128 * 1024;
 /** One page of the application that is open in the web view. */
 export class Page implements Region {
   readonly #questions = new Map<number, (answer: string) => void>();
+  readonly #life = new AbortController();
   #asked = 0;
 
   constructor(
@@ -30,6 +31,15 @@ export class Page implements Region {
 
   get timeZone(): string {
     return this.hello.timeZone;
+  }
+
+  /** Ends when the page goes away. */
+  get life(): AbortSignal {
+    return this.#life.signal;
+  }
+
+  leave(): void {
+    this.#life.abort();
   }
 
   send(header: FromContainer, text = ""): void {

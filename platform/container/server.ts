@@ -198,6 +198,7 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, gate, pag
     });
     socket.on("close", () => {
       if (page) pages.delete(page);
+      page?.leave();
       visitor?.leave();
     });
   });

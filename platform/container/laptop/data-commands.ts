@@ -5,7 +5,7 @@ import type { Statement } from "#container/page/bridge-types";
 const DEFAULT_DELAY = 2000;
 
 /** The database and the org. */
-export function dataCommands({ workspace, requests, network }: Desk): Commands {
+export function dataCommands({ page, workspace, requests, network }: Desk): Commands {
   return {
     "SQL/default": ({ SQL, SQLArray, RollBack }) => {
       const list = Array.isArray(SQLArray) && SQLArray.length > 0 ? SQLArray : [SQL];
@@ -35,7 +35,7 @@ export function dataCommands({ workspace, requests, network }: Desk): Commands {
     "HTTP/UPLOAD": async ({ ParentId, FilePath, FileName }) => {
       const content = await workspace.files.read(text(FilePath));
       const attachment = { ParentId: text(ParentId), Name: text(FileName), Body: content.toString("base64") };
-      return envelope(await requests.upload(attachment));
+      return envelope(await requests.upload(attachment, page));
     },
 
     "CHECKCONNECTIVITY/default": async ({ delay }) => {

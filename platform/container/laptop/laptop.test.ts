@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { json } from "#container/testing/scripted-org";
 import { Stage } from "#container/testing/stage";
 
@@ -133,6 +133,21 @@ describe("requests", () => {
     stage.org.answers.set(body, (response) => response.end("the plan"));
     expect(await stage.execute("HTTP", "DOWNLOAD", place)).toMatchObject({ Status: true });
     expect(await stage.execute("FILEIO", "READTEXTFILE", file)).toMatchObject({ Result: "the plan" });
+  });
+
+  it("end with the page that sends a file, since the next one sends it too", async () => {
+    const FilePath = "{UploadDirectory}/photo.txt";
+    await stage.execute("FILEIO", "WRITE", { FileName: FilePath, WriteContent: "" });
+    const path = "/services/data/v20.0/sobjects/Attachment";
+    const cut = new Promise<void>((resolve) => {
+      stage.org.answers.set(path, (response) => response.on("close", resolve));
+    });
+    const file = { ParentId: "a0W1", FilePath, FileName: "photo.txt" };
+    await stage.page.evaluate((file) => void execute("HTTP", "UPLOAD", file), file);
+    await vi.waitFor(() => expect(stage.org.seen.some(({ url }) => url.pathname === path)).toBe(true));
+    await stage.page.reload();
+    await cut;
+    await isOpen();
   });
 });
 

@@ -1,5 +1,6 @@
 import { type Files, writeChunks } from "#container/files";
 import { type HttpRequest, type Network, textOf } from "#container/network";
+import type { Page } from "#container/page";
 import { authorization, type Session, type SignedIn } from "#container/session";
 
 export interface OrgReply {
@@ -28,10 +29,10 @@ export class OrgRequests {
     private readonly onRevoked: () => void,
   ) {}
 
-  async send(request: OrgRequest): Promise<OrgReply> {
+  async send(request: OrgRequest, until?: AbortSignal): Promise<OrgReply> {
     const session = this.#signedIn();
     if (!isOwn(addressOf(request.uri, session), session)) return this.#exchange(prepare(request, session));
-    return this.#withSession((session) => this.#exchange(prepare(request, session)));
+    return this.#withSession((session) => this.#exchange({ ...prepare(request, session), until }));
   }
 
   /** Lets the file grow beside the page; it takes its place only when it is whole. */
@@ -46,9 +47,13 @@ export class OrgRequests {
     });
   }
 
-  async upload(attachment: { ParentId: string; Name: string; Body: string }): Promise<OrgReply> {
+  /** Ends with the page that has asked for it: the next one would not know of it, and send the file once more. */
+  async upload(attachment: { ParentId: string; Name: string; Body: string }, page: Page): Promise<OrgReply> {
     const headers = { "Content-Type": "application/json" };
-    return this.send({ uri: `${API}/Attachment`, method: "POST", headers, body: JSON.stringify(attachment) });
+    return this.send(
+      { uri: `${API}/Attachment`, method: "POST", headers, body: JSON.stringify(attachment) },
+      page.life,
+    );
   }
 
   async #withSession(send: (session: SignedIn) => Promise<OrgReply>): Promise<OrgReply> {

@@ -9,8 +9,8 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
   const { page, device, network, signIn, settings } = hand;
   const { files } = hand.workspace;
 
-  const send = (call: HttpCall, method: string, body: string): Promise<string> =>
-    network.request({ ...requestOf(call), method, body }, async (response, chunks) =>
+  const send = (call: HttpCall, method: string, body: string, until?: AbortSignal): Promise<string> =>
+    network.request({ ...requestOf(call), method, body, until }, async (response, chunks) =>
       answer(response, await textOf(chunks)),
     );
 
@@ -62,7 +62,7 @@ export function generalPlugin(hand: Hand): Actions<"KLORGeneralPlugin"> {
     executeHttp: (call) => send(call, call.type || "GET", call.postData),
     executeUpload: async (call) => {
       const Body = (await files.read(call.sourcePath)).toString("base64");
-      return send(call, "POST", JSON.stringify({ ParentId: call.parentId, Name: call.fileName, Body }));
+      return send(call, "POST", JSON.stringify({ ParentId: call.parentId, Name: call.fileName, Body }), page.life); // the next page would send it once more
     },
     executeDownload: (call) =>
       network.request({ ...requestOf(call), method: "GET" }, async (response, chunks) => {
