@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
@@ -22,6 +23,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
   /** Records that an earlier run has sent without hearing of it: others may have worked on them since. */
   #sentBefore = new Set<string>();
+  /** The log's rows of what this run sends. */
+  #sent: SyncRecords["syncLogRecords"] = {};
 
   protected override async perform(): Promise<void> {
     await this.#markAsSent();
@@ -31,6 +34,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     if (wanted.length > 0) await this.#keepWanted(found, wanted);
     else if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
 
+    this.#sent = found.syncLogRecords;
     for (const tier of found.byOrder) {
       const valueMap = this.#entriesFor(tier, found);
       if (valueMap.length > 0) {
@@ -75,10 +79,11 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
     await this._updateUnsyncableRecords(remoteIds);
     const tables = await this._initSQLServiceRequest<{ name: string }>({ query: "SELECT name FROM sqlite_master" });
-    const queryArray = renamingStatements(records, {
+    const renaming = renamingStatements(records, {
       mentioned: await this.#idsInLogs(),
       tables: new Set(tables.map(({ name }) => name)),
     });
+    const queryArray = [...this.#deliveries(inserted), ...renaming];
     const isRenamed = await readRows(this, { queryArray, doRollBack: true, isVital: true });
     if (!isRenamed) return;
 
@@ -90,6 +95,15 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
+  }
+
+  /** What was sent for the first time has arrived as it was logged: where the server holds something else by now, that is newer. */
+  #deliveries(inserted: readonly InsertedRecord[]): string[] {
+    return inserted.flatMap(({ localId }) => {
+      const values = this.#sent[localId]?.new_values;
+      if (!values || this.#sentBefore.has(localId)) return [];
+      return `${deleteFrom("ClientSyncLog", { Id: localId, operation: "insert" })} AND new_values COLLATE BINARY = ${sqlLiteral(values)}`;
+    });
   }
 
   /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */

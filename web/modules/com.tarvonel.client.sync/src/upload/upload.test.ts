@@ -9,6 +9,7 @@ import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../syncservice/runs.ts";
 import "../upload.ts";
+import { SyncPutInsert } from "./put-insert.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
 const KNOWN = "a0W000000000001EAA";
@@ -214,6 +215,22 @@ describe("a new record", () => {
     ]);
     expect(device.read("SELECT RecordId FROM RecentItems")).toEqual([{ RecordId: Id }]);
     expect(device.read("SELECT parent_id FROM SFAttachments")).toEqual([{ parent_id: Id }]);
+  });
+
+  it("keeps what somebody else types into it as soon as it is at the server", async () => {
+    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
+    await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
+    const refresh = vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer");
+    refresh.mockImplementationOnce(async function (this: SyncPutInsert, ...details) {
+      const [{ Id }] = (await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")) as [Order];
+      const value = JSON.stringify({ Id, ZAVAZ__City__c: "Bergen" });
+      await sendFromOffice("PUT_UPDATE", { key: "CLIENT_OVERRIDE", value });
+      return this._refreshRecordsFromServer(...details);
+    });
+    await device.sync();
+    expect(await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Bergen" }]);
+    expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Bergen" }]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
   describe("that the server has taken without the device's knowledge", () => {
