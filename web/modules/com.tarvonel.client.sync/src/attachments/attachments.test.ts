@@ -52,7 +52,7 @@ function carryFiles(): void {
   const client = class extends Device {
     static override execute(command: Command): void {
       const work = WORK[command.type]?.(command.parameters as Record<string, string>);
-      if (!work) return void Device.execute(command);
+      if (!work) return void (isLookup(command) ? lookUp(command) : Device.execute(command));
       const answer = (response: object) => command.callback?.handler.call(command.callback.context, response as never);
       work.then(
         (data) => answer({ success: true, data }),
@@ -60,7 +60,17 @@ function carryFiles(): void {
       );
     }
   };
+  /** Before each upload the server is asked for files of that name. */
+  function lookUp(command: Command): void {
+    const answer = (response: unknown) => command.callback?.handler.call(command.callback.context, response as never);
+    const ask = () => new Promise((handler) => Device.execute({ ...command, callback: { handler } }));
+    exchange(ask).then(answer, (error: Error) => answer({ success: false, data: error.message, headers: {} }));
+  }
   KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
+}
+
+function isLookup({ type, parameters }: Command): boolean {
+  return type === "HTTP" && decodeURIComponent(JSON.stringify(parameters)).replaceAll("+", " ").includes("BodyLength");
 }
 
 const WORK: Record<string, (parameters: Record<string, string>) => Promise<unknown>> = {
@@ -138,16 +148,22 @@ it("brings the server's files, those of documents too, and notes them", () => {
   expect([...files.keys()].filter((path) => path.endsWith("_LOGO.png"))).toHaveLength(1);
 });
 
-it.each(Array.from({ length: 10 }, (_, after) => [after, after % 2 === 0] as const))(
-  "brings each photo to the server once when exchange %i breaks off (its answer only: %s)",
-  async (after, isAnswerLost) => {
-    const name = `visit ${after}.jpg`; // cameras give the same name to many
-    const contents = ["a", "bb", "ccc", "dddd"].map((text) => text + after);
+/** Five photos take ten exchanges. */
+const CUTS = [true, false].flatMap((isAnswerLost) =>
+  Array.from({ length: 10 }, (_, after) => ({ after, isAnswerLost })),
+);
+
+it.each(CUTS)(
+  "brings each photo to the server once when exchange $after breaks off (its answer only: $isAnswerLost)",
+  async ({ after, isAnswerLost }) => {
+    const name = `visit ${after} ${isAnswerLost}.jpg`; // cameras give the same name to many
+    const contents = ["a", "bb", "ccc", "dddd", "eeeee"].map((text) => text + after);
     contents.forEach((content, index) => {
-      photograph(`${after}${index}`, name, content);
+      photograph(`${isAnswerLost}${after}${index}`, name, content);
     });
     cut = { after, isAnswerLost };
     await sync();
+    expect(cut).toBeUndefined();
     await sync(); // what was given up goes with the next one
     expect((await onServer(name)).toSorted()).toEqual(contents.toSorted());
     const rows = device.read<{ Id: string; file_path: string }>(`SELECT * FROM SFAttachments WHERE name = '${name}'`);
