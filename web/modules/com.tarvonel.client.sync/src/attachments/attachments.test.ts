@@ -25,10 +25,8 @@ beforeAll(async () => {
   device = await SyncDevice.start(org);
   files = new Map();
   carryFiles();
-  const opened = device.hears("SYNC_FINISHED_INITIALIZING");
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
-  device.synchronizer.run();
-  await opened;
+  await device.open();
   await carried;
 });
 afterAll(async () => {

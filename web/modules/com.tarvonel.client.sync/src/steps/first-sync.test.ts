@@ -17,9 +17,7 @@ beforeAll(async () => {
   org = await startOrg();
   org.switches.pageSize = 100; // so that everything comes in several pages
   device = await SyncDevice.start(org);
-  const opened = device.hears("SYNC_FINISHED_INITIALIZING");
-  device.synchronizer.run();
-  await opened;
+  await device.open();
   await new SetupTableInDBExtension().perform();
 });
 afterAll(async () => {

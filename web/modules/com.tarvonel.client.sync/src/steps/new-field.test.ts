@@ -14,9 +14,7 @@ let device: SyncDevice;
 beforeAll(async () => {
   org = await startOrg();
   device = await SyncDevice.start(org);
-  const opened = device.hears("SYNC_FINISHED_INITIALIZING");
-  device.synchronizer.run();
-  await opened;
+  await device.open();
 });
 afterAll(async () => {
   device.stop();

@@ -37,7 +37,9 @@ export class AttachmentsOnDemand {
     if (!isQueued && status && status !== "error") return;
     this.#statuses.set(id, "waiting");
     this.#tell("STARTING", id);
-    if (!isQueued) this.#last = this.#last.then(() => this.#takeTurn(id));
+    if (isQueued) return;
+    const turn = () => this.#takeTurn(id);
+    this.#last = this.#last.then(turn, turn); // whatever has become of the file before
   }
 
   /** Only a file that waits for its turn can be given up. */

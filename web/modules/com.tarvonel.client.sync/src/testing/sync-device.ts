@@ -89,6 +89,13 @@ export class SyncDevice {
     return this.#database.read(select) as Row[];
   }
 
+  /** The application starts, and fills an empty device. */
+  async open(): Promise<void> {
+    const opened = this.hears("SYNC_FINISHED_INITIALIZING");
+    this.synchronizer.run();
+    await opened;
+  }
+
   /** Resolves with the data of the next event of that name. */
   hears<Data = unknown>(name: string): Promise<Data> {
     return new Promise((resolve) => {
