@@ -1,5 +1,5 @@
 import type { Browser, Page, Route } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { LoadVersion } from "#lib/core";
 import { openBrowser, type ServedFolder, serveFolder } from "./stage.ts";
 
@@ -48,6 +48,11 @@ async function start(loadVersion: LoadVersion, configuration = CONFIGURATION): P
   await page.route("**/start.html", (route) => route.fulfill({ contentType: "text/html", body }));
   await page.route("**/start.json", (route) => route.fulfill({ contentType: "application/json", body: configuration }));
   await page.goto(`${web.address}start.html`);
+}
+
+/** Waits until that many manifests are there. */
+async function loaded(count: number): Promise<void> {
+  await vi.waitFor(() => expect(log.filter((line) => line.includes("Loaded Module"))).toHaveLength(count), 30_000);
 }
 
 /** Lets the answers arrive in the given order. */
@@ -124,7 +129,7 @@ describe("a page that cannot start says why, in the log and to the person before
       break: async () => {
         await page.clock.install();
         const asked = new Promise<void>((hear) => page.route(`${RUNTIME}/manifest/module.json`, () => hear()));
-        void asked.then(() => page.clock.fastForward("02:00"));
+        void Promise.all([asked, loaded(MODULES.length - 1)]).then(() => page.clock.fastForward("02:00"));
       },
       logged: ["Caused by Error: com.tarvonel.client.runtime does not answer"],
       shown: "com.tarvonel.client.runtime failed to load",
