@@ -100,6 +100,19 @@ describe("a save", () => {
     expect(values).toEqual([{ Id: KNOWN_ORDER, ZAVAZ__Zip__c: "x", ZAVAZ__City__c: "x", ZAVAZ__State__c: "x" }]);
   });
 
+  it("counts as the newer one, also when it is written down first", async () => {
+    const order = await Data.getRecord({ Id: KNOWN_ORDER });
+    const write = async (city: string) => {
+      order.setValue("City", city);
+      return (await order.writeRecord()).change!;
+    };
+    const changes = [await write("Oslo"), await write("Kiel"), await write("")];
+    for (const change of changes.reverse()) await SyncData.writeSyncRecords({ updateRecords: [change] });
+    expect(log().map(({ new_values }) => JSON.parse(String(new_values)))).toEqual([
+      { Id: KNOWN_ORDER, ZAVAZ__City__c: "" },
+    ]);
+  });
+
   it("of a new record leaves alone what the server has put in", async () => {
     const data: RecordData = { ZAVAZ__City__c: "Rome" };
     await Data.writeRecord({ data, type: ORDER });

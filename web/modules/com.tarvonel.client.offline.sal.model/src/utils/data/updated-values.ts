@@ -12,15 +12,15 @@ export async function getUpdatedValues(
   updateRecords: UpdateRecords,
   callback: (results: Record<string, UpdatedValues>) => void,
 ): Promise<void> {
-  const before = await readRows(recordIds);
+  const before = await readStoredRows(recordIds);
   const written = await new Promise<string[]>((resolve) => updateRecords(resolve));
-  const after = await readRows(written.filter((id) => before.has(id)));
+  const after = await readStoredRows(written.filter((id) => before.has(id)));
   const compared = [...after].map(([id, row]) => [id, compareRows(before.get(id)!, row)] as const);
   callback(Object.fromEntries(compared));
 }
 
 /** By id, one query a table. An id whose row is missing has an empty one; what can't be read is left out. */
-async function readRows(recordIds: string[]): Promise<Map<string, StoredRow>> {
+export async function readStoredRows(recordIds: string[]): Promise<Map<string, StoredRow>> {
   const idsByTable = new Map<string | undefined, string[]>();
   for (const id of recordIds) {
     const table = getTableForId(id);

@@ -1,6 +1,9 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import { getConsole } from "../colleagues.ts";
+import { compareRows } from "../data/compare-rows.ts";
+import { readStoredRows } from "../data/updated-values.ts";
+import { shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger, runAsOne } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
@@ -54,7 +57,20 @@ async function write(changes: Changes): Promise<void> {
     if (await withFallback(isWritten, () => false)) return;
   }
   const rows = await readRows(allIdsOfAll(all), allIdsOfAll(changes.deleteRecords ?? []));
+  await takeStoredValues((changes.updateRecords ?? []).filter(({ logged }) => logged));
   await runAsOne(merge(changes, rows));
+}
+
+/** Of two saves that are written down in another order than they were stored in, the one that the record shows counts. */
+async function takeStoredValues(updates: readonly Change[]): Promise<void> {
+  const stored = await readStoredRows(allIdsOfAll(updates));
+  for (const { Id, objectName, newValues } of updates) {
+    const id = allIdsOf(Id).find((id) => stored.get(id)?.["Id"]);
+    if (!id || !objectName || !newValues) continue;
+    const { fields } = await shareDescribe(objectName);
+    const values = compareRows({}, stored.get(id)!, fields).newValues;
+    for (const field of Object.keys(newValues)) if (field !== "Id") newValues[field] = values[field] ?? "";
+  }
 }
 
 function listsOf({ insertRecords, updateRecords, deleteRecords }: Changes): Change[][] {
