@@ -84,6 +84,7 @@ function saveForEver(page: Page, name: string): Promise<void> {
         order.setValue("City", `${count}.${name}`);
         const { change } = await order.writeRecord();
         await SyncData.writeSyncRecords({ updateRecords: [change!] });
+        document.title = `${count} saves`;
       }
     },
     [ORDER, name],
@@ -121,6 +122,7 @@ async function work(): Promise<Set<unknown>> {
     seen.add(stored);
 
     const end = saveForEver(page, `${kill}${ODD}`).catch(() => {});
+    await page.waitForFunction(() => document.title.endsWith("saves"));
     await new Promise((pause) => setTimeout(pause, Math.random() * 150));
     container.process.kill("SIGKILL");
     await once(container.process, "exit");
@@ -135,5 +137,5 @@ async function work(): Promise<Set<unknown>> {
 
 it("keeps every record and its change log together, whenever the container dies", async () => {
   const seen = await Promise.all(Array.from({ length: TECHNICIANS }, work));
-  expect(Math.min(...seen.map(({ size }) => size))).toBeGreaterThan(1); // something was saved in between
+  expect(seen.map(({ size }) => size)).toEqual(seen.map(() => KILLS + 1)); // something was saved each time
 });

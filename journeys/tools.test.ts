@@ -117,6 +117,11 @@ it("serves who has only a keyboard", async () => {
 it("cleans up when it is due, and leaves the application free when that can't begin", async () => {
   await open("tablet");
   const { page, container } = device;
+  await page.waitForFunction(async () => {
+    const query = "SELECT key FROM ClientCache WHERE key = 'SCHEDULED_SYNC_TIME.ONECALLSYNC'";
+    const times = await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    return times.length > 0; // the first start has planned its purge
+  });
   for (const outcome of ["No Connectivity", "Success"]) {
     await page.evaluate(async () => {
       const query =

@@ -97,7 +97,7 @@ export class Phone implements Host {
     });
     const { deviceId: uuid } = this.base;
     const device: Device = { platform: "Android", uuid, model: "Container", version: process.versions.node };
-    page.send({ kind: "ready", device, ...this.#reception });
+    page.send({ kind: "ready", device, ...this.base.network.reception() });
     return {
       take: (header, text) => {
         if (header.kind === "call") void host.take(header, text);
