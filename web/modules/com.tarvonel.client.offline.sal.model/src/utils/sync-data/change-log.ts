@@ -56,8 +56,10 @@ async function write(changes: Changes): Promise<void> {
     const isWritten = writing.then(() => true);
     if (await withFallback(isWritten, () => false)) return;
   }
-  const rows = await readRows(allIdsOfAll(all), allIdsOfAll(changes.deleteRecords ?? []));
-  await takeStoredValues((changes.updateRecords ?? []).filter(({ logged }) => logged));
+  const [rows] = await Promise.all([
+    readRows(allIdsOfAll(all), allIdsOfAll(changes.deleteRecords ?? [])),
+    takeStoredValues((changes.updateRecords ?? []).filter(({ logged }) => logged)),
+  ]);
   await runAsOne(merge(changes, rows));
 }
 
@@ -65,10 +67,12 @@ async function write(changes: Changes): Promise<void> {
 async function takeStoredValues(updates: readonly Change[]): Promise<void> {
   const stored = await readStoredRows(allIdsOfAll(updates));
   for (const { Id, objectName, newValues } of updates) {
-    const id = allIdsOf(Id).find((id) => stored.get(id)?.["Id"]);
-    if (!id || !objectName || !newValues) continue;
+    const row = allIdsOf(Id)
+      .map((id) => stored.get(id))
+      .find((row) => row?.["Id"]);
+    if (!row || !objectName || !newValues) continue;
     const { fields } = await shareDescribe(objectName);
-    const values = compareRows({}, stored.get(id)!, fields).newValues;
+    const values = compareRows({}, row, fields).newValues;
     for (const field of Object.keys(newValues)) if (field !== "Id") newValues[field] = values[field] ?? "";
   }
 }
