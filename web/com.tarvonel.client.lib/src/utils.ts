@@ -4,6 +4,7 @@ export * from "#lib/utils/classes";
 export * from "#lib/utils/deferred";
 export * from "#lib/utils/klor";
 export * from "#lib/utils/loading";
+export * from "#lib/utils/package-fields";
 export * from "#lib/utils/proxy";
 export * from "#lib/utils/queues";
 export * from "#lib/utils/when";

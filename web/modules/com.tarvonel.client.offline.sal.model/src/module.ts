@@ -1,5 +1,6 @@
 /** The offline data layer. Each package is a folder beside this file with a face of the same name, exported here. */
 export * from "./dpxconsoleoperations.ts";
+export * from "./dpxdeliveryoperations.ts";
 export * from "./impl.ts";
 export * from "./nativeservice.ts";
 export * from "./syncoperations.ts";

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { TestDevice } from "../testing/device.ts";
 import { Cache, Expressions, MetaData } from "../utils.ts";
-import { combine } from "./expressions/advanced-expression.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 

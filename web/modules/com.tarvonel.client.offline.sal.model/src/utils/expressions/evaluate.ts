@@ -1,6 +1,7 @@
 import { KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
@@ -9,9 +10,7 @@ import { type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
 import { getProcess } from "../meta-data/processes.ts";
 import { execQuery, logger } from "../query.ts";
-import { combine } from "./advanced-expression.ts";
 import { type Condition, comparisonFor } from "./condition.ts";
-import "#modules/com.tarvonel.client.runtime/src/jsee";
 
 /** An offline record, or any object of field values. */
 type Data = DataRecord | Record<string, unknown>;

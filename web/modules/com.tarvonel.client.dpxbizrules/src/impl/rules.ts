@@ -1,0 +1,65 @@
+/** Rules as the configuration describes them, and what comes of checking them. */
+
+declare module "#lib/utils" {
+  interface PackageFields {
+    /** The object whose records a rule is about. */
+    Source_Object_Name__c: string;
+    /** "1 AND (2 OR NOT 3)"; empty for all conditions. */
+    Advance_Expression__c: string | null;
+    /** "Error" stops a save, another text warns, an empty one says nothing. */
+    Message_Type__c: string | null;
+    /** "Field Update Rule", or something else for a business rule. */
+    Rule_Type__c: string | null;
+    /** The field that a condition tests, or that a formula fills. */
+    Field_Name__c: string | null;
+    Operator__c: string;
+    Operand__c: string | null;
+    Parameter_Type__c: "Value" | "Constant" | "Field Value" | "" | null;
+    Expression_Type__c: "Business_Rule" | "Field_Update_Rule" | null;
+    Formula__c: string | null;
+  }
+}
+
+/** A rule in the place where a process uses it. */
+export interface RuleEntry {
+  /** The line section by its name in rules; null for the header. */
+  aliasName: string | null;
+  /** A whole number: messages are shown in this order. */
+  sequence: string | number;
+  /** May hold markup, and names of fields between double braces. */
+  message: string;
+  ruleInfo: {
+    /** Read with `packageField`. */
+    bizRule: object;
+    /** Conditions or formulas. Advanced expressions count them from 1. */
+    bizRuleDetails: object[];
+  };
+}
+
+/** The rules of the header or of one line section. */
+export interface RuleSet {
+  /** Under which the page data keep the lines; empty for the header. */
+  key?: string;
+  /** By which formulas name the records. */
+  id?: string;
+  /** What the technician calls the section. */
+  name?: string;
+  rules: RuleEntry[];
+}
+
+/** By "header", and by the name of each line section in rules. */
+export type RuleSets = Record<string, RuleSet>;
+
+/** By object and field: "string", "double", "datetime" and so on. */
+export type FieldTypes = Record<string, Record<string, string>>;
+
+/** A rule that was broken, with the finished message. */
+export interface Issue {
+  message: string;
+  [member: string]: unknown;
+}
+
+export interface Verdicts {
+  errors: Issue[];
+  warnings: Issue[];
+}

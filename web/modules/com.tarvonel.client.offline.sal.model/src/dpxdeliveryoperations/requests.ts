@@ -1,0 +1,226 @@
+/** What transaction pages ask of the device's data. Each of these answers once; most answer also after a failure. */
+
+import type { DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { PageDataSet } from "../impl/page-data.ts";
+import type { File } from "../nativeservice.ts";
+import type { Row } from "../tables.ts";
+import type { Process } from "../utils/meta-data/processes.ts";
+import type { UserInfo } from "../utils.ts";
+import type { LookupAnswer, LookupQuestion } from "./lookup.ts";
+import type { EventRecord, LookupDisplayFields, PageLayoutDocument } from "./page-layout.ts";
+import type { SaveState } from "./save-state.ts";
+import type { RecordType, TransactionDescribe } from "./transaction-describe.ts";
+
+/** How a transaction was opened. */
+export interface LaunchDetails {
+  /** "CHECKLIST" for checklists. */
+  dpwActionType?: string;
+  /** A checklist that is there already. */
+  targetId?: string;
+  status?: string;
+  /** The process of a new checklist. */
+  sfProcessId?: string;
+  qualify?: boolean;
+  /** "VIEW": nothing can be changed. */
+  specialProcessType?: "VIEW";
+}
+
+export interface PageDataQuestion {
+  /** The unique id. */
+  processId?: string;
+  /** The record to show, or the one that a new record is made from. */
+  recordId?: string;
+  /** A checklist that is there already. */
+  targetId?: string;
+  /** Who holds the records open: a page, or "SYNC". */
+  requesterId?: string;
+  /** After a quick save the mappings don't run again. */
+  refreshData?: boolean;
+  qualify?: boolean;
+  lookupDisplayFieldMap?: LookupDisplayFields;
+  layout?: PageLayoutDocument;
+  objectNameMap?: Record<string, string>;
+}
+
+/** One configured event of a page. */
+export interface EventInfo {
+  callType: string;
+  target: string;
+  /** "On Load", "Before Save", "After Save", "Field Change", "After Add Record", "Button Click" */
+  eventType: string;
+  eventId?: string;
+  /** Names the snippet. */
+  eventRawData: EventRecord;
+}
+
+export interface EventContext {
+  processId?: string;
+  dpxProcessId?: string;
+  nextStepId?: string;
+  eventType?: string;
+}
+
+export interface SaveQuestion {
+  data: DPXDeliveryData;
+  metadata: PageLayoutDocument;
+  /** The record that the page was opened for. */
+  sourceRecordId?: string;
+  additionalInfo: { processId?: string };
+  /** A checklist that is submitted changes the record for which it was answered. */
+  doSourceObjectUpdate?: boolean;
+  /** Leaves the upload to the next sync. */
+  skipAggressiveSync?: boolean;
+}
+
+export interface AddLinesQuestion {
+  processId?: string;
+  /** The layout id of the line section. */
+  alias: string;
+  data: DPXDeliveryData;
+  objectName: string;
+  /** Several lines at once: the field that a lookup has filled, and what was chosen there, in order. */
+  multiAddFieldApiName?: string;
+  multiAddFieldRecordIds?: string[];
+  multiAddFieldRecordValues?: string[];
+}
+
+/** Values that the configuration has for new lines, by target field. */
+export interface MappedInfo {
+  /** Words such as "Today" or "KLOR.USERTRUNK", as they stand. */
+  mappedLiterals: MappedValue[];
+  /** Ready to be shown. */
+  mappedValues: MappedValue[];
+}
+
+export interface MappedValue {
+  key: string;
+  value: string;
+}
+
+/** A file of a record, as lists show it. */
+export interface AttachmentEntry {
+  Id: string;
+  name: string | null;
+  file: File;
+  /** In the technician's time zone. */
+  last_modified: string;
+  description?: string | null;
+  /** "true" if the file is on the device. */
+  downloaded: string;
+  /** The ending of the name, or "---". */
+  type: string;
+  size: number;
+  author: string;
+}
+
+/** An earlier order for the same customer or machine. */
+export interface HistoryRow {
+  Id: string;
+  name: string;
+  productDesc: string;
+  createdDate: string;
+  /** "true" for orders that are only on the server. */
+  online?: "true";
+}
+
+export interface OnlineFailure {
+  isSuccess: false;
+  isConnectivityError: boolean;
+  [detail: string]: unknown;
+}
+
+interface HistoryQuestion {
+  /** The order that is shown, with wrapped values. */
+  woRecord: Record<string, unknown>;
+}
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    "DPXDELIVERY.GET_PAGELAYOUT": {
+      ask: { recordId?: string; processId?: string; additionalInfo?: LaunchDetails };
+      answer: PageLayoutDocument | { error: unknown };
+    };
+    "DPXDELIVERY.GET_PAGEDATA": { ask: PageDataQuestion; answer: DPXDeliveryData };
+    "DPXDELIVERY.GET_TEMPLATEDATA": {
+      ask: PageDataQuestion & { virtualTableName?: string; virtualFiledName?: string };
+      answer: DPXDeliveryData;
+    };
+    "DPXDELIVERY.DESCRIBE_OBJECT": { ask: { objectName: string }; answer: TransactionDescribe };
+    "DPXDELIVERY.GET_RECORD_TYPES": { ask: { objectName: string }; answer: RecordType[] };
+    "DPXDELIVERY.RETRIEVE_SETTINGS": {
+      ask: { moduleId?: string };
+      answer: { stringMap: { key: string; value: string }[] };
+    };
+    "DPXDELIVERY.GET_USERINFO": { ask: object; answer: UserInfo };
+    "DPXDELIVERY.GET_LOOKUPCONFIG": { ask: LookupQuestion; answer: LookupAnswer };
+    "DPXDELIVERY.GET_BUBBLEDATA": {
+      ask: { RecordId: string; ObjectName: string; LookupRecordId?: string | null };
+      answer: { bubbleinfo: { key: string; value: unknown }[] };
+    };
+    "DPXDELIVERY.GET_DETAIL_MAPPEDINFO": { ask: { processId?: string; alias: string }; answer: MappedInfo };
+    /** Answers what became lines; nothing after a failure. */
+    "DPXDELIVERY.ADD_RECORDS": { ask: AddLinesQuestion; answer: PageDataSet[] };
+    "DPXDELIVERY.DELETE_RECORDS": {
+      ask: { alias: string; data: DPXDeliveryData; records: { rowIndex: number }[] };
+      answer: object;
+    };
+    "DPXDELIVERY.SAVE_TARGETRECORD": { ask: SaveQuestion; answer: SaveState };
+    /** Runs one event. */
+    "DPXDELIVERY.INVOKE_EVENT": {
+      ask: { event: EventInfo; data: DPXDeliveryData; metadata: PageLayoutDocument; additionalInfo: EventContext };
+    };
+    /** The page is closed: others may edit its records. */
+    "DPXDELIVERY.CLOSE_PROCESS": { ask: { requesterId?: string } };
+    "DPXDELIVERY.GET_NEXTSTEPINFO": { ask: object };
+
+    "DPXDELIVERY.GET_RECORD_CONFLICTED": { ask: { recordId?: string }; answer: boolean };
+    "DPXDELIVERY.GET_RECORD_ALREADY_OPEN": {
+      ask: { recordId?: string; additionalInfo?: LaunchDetails };
+      answer: boolean;
+    };
+    "DPXDELIVERY.GET_VIEW_PROCESSES": { ask: { record: { Id?: string } }; answer: Process[] };
+    "DPXDELIVERY.CHECK_IF_CONFLICT": { ask: { recordId: string }; answer: Row<"ClientSyncConflict">[] };
+    "DPXDELIVERY.IS_DOD_RECORD": { ask: { recordId?: string }; answer: object[] };
+    "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND": {
+      ask: {
+        data: { recordId: string; objectName: string };
+        /** Rejecting it cancels the download. */
+        dodDefer?: PromiseLike<unknown>;
+        callback?(outcome: { isSuccess: boolean; data?: unknown; error?: unknown }): void;
+      };
+      answer: { isSuccess: true; data: unknown };
+    };
+    "DPXDELIVERY.GET_PRODUCT_HISTORY": { ask: HistoryQuestion; answer: HistoryRow[] };
+    "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY": { ask: HistoryQuestion; answer: HistoryRow[] | OnlineFailure };
+    "DPXDELIVERY.GET_ACCOUNT_HISTORY": { ask: HistoryQuestion; answer: HistoryRow[] };
+    "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY": { ask: HistoryQuestion; answer: HistoryRow[] | OnlineFailure };
+
+    "DPXDELIVERY.LIST_ATTACHMENTS": { ask: { recordId: string }; answer: AttachmentEntry[] | undefined };
+    "DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS": { ask: { recordId: string }; answer: AttachmentEntry[] | undefined };
+    /** Fails with the reason; a file that is too large also says how large it may be. */
+    "DPXDELIVERY.ATTACH_FILE": { ask: { recordId: string }; answer: false };
+    "DPXDELIVERY.EDIT_ATTACHMENT": {
+      ask: { data: { Id: string; name: string; description: string } };
+      answer: boolean;
+    };
+    "DPXDELIVERY.DELETE_ATTACHMENTS": {
+      ask: { recordId: string; data: { Id: string; file: File }[] };
+      answer: boolean;
+    };
+    /** Answers when the files are handed over, and once more when the device is done with them. */
+    "DPXDELIVERY.SHARE_ATTACHMENTS": { ask: { attachments: string[] }; answer: true };
+    "DPXDELIVERY.OPEN_FILE": { ask: { file: File } };
+
+    "DPXDELIVERY.OPEN_BROWSER": { ask: { link: string } };
+    "DPXDELIVERY.OPEN_TELEPHONE": { ask: { phone: string } };
+    "DPXDELIVERY.OPEN_SMS": { ask: { phone: string } };
+    "DPXDELIVERY.OPEN_EMAIL": { ask: { address: string } };
+    "DPXDELIVERY.GET_URL_AND_PARAMETERS": {
+      ask: { processId: string };
+      answer: {
+        urlData: { customUrl?: string; class_name?: string; method_name?: string };
+        customUrlParams: { name: string; value: string; type: string }[];
+      };
+    };
+  }
+}
