@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee/advanced-expression";
 import { TestDevice } from "../testing/device.ts";
 import { Cache, Expressions, MetaData } from "../utils.ts";
 
