@@ -1,6 +1,10 @@
 /** Each request of transaction pages with its command. Most of them need nothing but their operation. */
 import { KLOR } from "#lib/utils";
 import { type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import "./commands/invoke-events.ts";
+import "./commands/notices.ts";
+import "./commands/save-checklist.ts";
+import "./commands/save-target-record.ts";
 
 const relayed = {
   GetPageData: "DPXDELIVERY.GET_PAGEDATA",

@@ -2,6 +2,7 @@ import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import "./commands.ts";
 import "./constants.ts";
+import "./engine.ts";
 
 class Module extends ModuleActivator {
   override afterInitialize(): void {

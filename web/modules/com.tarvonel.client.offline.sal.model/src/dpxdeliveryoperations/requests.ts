@@ -1,5 +1,6 @@
 /** What transaction pages ask of the device's data. Each of these answers once; most answer also after a failure. */
 
+import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { PageDataSet } from "../impl/page-data.ts";
 import type { File } from "../nativeservice.ts";
@@ -164,7 +165,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       ask: { alias: string; data: DPXDeliveryData; records: { rowIndex: number }[] };
       answer: object;
     };
-    "DPXDELIVERY.SAVE_TARGETRECORD": { ask: SaveQuestion; answer: SaveState };
+    "DPXDELIVERY.SAVE_TARGETRECORD": { ask: SaveQuestion | PageSave; answer: SaveState };
     /** Runs one event. */
     "DPXDELIVERY.INVOKE_EVENT": {
       ask: { event: EventInfo; data: DPXDeliveryData; metadata: PageLayoutDocument; additionalInfo: EventContext };

@@ -1,0 +1,47 @@
+import type { Responds } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, packageName } from "#lib/utils";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { DPXChecklistPageMetaModel } from "../engine/checklist-page-meta-model.ts";
+import { type PageSave, SaveTargetRecord } from "./save-target-record.ts";
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    "DPXDELIVERY.SAVE_CHECKLISTRECORD": { ask: PageSave; answer: SaveState };
+  }
+}
+
+/** A checklist may be put away half answered. It keeps its page, so that it opens again as it was. */
+export class SaveChecklistTargetRecord extends SaveTargetRecord {
+  protected override takeInput(save: PageSave, responder: Responds<SaveState>): boolean {
+    if (!save.additionalInfo.toModelOnly) return super.takeInput(save, responder);
+    save.deliveryEngine.saveToModel(false);
+    return true;
+  }
+
+  /** The answers are stored as one text. They also stay where their editors find them: the save may fail. */
+  protected override complete(save: PageSave): void {
+    const { eventType = "", activeSectionIndex, sfProcessId } = save.additionalInfo;
+    const page = save.deliveryEngine.getPageMetaData() as DPXChecklistPageMetaModel;
+    const isSubmitted = ["submit", "validated save"].includes(eventType);
+    const record = save.data.getRawValues();
+    const layout = page.getRawPageMetaData();
+    layout.page.header.activeSectionIndex = isSubmitted ? 0 : activeSectionIndex;
+
+    record[packageName("ChecklistMetaJSON__c")] = JSON.stringify(layout);
+    record[packageName("ChecklistJSON__c")] = JSON.stringify(page.getQuestionData(record));
+    if (!unwrap(record[packageName("What_Id__c")])) record[packageName("What_Id__c")] = save.sourceRecordId;
+    record[packageName("ChecklistProcessID__c")] = sfProcessId;
+    record[packageName("Status__c")] = isSubmitted ? "Completed" : "In Process";
+    if (isSubmitted && page.getUserInfo().UserId) {
+      record[packageName("Completed_By__c")] = page.getUserInfo().UserId;
+      record[packageName("Completed_On__c")] = DatetimeUtil.getTimestampWithSaveFormat();
+    }
+    save.skipAggressiveSync = !isSubmitted;
+    save.doSourceObjectUpdate = isSubmitted;
+  }
+}
+
+const commands = KLOR.Package("com.tarvonel.client.dpxdelivery.commands");
+commands.Class("SaveChecklistTargetRecord", SaveChecklistTargetRecord);

@@ -1,0 +1,146 @@
+import type { Responds } from "#lib/api";
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { Resolution } from "../engine/binding.ts";
+import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+
+/** A save as a page asks for it. */
+export interface PageSave extends SaveQuestion {
+  deliveryEngine: DeliveryEngineImpl;
+  additionalInfo: {
+    processId?: string;
+    eventType?: "save" | "quick save" | "submit" | "validated save" | "saveNoValidation" | "checklist quick save";
+    /** Takes the editors' values as they are. */
+    toModelOnly?: boolean;
+    /** Warnings of fields stop the save together with the errors. */
+    returnWarningsWithErrors?: boolean;
+    /** The server's id of a checklist's process. */
+    sfProcessId?: string;
+    /** The section of a checklist that is open. */
+    activeSectionIndex?: number;
+  };
+  /** The technician has read the warnings of fields, or those of rules, and saves all the same. */
+  fieldValidatioConfirmed?: boolean;
+  confirmed?: boolean;
+}
+
+/**
+ * Everything between the tap on Save and the records on the disk. Whatever stops a save is told by an event on the engine's
+ * bus, and the request stays unanswered: the screen shows what is wrong, and fires the same request again when the technician
+ * has confirmed.
+ */
+export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
+  override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
+    const responder = responderOf(waiting);
+    if (!this.takeInput(save, responder)) return;
+    if (!(await this.#resolveLookups(save))) return;
+    if (!this.#computeFields(save, responder) || !this.#checkRules(save, responder)) return;
+    this.complete(save);
+    await this.#runEvent("Before Save", save);
+    const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
+    if (!state.error) await this.#runEvent("After Save", save);
+    responder.result(state);
+  }
+
+  /** Takes the editors' values over into the records, if they are valid. */
+  protected takeInput(save: PageSave, responder: Responds<SaveState>): boolean {
+    const { returnWarningsWithErrors, toModelOnly } = save.additionalInfo;
+    const { canContinue, errors, warnings, validations } = save.deliveryEngine.saveToModel(true);
+    const isWarned = warnings.length > 0 && !save.fieldValidatioConfirmed;
+    if (!canContinue || (returnWarningsWithErrors && isWarned)) {
+      this.#stop("DPXDELIVERY.VALIDATION_ERROR", save, responder, { errors, warnings }, { message: errors, warnings });
+      return false;
+    }
+    const texts = validations.filter(({ additionalInfo }) => additionalInfo?.isWarning).map(({ message }) => message);
+    if (returnWarningsWithErrors || toModelOnly || texts.length === 0) return true;
+    const message = texts.map((text) => `<div>${text}</div>`).join("");
+    this.#stop("DPXDELIVERY.SAVE_TARGETRECORD_WARNING", save, responder, { errors, warnings }, {}, { message });
+    return false;
+  }
+
+  /** What is left to be done to the records before they are written. */
+  protected complete(_save: PageSave): void {}
+
+  /** Looks up what was typed into lookup fields, but not chosen: fields that others depend on first, and lines last. */
+  async #resolveLookups({ deliveryEngine }: PageSave): Promise<boolean> {
+    if (KLOR.getClient().getApplicationParameter("klor-dpx-disable-lookup-autoresolve")) return true;
+    const open = deliveryEngine.resolveModel().filter(({ isResolved }) => !isResolved);
+    if (open.length === 0) return true;
+    const resolved = [];
+    for (const stage of [0, 1, 2]) {
+      const now = open.filter((lookup) => stageOf(lookup) === stage);
+      resolved.push(...(await Promise.all(now.map(({ resolver }) => resolver?.() ?? []))).flat());
+    }
+    const message = resolved.flatMap(({ countIsZero, errorDetails }) =>
+      countIsZero ? [errorDetails ?? []].flat() : [],
+    );
+    const canContinue = resolved.every(({ canContinueAfterResolve }) => canContinueAfterResolve !== false);
+    if (message.length === 0 && canContinue) {
+      deliveryEngine.saveToModel(false);
+      return true;
+    }
+    const data = { request: { deliveryEngine, message }, responder: {} };
+    deliveryEngine.getEventBus().triggerEvent(new Event("DPXDELIVERY.NOTIFY_APP_ERROR", this, data));
+    return false;
+  }
+
+  #computeFields(save: PageSave, responder: Responds<SaveState>): boolean {
+    const { deliveryEngine, confirmed } = save;
+    if (!deliveryEngine.isFieldUpdatesEnabled()) return true;
+    const page = deliveryEngine.getPageMetaData()!;
+    const verdicts = page.computeFields(confirmed);
+    if (stops(verdicts, confirmed)) {
+      const more = { eventType: "onsave" };
+      this.#stop("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", save, responder, verdicts, {}, more);
+      return false;
+    }
+    page.getDataModel().executeBinding();
+    return true;
+  }
+
+  #checkRules(save: PageSave, responder: Responds<SaveState>): boolean {
+    const verdicts = save.deliveryEngine.getPageMetaData()!.checkBusinessRules();
+    if (!stops(verdicts, save.confirmed)) return true;
+    this.#stop("DPXDELIVERY.ADV_VALIDATION_ERROR", save, responder, verdicts);
+    return false;
+  }
+
+  #stop(
+    type: string,
+    save: PageSave,
+    responder: Responds<SaveState>,
+    result: object,
+    data: object = {},
+    more: object = {},
+  ): void {
+    const original = { request: save, responder, context: this };
+    const request = { original, deliveryEngine: save.deliveryEngine, result, ...more };
+    const bus = save.deliveryEngine.getEventBus();
+    bus.triggerEvent(new Event(type, this, { ...data, request, responder: {} }));
+  }
+
+  async #runEvent(type: "Before Save" | "After Save", { deliveryEngine, data }: PageSave): Promise<void> {
+    if (KLOR.getClient().getApplicationParameter("klor-dpx-disable-events")) return;
+    const page = deliveryEngine.getPageMetaData();
+    const event = page?.getHeaderMetaModel().getPageEventInfoFor(type);
+    if (!page || !event) return;
+    const { processId, nextStepId } = deliveryEngine;
+    const metadata = page.getRawPageMetaData();
+    const additionalInfo = { processId, nextStepId };
+    await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
+  }
+}
+
+function stops({ errors, warnings }: Verdicts, isConfirmed = false): boolean {
+  return errors.length > 0 || (warnings.length > 0 && !isConfirmed);
+}
+
+function stageOf({ isDetailsSection, context }: Resolution): number {
+  if (isDetailsSection) return 2;
+  return context?.compositionMetamodel?.lookupContext ? 1 : 0;
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.commands").Class("SaveTargetRecord", SaveTargetRecord);

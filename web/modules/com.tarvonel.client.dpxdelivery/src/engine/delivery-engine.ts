@@ -1,0 +1,570 @@
+import { Event } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, packageField } from "#lib/utils";
+import {
+  type AbstractSync,
+  type Callback,
+  type EngineOptions,
+  FeatureEngine,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  LaunchDetails,
+  LookupDisplayFields,
+  PageLayoutDocument,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Resolution } from "./binding.ts";
+import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
+import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
+import { objectNameIn } from "./layout-fields.ts";
+import { DPXPageMetaModel } from "./page-meta-model.ts";
+import type { DPXPageModel, ReadResult } from "./page-model.ts";
+import { Settings } from "./settings.ts";
+
+/** What is to be opened. */
+export interface Target {
+  recordId?: string;
+  /** The record itself, if whoever opens it has it already. */
+  record?: OfflineRecord | null;
+  /** The unique id. */
+  processId?: string;
+  additionalInfo?: LaunchDetails;
+}
+
+export interface LoadOptions extends Target {
+  nextStepId?: string;
+  returnUrl?: string;
+  onEngineReady?: Callback;
+  requestClose?: Callback;
+  onLoadFailed?: Callback;
+}
+
+/** A process that was left for one of its lines. */
+export interface LeftProcess extends Target {
+  dpxProcessTitle?: string;
+}
+
+export interface DataChange {
+  type: "EDIT";
+  /** The engine whose page was saved. */
+  engine: DeliveryEngineImpl;
+  changedData?: { Id?: string }[];
+}
+
+export type ViewProcess = Process & { isCurrentView?: boolean };
+
+/** Pages that another page must not edit at the same time. */
+const EDITING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD", "CHECKLIST"];
+
+let nextRootContainerId = 0;
+
+/** Runs one configured process on one record at a time: it loads the page, holds its data, and leads on to other processes. */
+export class DeliveryEngineImpl extends FeatureEngine {
+  /** All that are there. A save in one may concern the others. */
+  static readonly engines: DeliveryEngineImpl[] = [];
+
+  protected override readonly viewName = "DPXDELIVERY.VIEW";
+  protected override readonly busName = "DPXDeliveryEngineEventBus";
+
+  /** The record that is shown: a new one gets its id with the page's data. */
+  recordId?: string;
+  record?: OfflineRecord | null;
+  processId?: string;
+  nextStepId?: string;
+  returnUrl?: string;
+  additionalInfo: LaunchDetails = {};
+  onEngineReady?: Callback;
+  requestClose?: Callback;
+  onLoadFailed?: Callback;
+
+  readonly #logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");
+  readonly #navigationStack: LeftProcess[] = [];
+  #page?: DPXPageMetaModel;
+  #settings = new Settings();
+  #sourceRecordId?: string;
+  #rootContainerId = "";
+  #objectNameMap: Record<string, string> = {};
+  #lookupDisplayFieldMap?: LookupDisplayFields;
+  #userTrunk = "";
+  #isInConflict = false;
+  /** The process no longer holds its records open. */
+  #isClosed = false;
+  #isDestroyed = false;
+  /** What comes back for an earlier load, or an earlier reading of its data, is not shown any more. */
+  #loads = 0;
+  #readings = 0;
+
+  static addEngine(engine: DeliveryEngineImpl): void {
+    DeliveryEngineImpl.engines.push(engine);
+  }
+
+  static removeEngine(engine: DeliveryEngineImpl): void {
+    const index = DeliveryEngineImpl.engines.indexOf(engine);
+    if (index >= 0) DeliveryEngineImpl.engines.splice(index, 1);
+  }
+
+  constructor() {
+    super();
+    const [am, pm] = [translate("TAG094"), translate("TAG095")];
+    if (am && pm) DatetimeUtil.setAmPmText(am, pm);
+    const theme = KLOR.getClient().getServiceInstance("com.tarvonel.client.themeservice")?.getCurrentTheme();
+    if (theme === "LIGHTNING") {
+      KLOR.getClient().addApplicationParameter("klor-dpx-section-label-align", "top");
+      KLOR.getClient().addApplicationParameter("klor-dpx-section-label-style", "font-weight:normal");
+    }
+    this.#application?.setApplicationStateHandler(this);
+    this.#application?.setApplicationErrorHandler(this);
+    DeliveryEngineImpl.addEngine(this);
+  }
+
+  override destroy(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    this.#loads++;
+    this.#leavePage();
+    DeliveryEngineImpl.removeEngine(this);
+    // the engine that is left takes over what this one did for the console
+    const successor = DeliveryEngineImpl.engines.at(-1) ?? null;
+    if (this.#application?.getApplicationStateHandler() === this)
+      this.#application.setApplicationStateHandler(successor);
+    if (this.#application?.getApplicationErrorHandler() === this)
+      this.#application.setApplicationErrorHandler(successor);
+  }
+
+  // Loading a page
+
+  override run(options: EngineOptions = {}): void {
+    this.options = options;
+    const given = (name: string) => {
+      const value = (options[name] as string | undefined) || KLOR.getUrlParameter(name);
+      return value === "null" || !value ? undefined : value;
+    };
+    const details = options["additionalInfo"] as LaunchDetails | undefined;
+    const additionalInfo = details ?? {
+      targetId: given("KLOR_targetId"),
+      status: given("KLOR_status"),
+      sfProcessId: given("KLOR_sfProcessId"),
+    };
+    additionalInfo.dpwActionType ||= given("KLOR_action");
+    this.__loadInternal({
+      recordId: given("KLOR_recordId"),
+      record: options["KLOR_record"] as OfflineRecord | undefined,
+      processId: given("KLOR_processId"),
+      additionalInfo,
+      nextStepId: given("KLOR_NxtStepID"),
+      returnUrl: given("KLOR_retURL"),
+      onEngineReady: options.onReady,
+      requestClose: options.requestClose,
+      onLoadFailed: options["onLoadFailed"] as Callback | undefined,
+    });
+  }
+
+  __loadInternal(options: LoadOptions): void {
+    const { recordId, record, processId, additionalInfo = {}, nextStepId, returnUrl } = options;
+    const { onEngineReady, requestClose, onLoadFailed } = options;
+    Object.assign(this, { recordId, record, processId, additionalInfo, nextStepId, returnUrl });
+    Object.assign(this, { onEngineReady, requestClose, onLoadFailed });
+    this.#sourceRecordId = recordId;
+    this.#isClosed = false;
+    const load = ++this.#loads;
+    const isCurrent = () => load === this.#loads;
+    this.#load(isCurrent).catch((reason) => {
+      this.#logger.error(reason);
+      if (isCurrent()) this.#fail(textOf(reason));
+    });
+  }
+
+  async #load(isCurrent: () => boolean): Promise<void> {
+    const { recordId, processId, additionalInfo } = this;
+    const isChecklist = additionalInfo.dpwActionType === "CHECKLIST";
+    if (!isChecklist && !processId) return this.#fail("Process Id is missing!");
+    const qualification = isChecklist ? undefined : await this.#qualify(processId!);
+    if (!isCurrent()) return;
+    if (qualification?.isQualified === false) {
+      this.#logger.error("Not qualified!");
+      return this.#fail(qualification.errorMessage, "WARN");
+    }
+
+    const [userInfo, layout, isOpenElsewhere, settings] = await Promise.all([
+      request(this, "DPXDELIVERY.GET_USERINFO", {}),
+      request(this, "DPXDELIVERY.GET_PAGELAYOUT", { recordId, processId, additionalInfo }),
+      request(this, "DPXDELIVERY.GET_RECORD_ALREADY_OPEN", { recordId, additionalInfo }),
+      this.#navigationStack.length === 0 && request(this, "DPXDELIVERY.RETRIEVE_SETTINGS", { moduleId: "DPX002" }),
+    ]);
+    if (!isCurrent()) return;
+    if ("error" in layout) return this.#fail(textOf(layout.error));
+    if (settings) this.#settings = new Settings(settings);
+    if (isOpenElsewhere) this.#showOnly(layout);
+
+    this.#leavePage();
+    const Page = layout.response.dpxProcessType.startsWith("CHECKLIST") ? DPXChecklistPageMetaModel : DPXPageMetaModel;
+    const page = new Page(layout, userInfo, this);
+    this.#page = page;
+    this.#isClosed = false;
+    this.#objectNameMap = objectNamesOf(layout);
+    this.#lookupDisplayFieldMap = layout.lookupDisplayFieldMap;
+    await page.initialize();
+    if (!isCurrent()) return;
+
+    this.#rootContainerId ||= `klor_dpx_delivery_root_container${nextRootContainerId++}`;
+    // the views build their editors now, so that the data find them
+    await this.onEngineReady?.handler.call(this.onEngineReady.context);
+    if (isCurrent()) this.processPageData();
+  }
+
+  #qualify(processId: string): Promise<Qualification> {
+    const hooks = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
+    return new Promise((answer) =>
+      hooks.getQualificationInfo(this.recordId ?? null, this.record ?? null, processId, answer),
+    );
+  }
+
+  /** Two pages that edit the same record would undo each other's work. */
+  #showOnly(layout: PageLayoutDocument): void {
+    const type = layout.response.dpxProcessType;
+    const mayEdit = KLOR.getClient().getApplicationParameter("klor-dpx-delivery-disable-test-record-open");
+    if (mayEdit || !EDITING.includes(type)) return;
+    if (type === "CHECKLIST") this.additionalInfo.specialProcessType = "VIEW";
+    else layout.response.dpxProcessType = "VIEW RECORD";
+    this.showMessage({ type: "INFO", text: translate("TAG111"), buttons: ["OK"] });
+  }
+
+  /** The one end of everything that can't be shown: back to where the technician came from. */
+  #fail(text?: string, type: MessageOptions["type"] = "ERROR"): void {
+    const { onLoadFailed } = this;
+    this.unblockApplication();
+    onLoadFailed?.handler.call(onLoadFailed.context);
+    const handler = () => this.handleInplaceBackwardNavigation();
+    this.showMessage({ type, title: " ", text, buttons: ["OK"], handler, backAnswers: true });
+  }
+
+  /** Reads the page's records, also again after somebody has changed them. */
+  processPageData(): void {
+    const page = this.#page;
+    if (!page) return;
+    const reading = ++this.#readings;
+    this.#readPageData(page).then(
+      (data) => {
+        if (reading === this.#readings && page === this.#page) this.onGetPageDataCompleted(data);
+      },
+      (reason) => {
+        this.#logger.error(reason);
+        if (page === this.#page) this.#fail(textOf(reason));
+      },
+    );
+  }
+
+  #readPageData(page: DPXPageMetaModel): PromiseLike<DPXDeliveryData> {
+    const type = page.getProcessType();
+    const isChecklist = type === "CHECKLIST";
+    // nobody else is kept from a record that is only shown, or that this page has given back
+    const holdsRecords = !this.#isClosed && (this.#navigationStack.length > 0 || !page.isDisplayOnly);
+    return request(this, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
+      recordId: this.recordId,
+      targetId: isChecklist ? this.additionalInfo.targetId : undefined,
+      processId: this.processId,
+      qualify: !(isChecklist && this.additionalInfo.qualify === false),
+      refreshData: false,
+      objectNameMap: this.#objectNameMap,
+      lookupDisplayFieldMap: this.#lookupDisplayFieldMap,
+      layout: page.getRawPageMetaData(),
+      requesterId: holdsRecords ? this.#rootContainerId : undefined,
+    });
+  }
+
+  onGetPageDataCompleted(data: DPXDeliveryData): void {
+    const page = this.#page!;
+    const error = data.getError();
+    if (isFailure(error)) {
+      this.triggerViewLoadedEvent(false);
+      this.#fail(textOf(error));
+      return;
+    }
+
+    this.recordId = data.getRawValues().Id;
+    this.record = undefined;
+    this.#userTrunk = data.getRawData().klorConstants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
+    page.getDataModel().setData(data, true);
+    this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
+    void this.#runOnLoadEvent(page);
+    this.updateConflictState();
+    this.triggerViewLoadedEvent(true);
+  }
+
+  async #runOnLoadEvent(page: DPXPageMetaModel): Promise<void> {
+    const event = page.getHeaderMetaModel().getPageEventInfoFor("On Load");
+    if (!event) return;
+    this.blockApplication();
+    try {
+      await request(this, "DPXDELIVERY.INVOKE_EVENTS", {
+        events: [event],
+        data: page.getDataModel().getData()!,
+        metadata: page.getRawPageMetaData(),
+        deliveryEngine: this,
+        additionalInfo: { dpxProcessId: this.processId, nextStepId: this.nextStepId },
+      });
+    } catch (reason) {
+      this.#logger.error(reason);
+    } finally {
+      this.unblockApplication();
+    }
+  }
+
+  /** Laptops close the window that they came from when the new one shows its record. */
+  triggerViewLoadedEvent(hasWindow: boolean): void {
+    const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
+    if (!this.#page?.isDisplayOnly || clientType !== "laptop") return;
+    const appWindow = hasWindow ? this.requestClose?.context : undefined;
+    this.#application?.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED", this, appWindow));
+  }
+
+  // From one process to another
+
+  /** Gives back the records that the page holds open. */
+  closeProcess(): void {
+    this.#isClosed = true;
+    if (!this.#rootContainerId) return;
+    const data = { request: { requesterId: this.#rootContainerId } };
+    this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CLOSE_PROCESS", this, data));
+  }
+
+  #leavePage(): void {
+    if (!this.#page) return;
+    if (!this.#isClosed) this.closeProcess();
+    this.#page.destroy();
+    this.#page = undefined;
+  }
+
+  doClose(): void {
+    if (this.requestClose) return void this.requestClose.handler.call(this.requestClose.context);
+    if (this.returnUrl) KLOR.navigateToCheckExternal(this.returnUrl.replace(/^.*%2F/, "/"));
+    this.destroy();
+  }
+
+  /** The processes that were left for one of their lines, the last one nearest. */
+  getNavigationStack(): LeftProcess[] {
+    return this.#navigationStack;
+  }
+
+  /** Opens a process in the place of this one, which is remembered. */
+  handleInplaceForwardNavigation(target: Target): void {
+    const { record, processId, additionalInfo } = this;
+    const dpxProcessTitle = this.#page?.getRawPageMetaData().processTitle;
+    this.#navigationStack.push({
+      recordId: this.#sourceRecordId,
+      record,
+      processId,
+      additionalInfo,
+      dpxProcessTitle,
+    });
+    this.#moveTo(target);
+  }
+
+  /** Returns to the process that was left last; without one, the page closes. */
+  handleInplaceBackwardNavigation(): void {
+    const left = this.#navigationStack.pop();
+    if (left) {
+      this.#moveTo(left);
+    } else {
+      this.closeProcess();
+      this.doClose();
+    }
+  }
+
+  #moveTo({ recordId, record, processId, additionalInfo }: Target): void {
+    this.closeProcess();
+    const { returnUrl, onEngineReady, requestClose, onLoadFailed } = this;
+    const callbacks = { onEngineReady, requestClose, onLoadFailed };
+    this.__loadInternal({ recordId, record, processId, additionalInfo, returnUrl, ...callbacks });
+  }
+
+  /** Shows the record in another of its views. */
+  navigateToViewprocess(target: Target): void {
+    this.#moveTo(target);
+  }
+
+  /** The views that the record qualifies for; pages that edit have none. */
+  async loadViewProcesses(record: { Id?: string }, includesCurrent = false): Promise<ViewProcess[]> {
+    if (!this.#page?.isDisplayOnly) return [];
+    const processes: ViewProcess[] = await request(this, "DPXDELIVERY.GET_VIEW_PROCESSES", { record });
+    const isCurrent = ({ process_unique_id }: Process) => process_unique_id === this.processId;
+    if (!includesCurrent) return processes.filter((process) => !isCurrent(process));
+    return processes.map((process) => ({ ...process, isCurrentView: isCurrent(process) }));
+  }
+
+  // What happens elsewhere
+
+  /** A page in which somebody is typing keeps what it has: its save writes only what was changed there. */
+  appDataHasBeenUpdated({ engine, changedData = [] }: DataChange): void {
+    if (engine === this || !this.#page) return;
+    const isConcerned =
+      this.#page.getProcessType() === "CHECKLIST LIST" || changedData.some(({ Id }) => Id && Id === this.recordId);
+    if (isConcerned) this.#reload();
+  }
+
+  notifyDataChange({ recordId }: { recordId?: string }): void {
+    if (recordId && recordId === this.recordId) this.#reload();
+  }
+
+  #reload(): void {
+    if (!this.#page?.getDataModel().hasUnsavedInput()) this.processPageData();
+  }
+
+  async updateConflictState(): Promise<void> {
+    const { recordId } = this;
+    const answer = await request(this, "DPXDELIVERY.GET_RECORD_CONFLICTED", { recordId }).then(Boolean);
+    if (recordId === this.recordId) this.setConflictState(answer);
+  }
+
+  /** Tells the technician once, if they are about to change the record. */
+  setConflictState(isInConflict: boolean): void {
+    const isNew = isInConflict && !this.#isInConflict;
+    this.#isInConflict = isInConflict;
+    if (isNew && this.#page && !this.#page.isDisplayOnly) {
+      this.showMessage({ type: "WARN", text: translate("TAG110"), buttons: ["OK"] });
+    }
+  }
+
+  isInConflict(): boolean {
+    return this.#isInConflict;
+  }
+
+  /** Downloads the record anew. The caller hears how it went. */
+  refreshFromServer(
+    { recordId, objectName }: { recordId: string; objectName: string },
+    callback: (outcome: { isSuccess: boolean; data?: unknown; error?: unknown }) => void,
+  ): void {
+    const data = { request: { data: { recordId, objectName }, callback } };
+    this.#application?.triggerEvent(new Event("DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", this, data));
+  }
+
+  async isRecordDownloadedOnDemand(): Promise<boolean> {
+    const rows = await request(this, "DPXDELIVERY.IS_DOD_RECORD", { recordId: this.recordId });
+    return rows.length > 0;
+  }
+
+  /** While a record is edited, no purge and no reminder comes up. */
+  blockSyncPopUp(): void {
+    this.#tellSynchronizer("EDITMODE_IN");
+  }
+
+  allowSyncPopUp(): void {
+    this.#tellSynchronizer("EDITMODE_OUT");
+  }
+
+  #tellSynchronizer(event: string): void {
+    const synchronizer: AbstractSync | undefined = this.#application?.getSyncImpl();
+    synchronizer?.triggerEvent(new Event(event, this, {}));
+  }
+
+  // What screens and commands ask
+
+  getPageMetaData(): DPXPageMetaModel | undefined {
+    return this.#page;
+  }
+
+  getMetaModel(): DPXPageMetaModel | undefined {
+    return this.#page;
+  }
+
+  getTargetData(): DPXPageModel | undefined {
+    return this.#page?.getDataModel();
+  }
+
+  /** Takes what the editors hold over into the page's records. */
+  saveToModel(validate: boolean): ReadResult {
+    return this.#page!.getDataModel().readBindings(validate);
+  }
+
+  resolveModel(): Resolution[] {
+    return this.#page!.getDataModel().resolveBindings();
+  }
+
+  getSettings(): Settings {
+    return this.#settings;
+  }
+
+  /** The page as the owner of the records that it holds open. */
+  getRootContainerId(): string {
+    return this.#rootContainerId;
+  }
+
+  getObjectNameMap(): Record<string, string> {
+    return this.#objectNameMap;
+  }
+
+  getRecordId(): string | undefined {
+    return this.recordId;
+  }
+
+  /** The record that the page was opened for. */
+  getSourceRecordId(): string | undefined {
+    return this.#sourceRecordId;
+  }
+
+  /** The stock in the technician's van, or an empty text. */
+  getUserTrunk(): string {
+    return this.#userTrunk;
+  }
+
+  isFieldUpdatesEnabled(): boolean {
+    return KLOR.getClient().getApplicationParameter("klor-fieldvalue-updates-enable") !== false;
+  }
+
+  /** What other modules add to pages of this kind. */
+  getExtensions(type: string): ExtensionDefinition[] {
+    return extensionsFor(type, this.#page, this.getTargetData());
+  }
+
+  // What the technician is told
+
+  blockApplication(state: object = { newState: "block" }): void {
+    this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CHANGE_APP_STATE", this, state));
+  }
+
+  unblockApplication(state: object = { newState: "unblock" }): void {
+    this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CHANGE_APP_STATE", this, state));
+  }
+
+  showMessage(options: MessageOptions): void {
+    this.#application?.getApplicationMessageUIHandler().showMessage(options);
+  }
+
+  showQuickMessage({ message, type }: { message: string; type?: string }): void {
+    this.#application?.getApplicationQuickMessageHandler().showQuickMessage(message, 3000, type);
+  }
+
+  notifyApplicationError(error?: ApplicationError): void {
+    const message = Array.isArray(error?.message) ? error.message[0]?.message : error?.message;
+    if (error) this.showMessage({ type: "ERROR", title: "Error", text: message, buttons: ["OK"] });
+  }
+
+  get #application(): Application | undefined {
+    return KLOR.getCurrentApplication<Application>();
+  }
+}
+
+/** "header" and each line section with their objects. */
+function objectNamesOf({ page }: PageLayoutDocument): Record<string, string> {
+  const sections = page.details.map(({ DetailLayout }) => [DetailLayout.Id, objectNameIn(DetailLayout)]);
+  return Object.fromEntries([["header", packageField(page.header.headerLayout, "Object_Name__c")], ...sections]);
+}
+
+function isFailure(error: unknown): boolean {
+  return typeof error === "object" && error ? error instanceof Error || Object.keys(error).length > 0 : Boolean(error);
+}
+
+function textOf(error: unknown): string {
+  return error instanceof Error ? error.message : typeof error === "string" ? error : JSON.stringify(error);
+}
+
+function translate(tag: string): string {
+  const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation");
+  return service?.getDictionary("DPXDELIVERY").T(tag) ?? "";
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

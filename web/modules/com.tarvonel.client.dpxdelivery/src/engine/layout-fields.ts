@@ -1,0 +1,17 @@
+import { packageField } from "#lib/utils";
+import type {
+  LayoutField,
+  LayoutRecord,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+
+/** A field as the layout places it, or, where no layout does, as the object's describe knows it. */
+export type FieldRecord = LayoutField | { name: string };
+
+export function fieldNameOf(field: FieldRecord): string {
+  const { fieldDetail } = field as Partial<LayoutField>;
+  return fieldDetail ? (packageField(fieldDetail, "Field_API_Name__c") ?? "") : (field as { name: string }).name;
+}
+
+export function objectNameIn(layout: LayoutRecord): string {
+  return packageField(layout, "Object_Name__c") ?? "";
+}

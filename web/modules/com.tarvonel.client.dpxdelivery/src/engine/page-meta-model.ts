@@ -1,0 +1,209 @@
+import { KLOR } from "#lib/utils";
+import type { FieldTypes, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  Choice,
+  PageLayoutDocument,
+  ProcessType,
+  RecordType,
+  TransactionDescribe,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { DPXPageModelBinding } from "./binding.ts";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import { type FieldRecord, fieldNameOf, objectNameIn } from "./layout-fields.ts";
+import { DPXPageDetails } from "./page-details.ts";
+import { DPXPageHeader } from "./page-header.ts";
+import { DPXPageModel } from "./page-model.ts";
+
+/** The page of an open process: its header, its line sections, and what the objects in them are like. */
+export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
+  /** By object. Screens may have more objects described. */
+  readonly objMetadataMap: Record<string, TransactionDescribe | undefined> = {};
+  readonly #fields = new Map<TransactionDescribe, Map<string, TransactionField>>();
+  readonly #recordTypes: Record<string, RecordType[] | undefined> = {};
+  protected readonly __dataModel: DPXPageModel = this.createDataModel();
+
+  constructor(
+    layout: PageLayoutDocument,
+    private readonly userInfo: UserInfo,
+    private readonly deliveryEngine: DeliveryEngineImpl,
+  ) {
+    super(layout);
+    this.isDisplayOnly = this.getProcessType() === "VIEW RECORD";
+  }
+
+  protected createDataModel(): DPXPageModel {
+    return new DPXPageModel(this);
+  }
+
+  /** Builds the page once all its objects are described. */
+  async initialize(): Promise<void> {
+    const { header, details } = this._data.page;
+    const layouts = [header.headerLayout, ...details.map(({ DetailLayout }) => DetailLayout)];
+    const objectNames = [...new Set(layouts.map(objectNameIn))];
+    await Promise.all(objectNames.map((objectName) => this.describeObject(objectName)));
+    await Promise.all(
+      objectNames.map(async (objectName) => {
+        // answered from what the describes have left
+        this.#recordTypes[objectName] = await request(this.deliveryEngine, "DPXDELIVERY.GET_RECORD_TYPES", {
+          objectName,
+        });
+      }),
+    );
+    this._children["header"] = new DPXPageHeader(header, this);
+    this.getHeaderMetaModel().initialize();
+    this._children["details"] = new DPXPageDetails(details, this);
+    this.getDetailMetaModel()!.initialize();
+    this.resolveDependencies();
+  }
+
+  destroy(): void {
+    this.__dataModel.destroy();
+  }
+
+  override resolveDependencies(): void {
+    this.getHeaderMetaModel().resolveDependencies();
+    this.getDetailMetaModel()?.resolveDependencies();
+  }
+
+  getDeliveryEngine(): DeliveryEngineImpl {
+    return this.deliveryEngine;
+  }
+
+  getDataModel(): DPXPageModel {
+    return this.__dataModel;
+  }
+
+  getRawPageMetaData(): PageLayoutDocument {
+    return this._data;
+  }
+
+  getUserInfo(): UserInfo {
+    return this.userInfo;
+  }
+
+  getProcessType(): ProcessType {
+    return this._data.response.dpxProcessType;
+  }
+
+  getHeaderMetaModel(): DPXPageHeader {
+    return this._children["header"] as DPXPageHeader;
+  }
+
+  /** Checklists have none. */
+  getDetailMetaModel(): DPXPageDetails | undefined {
+    return this._children["details"] as DPXPageDetails | undefined;
+  }
+
+  // Objects and their fields
+
+  /** Sees to it that an object can be asked about; lookups need the object that they search. */
+  async describeObject(objectName: string): Promise<TransactionDescribe> {
+    const known = this.objMetadataMap[objectName];
+    if (known) return known;
+    const describe = await request(this.deliveryEngine, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName });
+    this.objMetadataMap[objectName] = describe;
+    return describe;
+  }
+
+  getObjectInfo(objectName: string): TransactionDescribe | undefined {
+    return this.objMetadataMap[objectName];
+  }
+
+  getObjectLabel(objectName: string): string {
+    return this.getObjectInfo(objectName)?.label ?? objectName;
+  }
+
+  getObjectPluralLabel(objectName: string): string {
+    return this.getObjectInfo(objectName)?.labelPlural ?? objectName;
+  }
+
+  /** Nothing for a field that the technician may not see. */
+  getFieldInfo(objectName: string, field: FieldRecord): TransactionField | undefined {
+    return this.getFieldInfoFromName(objectName, fieldNameOf(field));
+  }
+
+  getFieldInfoFromName(objectName: string, fieldName: string): TransactionField | undefined {
+    const describe = this.getObjectInfo(objectName);
+    if (!describe) return undefined;
+    let fields = this.#fields.get(describe);
+    if (!fields) {
+      fields = new Map(describe.fields.map((field) => [field.name, field]));
+      this.#fields.set(describe, fields);
+    }
+    return fields.get(fieldName);
+  }
+
+  getLabel(objectName: string, fieldName: string): string {
+    return this.getFieldInfoFromName(objectName, fieldName)?.label ?? fieldName;
+  }
+
+  getFieldType(objectName: string, fieldName: string): string | undefined {
+    return this.getFieldInfoFromName(objectName, fieldName)?.dataType;
+  }
+
+  getPicklistValuesFromFieldName(objectName: string, fieldName: string): Choice[] {
+    return this.getFieldInfoFromName(objectName, fieldName)?.picklistValues ?? [];
+  }
+
+  /** Choices of a field in the layout; questions of checklists have theirs there. */
+  getPicklistValues(objectName: string, field: FieldRecord): Choice[] {
+    return this.getPicklistValuesFromFieldName(objectName, fieldNameOf(field));
+  }
+
+  /** Picklists and check boxes: other fields may depend on them. */
+  getAllPicklists(objectName: string): TransactionField[] {
+    const fields = this.getObjectInfo(objectName)?.fields ?? [];
+    return fields.filter(({ dataType }) => dataType === "picklist" || dataType === "boolean");
+  }
+
+  /** As rules and formulas take them. */
+  getFieldTypes(): FieldTypes {
+    const described = Object.entries(this.objMetadataMap) as [string, TransactionDescribe][];
+    return Object.fromEntries(
+      described.map(([objectName, { fields }]) => [
+        objectName,
+        Object.fromEntries(fields.map(({ name, dataType, type }) => [name, dataType || (type ?? "")])),
+      ]),
+    );
+  }
+
+  /** Without the master record type. */
+  getRecordTypesFor(objectName: string): RecordType[] {
+    return this.#recordTypes[objectName] ?? [];
+  }
+
+  /** By object, as business rules take them. */
+  getRecordTypeMaps(): Record<string, RecordType[] | undefined> {
+    return this.#recordTypes;
+  }
+
+  getCurrentRecordTypeInfo(recordTypeId: string | null | undefined, objectName: string): RecordType | undefined {
+    return recordTypeId
+      ? this.getRecordTypesFor(objectName).find((type) => type.recordTypeId === recordTypeId)
+      : undefined;
+  }
+
+  // Rules and mappings
+
+  getBindingHash(): Readonly<Record<string, DPXPageModelBinding | undefined>> {
+    return this.__dataModel.getBindingHash();
+  }
+
+  /** When records are loaded: computes the fields that follow from others. */
+  evaluateFieldUpdateRules(): void {}
+
+  /** The same for a save. Nothing is changed if a formula fails, unless the technician has agreed to that. */
+  computeFields(_isConfirmed = false): Verdicts {
+    return { errors: [], warnings: [] };
+  }
+
+  checkBusinessRules(): Verdicts {
+    return { errors: [], warnings: [] };
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageMetaModel", DPXPageMetaModel);

@@ -1,0 +1,236 @@
+import { BaseObject, type Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import {
+  DPXPageModelBinding,
+  DPXPageModelDetailBinding,
+  DPXPageModelPicklistBinding,
+  DPXPageModelReferenceBinding,
+  type FlatLine,
+  type FlatLines,
+  type Getter,
+  type Resolution,
+  type Setter,
+  type Validation,
+} from "./binding.ts";
+import { completeNewLines } from "./new-line-values.ts";
+import type { DPXPageMetaModel } from "./page-meta-model.ts";
+
+/** What came of taking over the editors' values. */
+export interface ReadResult {
+  /** False when something isn't valid: nothing was taken over then. */
+  canContinue: boolean;
+  validations: Validation[];
+  errors: Validation[];
+  warnings: Validation[];
+  hasWarnings: boolean;
+}
+
+interface AddedLines {
+  newRecords: FlatLines;
+  bindingPath: string;
+  onSuccess?(): void;
+}
+
+/** The records of an open page, tied to the editors that show them. */
+export class DPXPageModel extends BaseObject {
+  readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL");
+  readonly #bindings: DPXPageModelBinding[] = [];
+  readonly #byPath: Record<string, DPXPageModelBinding> = Object.create(null);
+  /** What the editors held when the record was shown in them. */
+  #shown?: string;
+  /** Whether input was taken over into the records since they were loaded. */
+  #isChanged = false;
+  #data?: DPXDeliveryData;
+
+  constructor(private readonly parent: DPXPageMetaModel) {
+    super();
+  }
+
+  destroy(): void {
+    this.#data?.unbindContext(this);
+  }
+
+  getModelRoot(): DPXPageMetaModel {
+    return this.parent;
+  }
+
+  getData(): DPXDeliveryData | undefined {
+    return this.#data;
+  }
+
+  /** Takes the records of a load. Formulas have their say before anything is shown. */
+  setData(data: DPXDeliveryData, executeBindings = false): void {
+    this.#data?.unbindContext(this);
+    this.#data = data;
+    this.#isChanged = false;
+    this.parent.evaluateFieldUpdateRules();
+    data.bind("MODEL_UPDATED", this.executeBinding, this);
+    data.bind("DETAIL_RECORDS_ADDED", this.#addLines, this);
+    data.bind("DETAIL_RECORDS_DELETED", this.#deleteLines, this);
+    if (executeBindings) this.executeBinding();
+  }
+
+  /** Whether a save would have something to write, as far as the technician has changed it. */
+  hasUnsavedInput(): boolean {
+    return this.#isChanged || (this.#shown !== undefined && this.#shown !== this.#heldValues());
+  }
+
+  createBinding(path: string, setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
+    return this.#add(new DPXPageModelBinding(this, path, setter, getter, context));
+  }
+
+  createPicklistBinding(path: string, setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
+    return this.#add(new DPXPageModelPicklistBinding(this, path, setter, getter, context));
+  }
+
+  createReferenceBinding(path: string, setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
+    return this.#add(new DPXPageModelReferenceBinding(this, path, setter, getter, context));
+  }
+
+  createDetailBinding(
+    path: string,
+    setter: Setter,
+    getter?: Getter | null,
+    context?: unknown,
+  ): DPXPageModelDetailBinding {
+    return this.#add(new DPXPageModelDetailBinding(this, path, setter, getter, context));
+  }
+
+  /** The bindings by path. */
+  getBindingHash(): Readonly<Record<string, DPXPageModelBinding | undefined>> {
+    return this.#byPath;
+  }
+
+  executeBinding(): void {
+    this.#logger.info("Executing data bindings...");
+    for (const binding of this.#bindings) binding.executeBinding();
+    this.#shown = this.#heldValues();
+  }
+
+  validateBindings(): Validation[] {
+    return this.#bindings.map((binding) => binding.validateBinding());
+  }
+
+  resolveBindings(): Resolution[] {
+    return this.#bindings.map((binding) => binding.resolveBinding());
+  }
+
+  /** Takes the editors' values over into the records, unless one of them isn't valid. */
+  readBindings(validate = false): ReadResult {
+    const validations = validate ? this.validateBindings() : [];
+    const errors = validations.filter(({ isValid }) => !isValid);
+    const warnings = validations.filter(({ isValid, additionalInfo }) => isValid && additionalInfo);
+    const canContinue = errors.length === 0;
+    if (canContinue) {
+      this.#isChanged = this.hasUnsavedInput();
+      for (const binding of this.#bindings) binding.persistBinding();
+    }
+    return { canContinue, validations, errors, warnings, hasWarnings: warnings.length > 0 };
+  }
+
+  /** What an editor shows. */
+  getValueFromPath(path: string): unknown {
+    const value = this.getReferenceValueFromPath(path);
+    if (typeof value !== "object" || !value) return value;
+    const { fieldvalue } = value as Partial<WrappedValue>;
+    return path === "RecordTypeId" ? fieldvalue?.key : fieldvalue?.value;
+  }
+
+  setValueToPath(path: string, value: unknown): void {
+    const isPair = typeof value === "object" && value && !Array.isArray(value) && Object.keys(value).length > 0;
+    this.setReferenceValueToPath(path, isPair ? { fieldvalue: value } : value);
+  }
+
+  /** The value as the record holds it. */
+  getReferenceValueFromPath(path: string): unknown {
+    return this.#data?.getValueFromPath(path);
+  }
+
+  setReferenceValueToPath(path: string, value: unknown): void {
+    this.#data?.setValueToPath(path, value);
+  }
+
+  /** The lines of a section as a grid shows them. The grid may change them. */
+  getDetailValueFromPath(path: string): FlatLines {
+    const { lines = [] } = (this.getReferenceValueFromPath(path) ?? {}) as Partial<{ lines: TransactionRecord[] }>;
+    return { lines: lines.map((line) => this.flatten({ ...line }, path)) };
+  }
+
+  setDetailValueToPath(path: string, { lines }: FlatLines): void {
+    const section = this.getReferenceValueFromPath(path) as { lines: TransactionRecord[] } | undefined;
+    if (section) updateLines(section.lines, lines);
+  }
+
+  /** Puts what is shown beside what is stored, in place. */
+  flatten(line: TransactionRecord, path: string): FlatLine {
+    const section = this.parent.getDetailMetaModel()?.getDetail(path);
+    for (const [name, value] of Object.entries(line)) {
+      const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
+      if (!fieldvalue || name === "attributes") continue;
+      const pair = { ...fieldvalue };
+      const shown = name === "RecordTypeId" && pair.key ? pair.key : pair.value;
+      line[`${name}__key`] = pair;
+      line[name] = section ? section.translate(name, shown, pair) : shown;
+    }
+    return line as FlatLine;
+  }
+
+  #add<Binding extends DPXPageModelBinding>(binding: Binding): Binding {
+    this.#bindings.push(binding);
+    this.#byPath[binding.path] = binding;
+    return binding;
+  }
+
+  #heldValues(): string {
+    return JSON.stringify(this.#bindings.map((binding) => binding.getValue()));
+  }
+
+  async #addLines({ data }: Event<AddedLines>): Promise<void> {
+    const { newRecords, bindingPath, onSuccess } = data!;
+    this.#isChanged = true;
+    const lines = newRecords.lines.map((line) => this.flatten(line as TransactionRecord, bindingPath));
+    await completeNewLines(this, lines, bindingPath);
+    this.#sectionAt(bindingPath)?.onNewRecordsAdded({ lines });
+    onSuccess?.();
+  }
+
+  #deleteLines({ data }: Event<{ lines: { rowIndex: number }[]; bindingPath: string }>): void {
+    this.#isChanged = true;
+    this.#sectionAt(data!.bindingPath)?.onRecordsDeleted(data!.lines);
+  }
+
+  #sectionAt(path: string): DPXPageModelDetailBinding | undefined {
+    const binding = this.#byPath[path];
+    return binding instanceof DPXPageModelDetailBinding ? binding : undefined;
+  }
+}
+
+/** Lines find each other by id. Those that the grid knows without one follow in order: a save may have given them theirs. */
+function updateLines(lines: TransactionRecord[], fromGrid: FlatLine[]): void {
+  const known = new Set(fromGrid.map(({ Id }) => Id).filter((id) => id));
+  const byId = new Map(lines.map((line) => [line.Id, line]));
+  const others = lines.filter(({ Id }) => !known.has(Id));
+  for (const shown of fromGrid) {
+    const line = shown.Id ? byId.get(shown.Id) : others.shift();
+    if (line) updateLine(line, shown);
+  }
+}
+
+function updateLine(line: TransactionRecord, shown: FlatLine): void {
+  for (const [name, value] of Object.entries(shown)) {
+    if (name === "Id" || name.endsWith("__key") || name.startsWith("_")) continue;
+    const pair = shown[`${name}__key`];
+    const kept = pair === undefined || pair === null || pair === "" ? value : pair;
+    line[name] = name === "attributes" ? value : asStored(name, kept);
+  }
+}
+
+function asStored(fieldapiname: string, value: unknown): unknown {
+  if (typeof value !== "object" || !value || Object.keys(value).length === 0) return value;
+  const { key, value: shown } = value as WrappedValue["fieldvalue"];
+  return { fieldapiname, fieldvalue: { key, value: shown } } satisfies WrappedValue;
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageModel", DPXPageModel);

@@ -1,0 +1,23 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { Answer } from "#modules/com.tarvonel.client.mvc/src/api";
+
+/** What the configuration sets for transactions, by key. */
+export class Settings extends BaseObject {
+  readonly #values: Map<string, string>;
+
+  constructor({ stringMap }: Answer<"DPXDELIVERY.RETRIEVE_SETTINGS"> = { stringMap: [] }) {
+    super();
+    this.#values = new Map(stringMap.map(({ key, value }) => [key, value]));
+  }
+
+  getSetting(key: string): string | undefined;
+  /** With "bool" a text becomes a flag; a setting that is missing or empty stays as it is. */
+  getSetting(key: string, type: "bool"): boolean | "" | undefined;
+  getSetting(key: string, type?: "bool"): string | boolean | undefined {
+    const value = this.#values.get(key);
+    return type && value ? value.toLowerCase() === "true" : value;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("Settings", Settings);
