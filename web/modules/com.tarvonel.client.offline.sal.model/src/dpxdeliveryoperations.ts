@@ -1,4 +1,6 @@
 /** What transaction pages ask: package "com.tarvonel.client.offline.sal.model.dpxdelivery.operations". */
+export * from "./dpxdeliveryoperations/describe-object.ts";
+export * from "./dpxdeliveryoperations/get-record-types.ts";
 export type * from "./dpxdeliveryoperations/lookup.ts";
 export type * from "./dpxdeliveryoperations/page-layout.ts";
 export type * from "./dpxdeliveryoperations/requests.ts";

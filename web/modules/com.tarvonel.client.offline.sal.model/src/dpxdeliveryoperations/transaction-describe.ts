@@ -24,7 +24,7 @@ export interface TransactionField extends DescribedField {
 export interface Choice {
   label: string;
   value: string;
-  validFor?: string;
+  validFor?: string | null;
   /** On the values of a controlling field: the choices that each dependent field has then. */
   dependendPicklist?: { fieldAPIName: string; value: Positions }[];
 }

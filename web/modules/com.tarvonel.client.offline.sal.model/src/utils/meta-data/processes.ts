@@ -17,7 +17,7 @@ export interface ProcessWithMappings extends Process {
   object_mapping_id: string | null;
 }
 
-interface ProcessKey {
+export interface ProcessKey {
   /** `process_unique_id` */
   processId?: string;
   /** `process_id`; wins over the other one. */

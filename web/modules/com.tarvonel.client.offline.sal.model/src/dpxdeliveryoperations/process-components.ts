@@ -1,0 +1,65 @@
+import { KLOR } from "#lib/utils";
+import type { Row } from "../tables.ts";
+import type { ProcessKey } from "../utils/meta-data/processes.ts";
+import { execQuery } from "../utils/query.ts";
+import { logger } from "./logger.ts";
+import type { StringMapEntry } from "./page-layout.ts";
+
+/** An object that a process works on: its header, a line section, or what new records are made from. */
+export interface ProcessComponent extends ComponentRow {
+  advanced_options?: AdvancedOptions | null;
+}
+
+interface ComponentRow
+  extends Omit<
+    Row<"SFProcessComponent">,
+    "Id" | "process_id" | "object_name" | "advanced_options" | "doc_template_detail_id"
+  > {
+  processComponentId: string;
+  target_object_name: string;
+}
+
+export interface AdvancedOptions {
+  /** How lines are sorted: by the first entry, then by the next. */
+  lstSortingRec?: SortEntry[];
+}
+
+export interface SortEntry {
+  /** A field of the line, or of a record that the line refers to: "ZAVAZ__Product__r.Name". */
+  queryField?: string;
+  /** The field of the line by which the shown values are compared. */
+  fieldAPIName?: string;
+  sortingOrder?: string;
+  dataType?: string;
+}
+
+export interface ProcessComponents {
+  components: ProcessComponent[];
+  /** For each component's layout id the field that points to the header. */
+  stringMap: StringMapEntry[];
+}
+
+/** Reads what a process works on, in the order of the configuration. */
+export async function getProcessComponents({
+  processId = "",
+  salesforceProcessId,
+}: ProcessKey): Promise<ProcessComponents> {
+  const isOfProcess = salesforceProcessId ? "= ?" : "IN (SELECT process_id FROM SFProcess WHERE process_unique_id = ?)";
+  const query = `SELECT Id AS processComponentId, object_name AS target_object_name, component_type, layout_id,
+      parent_column, parent_object, expression_id, object_mapping_id, value_mapping_id, target_object_label,
+      enable_attachment, advanced_options
+    FROM SFProcessComponent WHERE process_id ${isOfProcess} ORDER BY rowid`;
+  const rows = await execQuery<ComponentRow & { advanced_options: string }>({
+    query,
+    queryBinds: [salesforceProcessId || processId],
+  }).fail((reason) => logger().error(`_getProcessComponentsError: ${query} returns ${reason}`));
+  return {
+    components: rows.map((row) => ({ ...row, advanced_options: KLOR.toObject(row.advanced_options) })),
+    stringMap: rows.map(({ layout_id, parent_column, advanced_options }) => ({
+      key: layout_id,
+      value: parent_column,
+      value1: advanced_options,
+      fieldsToNull: null,
+    })),
+  };
+}
