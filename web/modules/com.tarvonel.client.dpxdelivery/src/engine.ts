@@ -3,6 +3,7 @@ export * from "./engine/binding.ts";
 export * from "./engine/checklist-page-meta-model.ts";
 export * from "./engine/delivery-engine.ts";
 export * from "./engine/extensions.ts";
+export * from "./engine/field-mapping.ts";
 export * from "./engine/page-details.ts";
 export * from "./engine/page-header.ts";
 export * from "./engine/page-meta-model.ts";

@@ -13,6 +13,7 @@ import type {
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DPXPageModelBinding } from "./binding.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import { type ChosenRecord, DPXFieldMappingModel, type MappingTarget } from "./field-mapping.ts";
 import { type FieldRecord, fieldNameOf, objectNameIn } from "./layout-fields.ts";
 import { DPXPageDetails } from "./page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
@@ -25,6 +26,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   readonly #fields = new Map<TransactionDescribe, Map<string, TransactionField>>();
   readonly #recordTypes: Record<string, RecordType[] | undefined> = {};
   protected readonly __dataModel: DPXPageModel = this.createDataModel();
+  readonly #fieldMappings: DPXFieldMappingModel;
 
   constructor(
     layout: PageLayoutDocument,
@@ -33,6 +35,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   ) {
     super(layout);
     this.isDisplayOnly = this.getProcessType() === "VIEW RECORD";
+    this.#fieldMappings = new DPXFieldMappingModel(layout);
   }
 
   protected createDataModel(): DPXPageModel {
@@ -193,6 +196,19 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.__dataModel.getBindingHash();
   }
 
+  getFieldMappings(): DPXFieldMappingModel {
+    return this.#fieldMappings;
+  }
+
+  /** Fills other fields from the record that was chosen in a lookup field: those of the header, unless a line is named. */
+  executeFieldMappings(
+    { fieldMappingId }: { fieldMappingId?: string | null },
+    chosen: ChosenRecord,
+    target: MappingTarget = this.#header(),
+  ): void {
+    this.#fieldMappings.fill(target, fieldMappingId, chosen);
+  }
+
   /** When records are loaded: computes the fields that follow from others. */
   evaluateFieldUpdateRules(): void {}
 
@@ -203,6 +219,14 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
 
   checkBusinessRules(): Verdicts {
     return { errors: [], warnings: [] };
+  }
+
+  #header(): MappingTarget {
+    return {
+      bindings: this.getBindingHash(),
+      types: this.getFieldTypes()[this.getHeaderMetaModel().objectName] ?? {},
+      store: ({ name, value }) => this.__dataModel.setValueToPath(name, value),
+    };
   }
 }
 

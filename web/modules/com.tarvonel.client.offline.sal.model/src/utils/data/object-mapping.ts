@@ -14,7 +14,7 @@ import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
 import { selectFrom } from "../statements.ts";
-import { isDateWord, momentOf, storedMomentOf } from "./date-words.ts";
+import { mappedMoment } from "./date-words.ts";
 import { getRecord } from "./read-record.ts";
 
 type Mapping = Row<"SFObjectMappingComponent">;
@@ -38,12 +38,6 @@ export interface MappingRequest {
 }
 
 const WRAPPED_TYPES = ["boolean", "picklist", "date", "datetime"];
-const DATE_WORDS: Record<string, string> = {
-  "KLOR.NOW": "Now",
-  "KLOR.TODAY": "Today",
-  "KLOR.TOMORROW": "Tomorrow",
-  "KLOR.YESTERDAY": "Yesterday",
-};
 const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 
 /** Fills records as the configuration maps them, with the names of what they refer to. Goes on in any case. */
@@ -121,14 +115,10 @@ class Mapper {
       return type === "reference" ? wrapPair(name, UserId, UserName) : UserName;
     }
 
-    const word = DATE_WORDS[text] ?? text;
     if (type === "boolean") return wrap(name, text.toLowerCase());
-    if (!isDateWord(word)) {
-      if (type === "date" || type === "datetime") return undefined; // an administrator's way to write a day is unknown
-      return type === "picklist" ? wrap(name, text) : text;
-    }
-    const moment = type === "datetime" ? storedMomentOf(word) : momentOf(word);
-    return WRAPPED_TYPES.includes(type) ? wrap(name, moment) : moment;
+    const moment = mappedMoment(text, type);
+    if (!moment && (type === "date" || type === "datetime")) return undefined; // an administrator's way to write a day is unknown
+    return WRAPPED_TYPES.includes(type) ? wrap(name, moment ?? text) : (moment ?? text);
   }
 
   #copiedValue(name: string, type: string, mapping: Mapping): unknown {

@@ -1,0 +1,84 @@
+import { expect, it } from "vitest";
+import "#lib/framework";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { DPXFieldMappingModel } from "./field-mapping.ts";
+
+const ROWS = [
+  { Target: "City", Source: "BillingCity", Other: "ShippingCity" },
+  { Target: "Kind", Source: "Family" },
+  { Target: "Price", Source: "List_Price", Other: "Standard_Price" },
+  { Target: "Contact", Source: "Owner", Other: "Agent" },
+  { Target: "Product", Source: "Id" },
+  { Target: "Status", Fixed: "Open" },
+  { Target: "Day", Fixed: "Today" },
+  { Target: "Start", Fixed: "Today" },
+];
+
+const layout = {
+  page: {
+    lstObjectMapInfo: [
+      {
+        mapId: "M1",
+        objectMap: {
+          fields: ROWS.map(({ Target, Source, Other, Fixed }) => ({
+            fieldMapRecord: {
+              ZAVAZ__Target_Field_Name__c: Target,
+              ZAVAZ__Source_Field_Name__c: Source ?? null,
+              ZAVAZ__Preference_2__c: Other,
+              ZAVAZ__Display_Value__c: Fixed,
+            },
+          })),
+        },
+      },
+    ],
+  },
+} as unknown as PageLayoutDocument;
+
+it("fills fields from a chosen record, as editors and records take them", () => {
+  KLOR.OrgNamespace = "ZAVAZ";
+  DatetimeUtil.setTimezoneOffset("+05:00");
+  const mappings = new DPXFieldMappingModel(layout);
+  const shown = new Map<string, unknown>();
+  const stored = new Map<string, unknown>();
+  const binding = (name: string) => ({ setValue: (value: unknown) => void shown.set(name, value) });
+  const types = { Contact: "reference", Product: "reference", Kind: "picklist", Day: "date", Start: "datetime" };
+  const chosen = {
+    Id: "01t1",
+    BillingCity: "",
+    ShippingCity: "Oslo",
+    Family: "Pumpe",
+    Family__m: "Pump",
+    List_Price: 0,
+    Standard_Price: 5,
+    Owner: "",
+    Owner__key: { key: "", value: "" },
+    Agent: "Bo",
+    Agent__key: { key: "003", value: "Bo" },
+  };
+  const bindings = { City: binding("City"), Contact: binding("Contact") };
+  mappings.fill({ bindings, types, store: ({ name, pair }) => void stored.set(name, pair) }, "M1", chosen);
+
+  const day = DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
+  const same = (value: unknown) => ({ key: value, value });
+  expect(Object.fromEntries(shown)).toEqual({ City: "Oslo", Contact: { key: "003", value: "Bo" } });
+  expect(Object.fromEntries(stored)).toEqual({
+    Kind: same("Pump"),
+    Price: same(0),
+    Product: same("01t1"),
+    Status: same("Open"),
+    Day: same(`${day} 00:00:00`),
+    Start: same(DatetimeUtil.manipulateDatetime(`${day} 00:00:00`, "hours", -5)),
+  });
+  expect(mappings.getFieldList("M1")).toEqual([
+    "BillingCity",
+    "ShippingCity",
+    "Family",
+    "List_Price",
+    "Standard_Price",
+    "Owner",
+    "Agent",
+    "Id",
+  ]);
+});

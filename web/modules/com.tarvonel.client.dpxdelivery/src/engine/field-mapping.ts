@@ -1,0 +1,99 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, packageField } from "#lib/utils";
+import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type {
+  FieldMapping,
+  PageLayoutDocument,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { mappedMoment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import type { Pair } from "./binding.ts";
+
+/** A record chosen in a lookup: ids of references under "Field__key", stored values of picklists under "Field__m". */
+export type ChosenRecord = Record<string, unknown>;
+
+/** A field that a choice fills. */
+export interface MappedField {
+  name: string;
+  pair: Pair;
+  /** What an editor takes: references the pair, all others the plain value. */
+  value: unknown;
+}
+
+/** The record that a choice fills, and the editors that show it. */
+export interface MappingTarget {
+  bindings: Readonly<Record<string, { setValue(value: unknown): void } | undefined>>;
+  types: FieldTypes[string];
+  /** Takes over what no editor shows. */
+  store(field: MappedField): void;
+}
+
+interface Source {
+  /** The first of these that holds something. */
+  fields: string[];
+  fixed?: string | null;
+}
+
+/** What a choice in a lookup brings to other fields, by the id of the lookup's mapping. */
+export class DPXFieldMappingModel extends BaseObject {
+  readonly #mappings: Map<string, Map<string, Source>>;
+
+  constructor({ page }: PageLayoutDocument) {
+    super();
+    this.#mappings = new Map(page.lstObjectMapInfo?.map((mapping) => [mapping.mapId, sourcesIn(mapping)]));
+  }
+
+  /** The fields that a search has to bring along. */
+  getFieldList(mapId?: string | null): string[] {
+    return [...this.#sources(mapId).values()].flatMap(({ fields }) => fields);
+  }
+
+  fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
+    for (const [name, source] of this.#sources(mapId)) {
+      const isReference = types[name] === "reference";
+      const pair = isReference ? referenceFrom(chosen, source) : alike(valueFrom(chosen, source, types[name]));
+      const value = isReference ? pair : pair.value;
+      const binding = bindings[name];
+      if (binding) binding.setValue(value);
+      else store({ name, pair, value });
+    }
+  }
+
+  #sources(mapId?: string | null): Map<string, Source> {
+    return this.#mappings.get(mapId ?? "") ?? new Map();
+  }
+}
+
+function sourcesIn({ objectMap }: FieldMapping): Map<string, Source> {
+  return new Map(
+    objectMap.fields.map(({ fieldMapRecord: row }) => {
+      const first = packageField(row, "Source_Field_Name__c");
+      const others = [packageField(row, "Preference_2__c"), packageField(row, "Preference_3__c")];
+      const fields = first ? [first, ...others].filter((field) => field) : [];
+      return [
+        packageField(row, "Target_Field_Name__c")!,
+        { fields: fields as string[], fixed: first ? null : packageField(row, "Display_Value__c") },
+      ];
+    }),
+  );
+}
+
+/** An id may also come from a field that is no reference. */
+function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
+  const [first, ...others] = source.fields;
+  if (!first || !(`${first}__key` in chosen)) return alike(valueFrom(chosen, source));
+  const pairs = [first, ...others].map((field) => chosen[`${field}__key`] as Pair | undefined);
+  const { key, value } = pairs.find((pair) => pair?.key) ?? { key: "", value: "" };
+  return { key, value };
+}
+
+function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: string): unknown {
+  if (fixed) return mappedMoment(fixed, type) ?? fixed;
+  const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
+  return values.find((value) => value !== undefined && value !== null && value !== "") ?? "";
+}
+
+function alike(value: unknown): Pair {
+  return { key: value, value };
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXFieldMappingModel", DPXFieldMappingModel);
