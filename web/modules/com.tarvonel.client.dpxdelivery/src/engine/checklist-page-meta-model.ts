@@ -1,12 +1,67 @@
 import { KLOR } from "#lib/utils";
+import type {
+  PageLayoutDocument,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { DPXChecklistPageModel } from "./checklist-page-model.ts";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import { type FieldRecord, objectNameIn } from "./layout-fields.ts";
+import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageMetaModel } from "./page-meta-model.ts";
+import { answerTo, type Question, questionIn } from "./questions.ts";
 
-/** The page of a checklist, whose questions take the place of an object's fields. */
+/** The page of a checklist, whose questions take the place of an object's fields, or the list of a record's checklists. */
 export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
+  readonly #questions = new Map<FieldRecord, Question>();
+
+  constructor(layout: PageLayoutDocument, userInfo: UserInfo, deliveryEngine: DeliveryEngineImpl) {
+    super(layout, userInfo, deliveryEngine);
+    if (deliveryEngine.additionalInfo.specialProcessType === "VIEW") this.isDisplayOnly = true;
+  }
+
+  protected override createDataModel(): DPXChecklistPageModel {
+    return new DPXChecklistPageModel(this);
+  }
+
+  /** Nobody has to be asked: the layout has everything. */
+  override async initialize(): Promise<void> {
+    const { header } = this._data.page;
+    if (!header.sections?.length) console.warn("Checklist Page Layout Missing Sections");
+    for (const [index, { fields }] of (header.sections ?? []).entries()) {
+      if (!fields?.length) console.warn(`Checklist Page Layout Section '${index}' Missing Questions`);
+      for (const field of fields ?? []) {
+        const question = questionIn(field);
+        if (question) this.#questions.set(field, question);
+      }
+    }
+    this.objMetadataMap[objectNameIn(header.headerLayout)] = {
+      name: "Checklist__c",
+      label: "Checklist",
+      labelPlural: "Checklists",
+      fields: this.getQuestions(),
+      recordTypeInfos: [],
+      recordTypeMapping: [],
+    };
+    this._children["header"] = new DPXPageHeader(header, this);
+    this.getHeaderMetaModel().initialize();
+  }
+
+  /** In the order of the page. */
+  getQuestions(): Question[] {
+    return [...this.#questions.values()];
+  }
+
+  override getFieldInfo(objectName: string, field: FieldRecord): TransactionField | undefined {
+    return this.#questions.get(field) ?? super.getFieldInfo(objectName, field);
+  }
+
   /** The answers by question, as they are stored. */
-  getQuestionData(_record: TransactionRecord): Record<string, unknown> {
-    return {};
+  getQuestionData(record: TransactionRecord): Record<string, unknown> {
+    return Object.fromEntries(
+      this.getQuestions().map((question) => [question.name, answerTo(question, record[question.name])]),
+    );
   }
 }
 

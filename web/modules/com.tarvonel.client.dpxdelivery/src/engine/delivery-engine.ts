@@ -17,6 +17,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { translate } from "../translate.ts";
 import type { Resolution } from "./binding.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
 import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
@@ -560,11 +561,6 @@ function isFailure(error: unknown): boolean {
 
 function textOf(error: unknown): string {
   return error instanceof Error ? error.message : typeof error === "string" ? error : JSON.stringify(error);
-}
-
-function translate(tag: string): string {
-  const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation");
-  return service?.getDictionary("DPXDELIVERY").T(tag) ?? "";
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

@@ -7,6 +7,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { mappedMoment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import type { Pair } from "./binding.ts";
+import { isEmpty } from "./values.ts";
 
 /** A record chosen in a lookup: ids of references under "Field__key", stored values of picklists under "Field__m". */
 export type ChosenRecord = Record<string, unknown>;
@@ -89,7 +90,7 @@ function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
 function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: string): unknown {
   if (fixed) return mappedMoment(fixed, type) ?? fixed;
   const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
-  return values.find((value) => value !== undefined && value !== null && value !== "") ?? "";
+  return values.find((value) => !isEmpty(value)) ?? "";
 }
 
 function alike(value: unknown): Pair {

@@ -152,9 +152,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.getFieldInfoFromName(objectName, fieldName)?.picklistValues ?? [];
   }
 
-  /** Choices of a field in the layout; questions of checklists have theirs there. */
   getPicklistValues(objectName: string, field: FieldRecord): Choice[] {
-    return this.getPicklistValuesFromFieldName(objectName, fieldNameOf(field));
+    return this.getFieldInfo(objectName, field)?.picklistValues ?? [];
   }
 
   /** Picklists and check boxes: other fields may depend on them. */

@@ -133,7 +133,7 @@ export class DPXPageModel extends BaseObject {
   /** What an editor shows. */
   getValueFromPath(path: string): unknown {
     const value = this.getReferenceValueFromPath(path);
-    if (typeof value !== "object" || !value) return value;
+    if (typeof value !== "object" || !value || Array.isArray(value)) return value;
     const { fieldvalue } = value as Partial<WrappedValue>;
     return path === "RecordTypeId" ? fieldvalue?.key : fieldvalue?.value;
   }

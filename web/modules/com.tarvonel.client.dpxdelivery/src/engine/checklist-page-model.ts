@@ -1,0 +1,53 @@
+import { KLOR, packageField } from "#lib/utils";
+import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
+import { type ChecklistRow, checklistsToShow } from "./checklist-rows.ts";
+import { DPXPageModel } from "./page-model.ts";
+import { answerTo } from "./questions.ts";
+
+declare module "#lib/utils" {
+  interface PackageFields {
+    /** The answers by question. */
+    ChecklistJSON__c: string | null;
+  }
+}
+
+/** The answers of a checklist, each in its record as if it were a field; or the checklists that a record has. */
+export class DPXChecklistPageModel extends DPXPageModel {
+  /** Where the latest answers are. */
+  #record: TransactionRecord = {};
+
+  constructor(private readonly page: DPXChecklistPageMetaModel) {
+    super(page);
+  }
+
+  override setData(data: DPXDeliveryData, executeBindings = false): void {
+    this.#record = data.getRawValues();
+    const list = this.#record["LIST_SECTION_FIELD_ID"] as { fieldvalue: { value?: ChecklistRow[] } } | undefined;
+    if (list) list.fieldvalue.value = checklistsToShow(list.fieldvalue.value ?? []);
+    else this.#readAnswers(this.#record);
+    super.setData(data, executeBindings);
+  }
+
+  /** A code snippet hands back the fields of the object only; the answers outlive it. */
+  override executeBinding(): void {
+    const record = this.getData()?.getRawValues() ?? {};
+    for (const { name } of this.page.getQuestions()) if (!(name in record)) record[name] = this.#record[name];
+    this.#record = record;
+    super.executeBinding();
+  }
+
+  #readAnswers(record: TransactionRecord): void {
+    let answers = KLOR.toObject<unknown>(packageField(record, "ChecklistJSON__c") || {});
+    if (typeof answers !== "object") {
+      const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL");
+      logger.error(`Unable to parse question answers for record: ${record.Id}`);
+      answers = {};
+    }
+    for (const question of this.page.getQuestions()) {
+      record[question.name] = answerTo(question, (answers as Record<string, unknown>)[question.name]);
+    }
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXChecklistPageModel", DPXChecklistPageModel);

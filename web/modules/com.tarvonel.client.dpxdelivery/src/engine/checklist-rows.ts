@@ -1,0 +1,62 @@
+import { translate } from "../translate.ts";
+
+/** A checklist of a record, or a process by which one may be started. */
+export interface ChecklistRow {
+  /** "Qualified" for a process. A checklist that was made elsewhere may have none. */
+  status?: string | null;
+  processId: string;
+  processName?: string | null;
+  completionDate?: string | null;
+  [detail: string]: unknown;
+}
+
+/** As the list shows it. */
+export interface ShownChecklist extends ChecklistRow {
+  status: string;
+  statusLabel: string;
+  actionLabel: string;
+  /** Whether a new checklist of its process may be started. */
+  allowNew: boolean;
+}
+
+const ORDER = ["In Process", "Qualified"];
+
+/** A process is listed until it has its first checklist. The next one starts from those that are completed. */
+export function checklistsToShow(rows: ChecklistRow[]): ShownChecklist[] {
+  const known = rows.map((row) => ({ ...row, status: statusOf(row) }));
+  return known
+    .map((row) => {
+      const states = known.filter(({ processId }) => processId === row.processId).map(({ status }) => status);
+      const allowNew = states.includes("Qualified") && !states.includes("In Process");
+      const actionLabel = allowNew && row.status === "Completed" ? translate("TAG0096", "Start New") : "";
+      const isListed = row.status !== "Qualified" || states.every((status) => status === "Qualified");
+      return { ...row, statusLabel: labelOf(row.status), actionLabel, allowNew, isListed };
+    })
+    .filter(({ isListed }) => isListed)
+    .sort(
+      (a, b) =>
+        compare(a.processName, b.processName) ||
+        placeOf(a.status) - placeOf(b.status) ||
+        compare(a.completionDate, b.completionDate),
+    );
+}
+
+/** "In Progress" is what the technician reads, but also what a missing status arrives as. */
+function statusOf({ status }: ChecklistRow): string {
+  return !status || status === "In Progress" ? "In Process" : status;
+}
+
+function labelOf(status: string): string {
+  if (status === "Qualified") return translate("TAG0065", "Not Started");
+  if (status === "In Process") return translate("TAG0050", "In Progress");
+  return status === "Completed" ? translate("TAG0036", "Completed") : status;
+}
+
+function placeOf(status: string): number {
+  return ORDER.includes(status) ? ORDER.indexOf(status) : ORDER.length;
+}
+
+function compare(first?: string | null, second?: string | null): number {
+  const [one, other] = [first ?? "", second ?? ""].map((text) => text.toLowerCase()) as [string, string];
+  return one < other ? -1 : Number(one > other);
+}

@@ -1,0 +1,86 @@
+import { beforeAll, expect, it } from "vitest";
+import "#lib/framework";
+import { KLOR } from "#lib/utils";
+import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { finishedChecklist } from "#org/configuration/finished-checklist";
+import { fullId } from "#org/crm/ids";
+import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
+import { checklistsToShow } from "./checklist-rows.ts";
+import { DeliveryEngineImpl } from "./delivery-engine.ts";
+
+beforeAll(() => {
+  KLOR.OrgNamespace = "ZAVAZ";
+  KLOR.getLoggingService().setTargetSettings({});
+});
+
+async function openChecklist(answers?: string) {
+  const layout = JSON.parse(finishedChecklist(fullId("a2P#8"), 0));
+  const page = new DPXChecklistPageMetaModel(layout, {}, new DeliveryEngineImpl());
+  await page.initialize();
+  const editors: Record<string, unknown> = {};
+  for (const { name } of page.getQuestions()) {
+    const show = (value: unknown) => {
+      editors[name] = value;
+    };
+    page.getDataModel().createBinding(name, show, () => editors[name]);
+  }
+  const sobjectinfo = { attributes: { type: "ZAVAZ__Checklist__c" }, Id: "a5C1", ZAVAZ__ChecklistJSON__c: answers };
+  const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo } });
+  page.getDataModel().setData(data, true);
+  const save = () => {
+    page.getDataModel().readBindings();
+    return JSON.stringify(page.getQuestionData(data.getRawValues()));
+  };
+  return { page, data, editors, save };
+}
+
+it("opens a checklist with the answers that it was left with", async () => {
+  const { editors, save } = await openChecklist();
+  const answers = { Q1: "Yes", Q2: "Gloves", Q3: false, Q4: 0, Q5: "2026-12-24", Q6: "", Q7: "a;b", Q8: "" };
+  Object.assign(editors, answers, { Q1: { key: "Yes", value: "Yes" } });
+  expect((await openChecklist(save())).editors).toEqual(answers);
+});
+
+it("keeps the answers while a code snippet changes the checklist's own fields", async () => {
+  const { data, editors, save } = await openChecklist();
+  editors["Q4"] = 4.2;
+  save();
+  const records = [{ targetRecordAsKeyValue: [{ key: "Id", value: "a5C1" }] }];
+  const headerRecord = { objName: "ZAVAZ__Checklist__c", pageLayoutId: "", records };
+  data.copyFromTargetRecord({ headerRecord, detailRecords: [] });
+  expect(editors["Q4"]).toBe(4.2);
+  expect(save()).toContain('"Q4":4.2');
+});
+
+it("lists each process until it has a checklist, and starts a new one only from a completed one", () => {
+  const row = (processName: string, status: string, completionDate?: string) => ({
+    processId: processName,
+    processName,
+    status,
+    completionDate,
+  });
+  const shown = checklistsToShow([
+    row("van", "Completed", "2026-02-02"),
+    row("van", "Completed", "2026-02-01"),
+    row("van", "Qualified"),
+    row("Safety", "Completed"),
+    row("Safety", "Qualified"),
+    row("Safety", ""),
+    row("Retired", "Completed"),
+    row("Fresh", "Qualified"),
+    row("Odd", "Sent back"),
+  ]);
+  const columns = shown.map(({ processName, statusLabel, actionLabel, allowNew }) =>
+    [processName, statusLabel, actionLabel || "-", allowNew].join(", "),
+  );
+  expect(columns).toEqual([
+    "Fresh, Not Started, -, true",
+    "Odd, Sent back, -, false",
+    "Retired, Completed, -, false",
+    "Safety, In Progress, -, false",
+    "Safety, Completed, -, false",
+    "van, Completed, Start New, true",
+    "van, Completed, Start New, true",
+  ]);
+  expect(shown.at(-1)).toMatchObject({ completionDate: "2026-02-02" });
+});

@@ -1,0 +1,57 @@
+/** A checklist's questions. They stand in its layout, each in the place of a field. */
+import { KLOR, packageField } from "#lib/utils";
+import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import type {
+  LayoutField,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { isEmpty } from "./values.ts";
+
+/** Its name is the question's id, its label the question. */
+export interface Question extends TransactionField {
+  dataType: "question";
+  /** In small letters, such as "number" or "radio button". */
+  questionType: string;
+  /** The answers to choose from. */
+  picklistValues: { label: string; value: string }[];
+}
+
+/** As the layout holds it. Numbers may be texts. */
+interface QuestionInfo {
+  question: {
+    questionID: string;
+    question: string;
+    responseType?: string | null;
+    length?: string | number | null;
+    precision?: string | number | null;
+    scale?: string | number | null;
+  };
+  questionResponses?: { response: string; sequence?: number }[];
+}
+
+/** Nothing for a field that asks nothing. */
+export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
+  const { question, questionResponses = [] } = KLOR.toObject<Partial<QuestionInfo>>(
+    packageField(fieldDetail, "QuestionInfoJSON__c") || {},
+  );
+  if (!question?.questionID) return undefined;
+  const responses = [...questionResponses].sort((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0));
+  return {
+    name: question.questionID,
+    label: question.question,
+    dataType: "question",
+    accessible: true,
+    questionType: question.responseType?.toLowerCase() ?? "",
+    length: Number(question.length) || 0,
+    precision: Number(question.precision) || 0,
+    scale: Number(question.scale) || 0,
+    picklistValues: responses.map(({ response }) => ({ label: response, value: response })),
+  };
+}
+
+/** An answer as it is stored. A zero and an empty box are answers, too; those of radio buttons are stored as pairs. */
+export function answerTo({ questionType }: Question, value: unknown): unknown {
+  const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
+  if (!fieldvalue || questionType === "radio button") return value ?? "";
+  return isEmpty(fieldvalue.key) ? (fieldvalue.value ?? "") : fieldvalue.key;
+}
