@@ -1,0 +1,33 @@
+import { KLOR, packageName } from "#lib/utils";
+import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { shownFilters } from "./lookup/filters.ts";
+import { lookUp } from "./lookup/look-up.ts";
+import type { SearchField } from "./lookup/named-search.ts";
+import type { LookupAnswer, LookupColumn, LookupQuestion } from "./lookup.ts";
+
+/** Finds the records that a field may refer to, on the device and beyond, and says how to show them. */
+export class GetLookupConfig extends Operation<"DPXDELIVERY.GET_LOOKUPCONFIG"> {
+  protected override async perform(question: LookupQuestion): Promise<LookupAnswer> {
+    const found = await lookUp(question);
+    const namedSearchHdr = found ? { [packageName("Default_Lookup_Column__c")]: found.search.defaultColumn } : {};
+    const fields = found?.search.shown.map(columnOf) ?? [];
+    return {
+      namesearchinfo: { namedSearch: [{ namedSearchHdr, namedSearchDetails: [{ fields }] }] },
+      data: found?.records ?? [],
+      advFilters: found ? shownFilters(found.search.filters) : [],
+    };
+  }
+}
+
+function columnOf({ field, field_type, field_relationship_name, sequence }: SearchField): LookupColumn {
+  return {
+    [packageName("Field_Name__c")]: field.name,
+    [packageName("Sequence__c")]: sequence,
+    [packageName("Search_Object_Field_Type__c")]: "Result",
+    nameField: null,
+    dataType: field_type,
+    relationshipName: field_relationship_name,
+  };
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("GetLookupConfig", GetLookupConfig);

@@ -1,0 +1,93 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
+import { type Org, startOrg } from "#org/org";
+import { SetupTableInDBExtension } from "../../../utils/meta-data/object-maps.ts";
+import { readCriteria } from "./read.ts";
+import { toServerText } from "./server-text.ts";
+import { toSql } from "./sql.ts";
+
+const API = "/services/data/v35.0";
+const ODD_NAMES = ["O'Neil & Söhne", "100% Müller", "1000 Müller", "' OR '1'='1", "Back\\slash"];
+const [ONEIL, PERCENT, , ATTACK] = ODD_NAMES as [string, string, string, string];
+
+let org: Org;
+let device: SyncDevice;
+
+beforeAll(async () => {
+  // half past midnight for the technician, and still yesterday in GMT
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-01-15T23:30:00Z") });
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+  for (const LastName of ODD_NAMES) await device.technician.post(`${API}/sobjects/Contact`, { LastName });
+  await device.open();
+  await new SetupTableInDBExtension().perform();
+});
+afterAll(async () => {
+  vi.useRealTimers();
+  device.stop();
+  await org.stop();
+});
+
+/** What the same criteria find on the device and at the server. */
+async function find(object: string, text: string, values: Record<string, unknown> = {}) {
+  const criteria = readCriteria(text);
+  const placeholders = (name: string) => values[name];
+  const here = device.read(`SELECT Name FROM ${object} AS MAIN WHERE ${await toSql(criteria, object, placeholders)}`);
+  const query = `SELECT Name FROM ${object} WHERE ${await toServerText(criteria, object, placeholders)}`;
+  const { body } = await device.technician.get<{ records?: object[] }>(`${API}/query?q=${encodeURIComponent(query)}`);
+  const names = (records: object[]) => records.map((record) => (record as { Name: string }).Name).sort();
+  return { here: names(here), there: body.records ? names(body.records) : [query, body] };
+}
+
+const CUSTOMER = "001000000000001AAA";
+const MACHINES = "ZAVAZ__Installed_Product__c";
+const VALUE = "[KLOR.CURRENTRECORD.Value__c]";
+
+it.each([
+  ["Contact", "MobilePhone != NULL AND Title = null", ["Finn Gross"]],
+  ["Contact", "AccountId=null AND NOT (Name LIKE '%müller' OR Name = 'back\\\\slash')", [ATTACK, ONEIL]],
+  ["Contact", "Name LIKE '100\\%%' or Name = 'o\\'neil & S\\u00f6hne'", [PERCENT, ONEIL]],
+  ["Contact", "Account.Name IN ('Harbour Clinic') AND Title <> 'Facility Manager'", ["Eva Falk", "Finn Gross"]],
+  [
+    "Contact",
+    "AccountId IN (SELECT Id FROM Account WHERE NumberOfEmployees > 300) AND Title = ''",
+    ["Eva Falk", "Finn Gross"],
+  ],
+  ["Contact", "AccountId NOT IN (SELECT Id FROM Account) AND CreatedDate < 2026-01-15T23:30:00Z", []],
+  ["Contact", "Birthdate < TODAY", ["Anna Brandt"]],
+  ["Contact", "CreatedDate = TODAY", ODD_NAMES],
+  ["Contact", "CreatedDate > YESTERDAY AND CreatedDate <= now AND IsDeleted = FALSE", ODD_NAMES],
+  [MACHINES, "RecordType.Name='Machine' AND ZAVAZ__Wear__c >= 35", ["FM-20 No. 1002"]],
+  [MACHINES, "ZAVAZ__Wear__c < 35 OR ZAVAZ__Site__r.ZAVAZ__Account__r.Name = 'Harbour Clinic'", ["FM-20 No. 1003"]],
+])("finds the same on the device and at the server: %s, %s", async (object, text, names) => {
+  expect(await find(object, text)).toEqual({ here: names.toSorted(), there: names.toSorted() });
+});
+
+it.each([
+  ...ODD_NAMES.flatMap((name) => [
+    ["Contact", `Name = ${VALUE}`, name, [name]] as const,
+    ["Contact", `Name LIKE '${VALUE}%'`, name, [name]] as const,
+  ]),
+  ["Contact", `AccountId = ${VALUE} AND Phone = ''`, CUSTOMER, ["Ben Carlsen"]],
+  ["Contact", `AccountId = '${VALUE}'`, "noValue", ODD_NAMES],
+  ["Contact", `Birthdate = ${VALUE}`, "1980-05-17", ["Anna Brandt"]],
+  ["Contact", `CreatedDate >= ${VALUE}`, "2026-01-15 23:30:00", ODD_NAMES],
+  ["Contact", `IsDeleted = ${VALUE} AND Birthdate != null`, false, ["Anna Brandt"]],
+  [MACHINES, `ZAVAZ__Wear__c = ${VALUE}`, "35.0", ["FM-20 No. 1002"]],
+] as const)("compares %s, %s, with what a record holds: %s", async (object, text, value, names) => {
+  const found = await find(object, text, { "KLOR.CURRENTRECORD.Value__c": value });
+  expect(found).toEqual({ here: names.toSorted(), there: names.toSorted() });
+});
+
+it.each([
+  "",
+  "1 = 1",
+  "Name = 'a' Name = 'b'",
+  "Name = 'a",
+  "(Name = 'a' OR Name = 'b'",
+  "CreatedDate = LAST_N_DAYS:30",
+  "CALENDAR_YEAR(CreatedDate) = 2026",
+  "Name = 'a'; DELETE FROM Contact",
+])("refuses what it doesn't know: %s", (text) => expect(() => readCriteria(text)).toThrow("is not expected in"));

@@ -1,0 +1,50 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type { Column } from "./columns.ts";
+import type { Comparison, Literal } from "./criteria.ts";
+
+/** Answers what a placeholder such as "KLOR.USERTRUNK" stands for. */
+export type Placeholders = (name: string) => unknown;
+
+/** The empty choice of a picklist. */
+const NO_CHOICE = "noValue";
+const NUMBERS = ["int", "double", "currency", "percent"];
+
+/**
+ * The value of a comparison, with those of records in the places of placeholders. Whatever they hold, they stay one value.
+ * A moment comes as it is stored.
+ */
+export function valueFor({ operator, value }: Comparison, { type }: Column, placeholders: Placeholders): Literal {
+  const textFor = (name: string) => {
+    const found = placeholders(name);
+    const text = found === null || found === undefined || found === NO_CHOICE ? "" : String(found);
+    return operator === "LIKE" ? text.replace(/[\\%_]/g, "\\$&") : text;
+  };
+  switch (value.kind) {
+    case "placeholder":
+      return operator === "LIKE" ? { kind: "text", text: textFor(value.name) } : typed(textFor(value.name), type ?? "");
+    case "mixed": {
+      const parts = value.parts.map((part) => (typeof part === "string" ? part : textFor(part.name)));
+      return { kind: "text", text: parts.join("") };
+    }
+    case "moment":
+      return { kind: "moment", text: storedMoment(value.text) };
+    default:
+      return value;
+  }
+}
+
+/** The server compares a field only with values of its own type. */
+function typed(text: string, type: string): Literal {
+  if (type === "boolean") return { kind: "boolean", text: String(text === "true") };
+  if (NUMBERS.includes(type) && /^-?\d+(\.\d+)?$/.test(text)) return { kind: "number", text };
+  const [day] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
+  if (day && type === "date") return { kind: "day", text: day };
+  if (day && type === "datetime") return day === text ? { kind: "day", text } : { kind: "moment", text };
+  return { kind: "text", text };
+}
+
+function storedMoment(text: string): string {
+  return text.toLowerCase() === "now"
+    ? DatetimeUtil.getTimestampWithSaveFormat()
+    : DatetimeUtil.convertDatetimeForSave(text);
+}

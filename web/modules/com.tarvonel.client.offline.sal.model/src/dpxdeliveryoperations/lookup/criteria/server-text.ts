@@ -1,0 +1,37 @@
+import { currentIdOf } from "../../../utils/sync-data/open-records.ts";
+import { findColumn } from "./columns.ts";
+import type { Criteria, Literal } from "./criteria.ts";
+import { type Placeholders, valueFor } from "./placeholders.ts";
+import { write } from "./write.ts";
+
+/** Writes criteria in the server's query language, which knows neither placeholders nor "NOW". */
+export function toServerText(criteria: Criteria, objectName: string, placeholders: Placeholders): Promise<string> {
+  return write(criteria, {
+    not: (condition) => `(NOT ${condition})`,
+    unreadable: (text) => {
+      if (text.includes("KLOR.")) throw new Error(`Nobody can read the criteria ${text}`);
+      return text;
+    },
+    compare: async (leaf) => {
+      const subject = `${leaf.field} ${leaf.operator}`;
+      if (leaf.kind === "comparison") {
+        const value = valueFor(leaf, await findColumn(objectName, leaf.field), placeholders);
+        return `${subject} ${leaf.operator === "LIKE" ? pattern(value) : literal(value)}`;
+      }
+      const { among } = leaf;
+      const where = among.criteria ? ` WHERE ${await toServerText(among.criteria, among.object, placeholders)}` : "";
+      return `${subject} (SELECT ${among.field} FROM ${among.object}${where})`;
+    },
+  });
+}
+
+/** Its backslashes are the language's own already. */
+function pattern({ text }: Literal): string {
+  return `'${text.replaceAll("'", "\\'")}'`;
+}
+
+function literal({ kind, text }: Literal): string {
+  if (kind === "moment") return `${text.replace(" ", "T")}Z`;
+  if (kind !== "text") return text;
+  return text ? `'${currentIdOf(text).replace(/[\\']/g, "\\$&")}'` : "null";
+}

@@ -1,0 +1,74 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { dayOf } from "../../../utils/data/date-words.ts";
+import { sqlName } from "../../../utils/statements.ts";
+import { allIdsOf } from "../../../utils/sync-data/open-records.ts";
+import { type Column, findColumn } from "./columns.ts";
+import type { Criteria, Literal, Membership, Operator } from "./criteria.ts";
+import { type Placeholders, valueFor } from "./placeholders.ts";
+import { write } from "./write.ts";
+
+/**
+ * Writes criteria for the local database, where the object's table is called `MAIN`. They find what the server would find:
+ * an empty field is neither greater nor less than anything, and differs from every value.
+ */
+export function toSql(criteria: Criteria, objectName: string, placeholders: Placeholders): Promise<string> {
+  return write(criteria, {
+    not,
+    unreadable: () => "0", // rather no record than one that the criteria keep away
+    compare: async (leaf) => {
+      const column = await findColumn(objectName, leaf.field);
+      if (leaf.kind === "comparison") return compare(column, leaf.operator, valueFor(leaf, column, placeholders));
+      const isAmong = `${column.sql} IN (${await select(leaf, placeholders)})`;
+      return leaf.operator === "IN" ? isAmong : not(isAmong);
+    },
+  });
+}
+
+function not(condition: string): string {
+  return `NOT IFNULL(${condition}, 0)`;
+}
+
+async function select({ among }: Membership, placeholders: Placeholders): Promise<string> {
+  const { sql } = await findColumn(among.object, among.field);
+  const where = among.criteria ? ` AND ${await toSql(among.criteria, among.object, placeholders)}` : "";
+  return `SELECT ${sql} FROM ${sqlName(among.object)} AS MAIN WHERE ${sql} <> ''${where}`;
+}
+
+function compare(column: Column, operator: Operator, value: Literal): string {
+  if (operator === "!=") return not(compare(column, "=", value));
+  const { sql, type } = column;
+  const filled = `NULLIF(${sql}, '') COLLATE NOCASE`;
+  switch (value.kind) {
+    case "number":
+      return `CAST(${filled} AS REAL) ${operator} ${Number(value.text)}`;
+    case "boolean":
+      return value.text.toLowerCase() === "true" ? `${sql} = 'true'` : not(`${sql} = 'true'`);
+    case "day": {
+      const day = /^\d/.test(value.text) ? value.text : dayOf(value.text);
+      return type === "datetime" ? compareWithDay(filled, operator, day) : `${filled} ${operator} ${sqlLiteral(day)}`;
+    }
+  }
+  if (operator === "LIKE") return `${sql} LIKE ${sqlLiteral(value.text)} ESCAPE '\\'`;
+  if (operator !== "=") return `${filled} ${operator} ${sqlLiteral(value.text)}`;
+  return value.text ? `${sql} IN (${sqlLiteral(allIdsOf(value.text))})` : `IFNULL(${sql}, '') = ''`;
+}
+
+/** A day lasts from the technician's midnight to the next one; times are stored in GMT. */
+function compareWithDay(time: string, operator: Operator, day: string): string {
+  const midnight = (daysLater: number) => {
+    const local = DatetimeUtil.manipulateDatetime(day, "days", daysLater);
+    return sqlLiteral(DatetimeUtil.convertToTimezone(local, undefined, true));
+  };
+  switch (operator) {
+    case "<":
+    case ">=":
+      return `${time} ${operator} ${midnight(0)}`;
+    case "<=":
+      return `${time} < ${midnight(1)}`;
+    case ">":
+      return `${time} >= ${midnight(1)}`;
+    default:
+      return `(${time} >= ${midnight(0)} AND ${time} < ${midnight(1)})`;
+  }
+}

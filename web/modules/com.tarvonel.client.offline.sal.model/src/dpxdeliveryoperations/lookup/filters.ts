@@ -1,0 +1,68 @@
+import type { Row } from "../../tables.ts";
+import { logger } from "../logger.ts";
+import type { LookupFilter, LookupQuestion, ValueSource } from "../lookup.ts";
+import type { Criteria } from "./criteria/criteria.ts";
+import type { Placeholders } from "./criteria/placeholders.ts";
+import { readCriteria } from "./criteria/read.ts";
+
+type FilterRow = Row<"SFNamedSearchCriteria">;
+
+/** Which records a lookup may find, whatever its keyword is. */
+export interface Filters {
+  /** Nobody can switch it off. */
+  preFilter?: Criteria;
+  switchedOn: SwitchedOnFilter[];
+  placeholders: Placeholders;
+}
+
+/** Without criteria it keeps nothing away. */
+export interface SwitchedOnFilter extends LookupFilter {
+  criteria?: Criteria;
+}
+
+/** Where no field looks up, somebody wants to see a certain record, and gets it in any case. */
+export function filtersFor({ field, filtersToQuery, userTrunk }: LookupQuestion, filters: FilterRow[]): Filters {
+  const placeholders = (name: string) => {
+    const [, source, fieldName] = name.split(".");
+    return fieldName ? field?.getDataBinding()?.getRelatedBindingValue(fieldName, source as ValueSource) : userTrunk;
+  };
+  if (!field) return { switchedOn: [], placeholders };
+  const preFilter = filters.find(({ rule_type }) => rule_type === "SRCH_OBJECT");
+  const switchedOn = filters.filter(({ rule_type, id, default_on }) => {
+    return rule_type === "SRCH_CRITERIA" && (filtersToQuery ? filtersToQuery.includes(id) : default_on === "true");
+  });
+  return {
+    preFilter: preFilter && criteriaOf(preFilter),
+    switchedOn: switchedOn.map((row) => ({ ...filterOf(row), criteria: criteriaOf(row) })),
+    placeholders,
+  };
+}
+
+/** The filters that the technician can see. */
+export function shownFilters(filters: FilterRow[]): LookupFilter[] {
+  return filters.filter(({ rule_type }) => rule_type === "SRCH_CRITERIA").map(filterOf);
+}
+
+function filterOf(row: FilterRow): LookupFilter {
+  return {
+    key: row.id,
+    filterName: row.name,
+    filterObject: row.source_object_name,
+    lookupField: row.field_name,
+    allowOverride: row.allow_override,
+    defaultOn: row.default_on,
+    filterCriteria: row.parent_object_criteria,
+    filterCriteriaFields: [],
+  };
+}
+
+function criteriaOf({ id, name, named_search, parent_object_criteria: text }: FilterRow): Criteria | undefined {
+  if (!text?.trim()) return undefined;
+  try {
+    return readCriteria(text);
+  } catch (error) {
+    const filter = `the filter "${name || id}" of the lookup ${named_search}`;
+    logger().error(`The device can't read ${filter}, and finds nothing with it: ${error}`);
+    return { kind: "unreadable", text };
+  }
+}

@@ -1,0 +1,41 @@
+import type { FoundRecord } from "../lookup.ts";
+import type { SearchField } from "./named-search.ts";
+
+/** A record of the device or of the server, by field names. The name of what a field refers to has a column of its own. */
+export type FoundRow = Record<string, unknown>;
+
+/** "ZAVAZ__Site__r" for "ZAVAZ__Site__c", and "AccountId__r" for "AccountId". */
+export function relatedNameColumn(fieldName: string): string {
+  return `${fieldName.replace(/__c$/, "")}__r`;
+}
+
+/** Of a record that several sources know, the first one's row counts. The limit does too, before they are sorted. */
+export function merge(rows: FoundRow[], limit: number): FoundRow[] {
+  const byId = new Map<unknown, FoundRow>();
+  for (const row of rows) if (row["Id"] && !byId.has(row["Id"])) byId.set(row["Id"], row);
+  return [...byId.values()].slice(0, limit).sort((a, b) => compareNames(a["Name"], b["Name"]));
+}
+
+function compareNames(a: unknown, b: unknown): number {
+  if (typeof a !== "string" || typeof b !== "string" || a === b) return 0;
+  return a < b ? -1 : 1;
+}
+
+/** The record as lookup screens take it. Fields that aren't shown come along, for mappings to other fields. */
+export function toFoundRecord(row: FoundRow, shown: readonly SearchField[]): FoundRecord {
+  const references = new Map(
+    shown
+      .filter(({ field }) => field.type === "reference")
+      .map(({ field }) => [field.name, relatedNameColumn(field.name)]),
+  );
+  const nameColumns = new Set(references.values());
+  const entries = Object.entries(row).filter(([key]) => key !== "attributes" && !nameColumns.has(key));
+  return {
+    FieldMap: entries.flatMap(([key, value]): FoundRecord["FieldMap"] => {
+      const nameColumn = references.get(key);
+      if (!nameColumn) return [{ ftype: "Result", key, value }];
+      const name = { ftype: "Result" as const, key, value: row[nameColumn] ?? "" };
+      return nameColumn in row ? [{ ftype: "Reference", key: `${key}__key`, value }, name] : [name];
+    }),
+  };
+}

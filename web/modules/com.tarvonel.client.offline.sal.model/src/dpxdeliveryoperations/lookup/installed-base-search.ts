@@ -1,0 +1,27 @@
+import { packageName } from "#lib/utils";
+import { readDataAccessReply } from "../../nativeservice/data-access-reply.ts";
+import { Facade } from "../../nativeservice.ts";
+import { getUserInfo } from "../../utils/colleagues.ts";
+import { logger } from "../logger.ts";
+import type { FoundRow } from "./found-records.ts";
+
+/** Laptops have an application of its own for installed products and their locations, which may know more of them. */
+export function isInInstalledBase(objectName: string): boolean {
+  return [packageName("Installed_Product__c"), packageName("Site__c")].includes(objectName);
+}
+
+/** Runs the statement on that application's database. Devices without it find nothing there. */
+export async function searchInstalledBase(statement: string, objectName: string): Promise<FoundRow[]> {
+  try {
+    const { data } = await Facade.createDataAccessAPIRequest().execute({
+      method: "SELECT",
+      objectName,
+      userName: getUserInfo().UserLogin,
+      query: statement,
+    });
+    return readDataAccessReply(data);
+  } catch (reason) {
+    logger().info(`The installed base was not searched: ${reason}`);
+    return [];
+  }
+}

@@ -1,0 +1,90 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { getNameField } from "../../utils/meta-data/object-maps.ts";
+import { execQuery } from "../../utils/query.ts";
+import { sqlName } from "../../utils/statements.ts";
+import { allIdsOf } from "../../utils/sync-data/open-records.ts";
+import type { DescribedField } from "../../utils.ts";
+import { logger } from "../logger.ts";
+import type { LookupQuestion, SearchOperator } from "../lookup.ts";
+import { columnOfRecord, findColumn, referredTable } from "./criteria/columns.ts";
+import type { Criteria } from "./criteria/criteria.ts";
+import { toSql } from "./criteria/sql.ts";
+import type { Filters, SwitchedOnFilter } from "./filters.ts";
+import { type FoundRow, relatedNameColumn } from "./found-records.ts";
+import type { NamedSearch } from "./named-search.ts";
+
+/** "%" and "_" in a keyword are the technician's own jokers. */
+const MATCHES: Record<SearchOperator, (keyword: string) => string> = {
+  contains: (keyword) => `LIKE ${sqlLiteral(`%${keyword}%`)}`,
+  sw: (keyword) => `LIKE ${sqlLiteral(`${keyword}%`)}`,
+  ew: (keyword) => `LIKE ${sqlLiteral(`%${keyword}`)}`,
+  eq: (keyword) => `= ${sqlLiteral(keyword)}`,
+};
+
+export async function searchDevice(statement: string): Promise<FoundRow[]> {
+  try {
+    return await execQuery({ query: statement });
+  } catch (reason) {
+    logger().error(`ERROR IN _getLUPSearchResultsError: ${reason}`);
+    return [];
+  }
+}
+
+/** Finds records together with the names of those that they refer to. */
+export async function searchStatement(
+  question: LookupQuestion,
+  search: NamedSearch,
+  filters: Filters,
+  limit: number,
+): Promise<string> {
+  const { ObjectName, RecordId } = question;
+  const names = search.shown.flatMap(({ field }) => {
+    const name = referredName(field);
+    return name ? `${name} AS ${sqlName(relatedNameColumn(field.name))}` : [];
+  });
+  const criteria = [contextOf(question), filters.preFilter, ...filters.switchedOn.map(membershipOf)];
+  const conditions = await Promise.all([
+    ...criteria.map((each) => each && toSql(each, ObjectName, filters.placeholders)),
+    keywordCondition(question, search),
+    RecordId && `MAIN.Id IN (${sqlLiteral(allIdsOf(RecordId))})`,
+  ]);
+  return `SELECT ${["MAIN.*", ...names].join(", ")} FROM ${sqlName(ObjectName)} AS MAIN
+    WHERE ${conditions.filter(Boolean).join(" AND ") || 1} LIMIT ${limit}`;
+}
+
+/** Records that fit to another field of the page, such as the contacts of its customer. */
+function contextOf({ field, LookupContext, LookupQueryField }: LookupQuestion): Criteria | undefined {
+  if (!field || !LookupQueryField || LookupContext === null || LookupContext === undefined) return undefined;
+  const value = { kind: "text" as const, text: String(LookupContext) };
+  return { kind: "comparison", field: LookupQueryField, operator: "=", value };
+}
+
+function membershipOf({ filterObject: object, lookupField: field, criteria }: SwitchedOnFilter): Criteria | undefined {
+  return criteria && { kind: "membership", field: "Id", operator: "IN", among: { field, object, criteria } };
+}
+
+async function keywordCondition(
+  { KeyWord, SearchOperator = "contains", ObjectName }: LookupQuestion,
+  { searched, shown, filters }: NamedSearch,
+): Promise<string | undefined> {
+  if (!KeyWord) return undefined;
+  const columns = searched.flatMap(({ field }) => {
+    return field.type === "reference" ? (referredName(field) ?? []) : `MAIN.${sqlName(field.name)}`;
+  });
+  // where only records of certain types are found, the names of the types find them too
+  const isByType = filters.some((filter) => {
+    return filter.rule_type === "SRCH_OBJECT" && filter.parent_object_criteria?.includes("RecordType.Name");
+  });
+  if (isByType && ![...searched, ...shown].some(({ field }) => field.name === "RecordTypeId")) {
+    columns.push((await findColumn(ObjectName, "RecordType.Name")).sql);
+  }
+  const isLocalId = KeyWord.includes("_local_");
+  if (isLocalId) columns.push("MAIN.Id");
+  const match = MATCHES[SearchOperator](isLocalId ? KeyWord.replaceAll(" ", "") : KeyWord);
+  return `(${columns.map((column) => `${column} ${match}`).join(" OR ") || 0})`;
+}
+
+function referredName(field: DescribedField): string | undefined {
+  const table = field.type === "reference" && referredTable(field);
+  return table ? columnOfRecord(table, getNameField(table), `MAIN.${sqlName(field.name)}`) : undefined;
+}

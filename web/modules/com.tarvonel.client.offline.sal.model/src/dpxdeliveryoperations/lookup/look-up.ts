@@ -1,0 +1,30 @@
+import { shareDescribe } from "../../utils/meta-data/describes.ts";
+import { logger } from "../logger.ts";
+import type { FoundRecord, LookupQuestion } from "../lookup.ts";
+import { filtersFor } from "./filters.ts";
+import { merge, toFoundRecord } from "./found-records.ts";
+import { isInInstalledBase, searchInstalledBase } from "./installed-base-search.ts";
+import { searchDevice, searchStatement } from "./local-search.ts";
+import { findNamedSearch, type NamedSearch } from "./named-search.ts";
+import { searchServer } from "./server-search.ts";
+
+/** Answers nothing where the configured search is incomplete. Fails when the device has no describe of the object. */
+export async function lookUp(
+  question: LookupQuestion,
+): Promise<{ search: NamedSearch; records: FoundRecord[] } | undefined> {
+  const { ObjectName, RecordId, searchOnlineRecord } = question;
+  const { fields } = await shareDescribe(ObjectName);
+  const search = await findNamedSearch(question, fields);
+  if (!search) return undefined;
+
+  const limit = RecordId ? 1 : Number.parseInt(String(search.limit), 10) || 10;
+  const filters = filtersFor(question, search.filters);
+  const statement = await searchStatement(question, search, filters, limit);
+  const rows = await searchDevice(statement);
+  if (rows.length < limit && isInInstalledBase(ObjectName)) {
+    rows.push(...(await searchInstalledBase(statement, ObjectName)));
+  }
+  if (searchOnlineRecord) rows.push(...(await searchServer(question, search, filters)));
+  logger().info("Lookup results retrieved");
+  return { search, records: merge(rows, limit).map((row) => toFoundRecord(row, search.shown)) };
+}

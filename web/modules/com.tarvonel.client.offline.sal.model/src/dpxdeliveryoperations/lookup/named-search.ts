@@ -1,0 +1,90 @@
+import { type Outcome, withFallback } from "#lib/utils";
+import type { Row, TableName } from "../../tables.ts";
+import { getNameField } from "../../utils/meta-data/object-maps.ts";
+import { execQuery } from "../../utils/query.ts";
+import { type Conditions, selectFrom } from "../../utils/statements.ts";
+import type { DescribedField } from "../../utils.ts";
+import { logger } from "../logger.ts";
+import type { LookupQuestion } from "../lookup.ts";
+
+/** How the records of an object are looked up. */
+export interface NamedSearch {
+  /** The column that stands for a chosen record. */
+  defaultColumn: string;
+  /** How many records are shown at most. */
+  limit: string | number;
+  shown: SearchField[];
+  searched: SearchField[];
+  filters: Row<"SFNamedSearchCriteria">[];
+}
+
+type Component = Row<"SFNamedSearchComponent">;
+
+export interface SearchField extends Pick<Component, "field_type" | "field_relationship_name" | "sequence"> {
+  field: DescribedField;
+}
+
+/** The search that the question names, or the object's own. An object without any is searched by its name. */
+export async function findNamedSearch(
+  { LookupRecordId, ObjectName }: LookupQuestion,
+  fields: readonly DescribedField[],
+): Promise<NamedSearch | undefined> {
+  const id = LookupRecordId || (await findDefaultSearch(ObjectName));
+  if (id) return readNamedSearch(id, fields);
+  logger().error(`CONFIGURATION WARNING: There is neither a configured nor default LookupConfig for ${ObjectName}`);
+  const defaultColumn = getNameField(ObjectName);
+  const names = fields
+    .filter(({ name }) => name === defaultColumn)
+    .map((field) => ({ field, field_type: "", field_relationship_name: "", sequence: "1.0000" }));
+  return { defaultColumn, limit: 10, shown: names, searched: names, filters: [] };
+}
+
+async function findDefaultSearch(objectName: string): Promise<string | undefined> {
+  const reading = read("SFNamedSearch", { object_name: objectName, is_default: "true" });
+  const [search] = await withFallback(reading, () => []);
+  return search?.search_sfid;
+}
+
+async function readNamedSearch(id: string, fields: readonly DescribedField[]): Promise<NamedSearch | undefined> {
+  try {
+    const [[search], components, filters] = await Promise.all([
+      read("SFNamedSearch", { search_sfid: id }),
+      read("SFNamedSearchComponent", { named_search: id }),
+      read("SFNamedSearchCriteria", { named_search: id }), // without them it would find what they keep away
+    ]);
+    if (search && components.length > 0) {
+      return {
+        defaultColumn: search.default_lookup_column,
+        limit: search.no_of_lookup_records,
+        ...searchFields(components, fields),
+        filters,
+      };
+    }
+    logger().info("Could not fetch lookupdef, NamedSearch table might be empty");
+  } catch {
+    logger().info("No lookup data, NamedSearchComponent table might be empty");
+  }
+  return undefined;
+}
+
+function searchFields(
+  components: Component[],
+  fields: readonly DescribedField[],
+): Pick<NamedSearch, "shown" | "searched"> {
+  const known = components.flatMap((component) => {
+    const field = fields.find(({ name }) => name === component.field_name);
+    if (field) return { ...component, field };
+    const name = component.field_name;
+    logger().error(`Minor Error: Lookup Config uses field '${name}' which is not available to this user`);
+    return [];
+  });
+  const ofUse = (use: Component["search_object_field_type"]) => {
+    const used = known.filter((each) => each.search_object_field_type === use);
+    return used.filter(({ field }, index) => used.findIndex((other) => other.field === field) === index);
+  };
+  return { shown: ofUse("Result"), searched: ofUse("Search") };
+}
+
+function read<Table extends TableName>(table: Table, where: Conditions<Table>): Outcome<Row<Table>[]> {
+  return execQuery<Row<Table>>({ query: selectFrom(table, where) });
+}

@@ -1,0 +1,79 @@
+import { KLOR } from "#lib/utils";
+import { Facade } from "../../nativeservice.ts";
+import { currentIdOf } from "../../utils/sync-data/open-records.ts";
+import { logger } from "../logger.ts";
+import type { LookupQuestion } from "../lookup.ts";
+import type { Criteria } from "./criteria/criteria.ts";
+import { toServerText } from "./criteria/server-text.ts";
+import type { Filters } from "./filters.ts";
+import type { FoundRow } from "./found-records.ts";
+import type { NamedSearch, SearchField } from "./named-search.ts";
+
+interface Reply {
+  records?: FoundRow[] | null;
+  message?: string | null;
+}
+
+/** Finds records that are not on the device. Without a connection, and after any failure, there are none. */
+export async function searchServer(
+  question: LookupQuestion,
+  search: NamedSearch,
+  filters: Filters,
+): Promise<FoundRow[]> {
+  try {
+    const { data: isConnected } = await Facade.createConnectivityRequest().execute();
+    if (String(isConnected).toLowerCase() !== "true") return [];
+    const lookupRequest = await requestFor(question, search, filters);
+    const { data } = await Facade.createHTTPRequest().execute<Reply>({
+      url: `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/DPXDeliveryServiceIntf/getLookupData/9.0/`,
+      method: "POST",
+      data: { lookupRequest },
+    });
+    if (data.message) logger().error(data.message);
+    return data.records ?? [];
+  } catch (reason) {
+    logger().error(`The server was not searched: ${reason}`);
+    return [];
+  }
+}
+
+async function requestFor(question: LookupQuestion, search: NamedSearch, filters: Filters): Promise<object> {
+  const { ObjectName, KeyWord, SearchOperator = "contains", LookupContext, LookupQueryField } = question;
+  const { defaultColumn, limit, shown, searched } = search;
+  const { preFilter, switchedOn, placeholders } = filters;
+  const textOf = async (criteria: Criteria | undefined, objectName: string, name: string) => {
+    const text = criteria ? await toServerText(criteria, objectName, placeholders) : "";
+    if (text) logger().info(`Online ${name}${text}`);
+    return text;
+  };
+  const advFilters = switchedOn.map(async ({ criteria, ...filter }) => ({
+    ...filter,
+    filterCriteria: await textOf(criteria, filter.filterObject, `Advanced filter name: ${filter.filterName} - `),
+    allowOverride: filter.allowOverride === "true",
+    defaultOn: filter.defaultOn === "true",
+  }));
+  return {
+    KeyWord: KeyWord ?? "",
+    Operator: SearchOperator,
+    ContextValue: typeof LookupContext === "string" ? currentIdOf(LookupContext) : LookupContext,
+    ContextMatchField: LookupQueryField,
+    LookupDef: {
+      key: ObjectName,
+      objectName: ObjectName,
+      advFilters: await Promise.all(advFilters),
+      lookupDefDetail: {
+        bubbleFields: [],
+        defaultLookupColumn: defaultColumn,
+        numberOfRecs: limit,
+        queryColumns: [...new Set(["Id", "Name", ...shown.map(({ field }) => field.name)])].join(", "),
+        preFilterCriteria: await textOf(preFilter, ObjectName, "Pre filter criteria: "),
+        displayFields: shown.map(describe),
+        searchFields: searched.map((field) => ({ ...describe(field), refObjectNameField: "Name" })),
+      },
+    },
+  };
+}
+
+function describe({ field, field_relationship_name, field_type }: SearchField): object {
+  return { apiName: field.name, fieldRelationshipName: field_relationship_name, dataType: field_type };
+}
