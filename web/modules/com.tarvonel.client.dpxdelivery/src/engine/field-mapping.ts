@@ -5,9 +5,9 @@ import type {
   FieldMapping,
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { mappedMoment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import { mappedMoment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
 import type { Pair } from "./binding.ts";
-import { isEmpty } from "./values.ts";
+import { isEmpty, pairOf } from "./values.ts";
 
 /** A record chosen in a lookup: ids of references under "Field__key", stored values of picklists under "Field__m". */
 export type ChosenRecord = Record<string, unknown>;
@@ -51,7 +51,7 @@ export class DPXFieldMappingModel extends BaseObject {
   fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
     for (const [name, source] of this.#sources(mapId)) {
       const isReference = types[name] === "reference";
-      const pair = isReference ? referenceFrom(chosen, source) : alike(valueFrom(chosen, source, types[name]));
+      const pair = isReference ? referenceFrom(chosen, source) : pairOf(valueFrom(chosen, source, types[name]));
       const value = isReference ? pair : pair.value;
       const binding = bindings[name];
       if (binding) binding.setValue(value);
@@ -81,7 +81,7 @@ function sourcesIn({ objectMap }: FieldMapping): Map<string, Source> {
 /** An id may also come from a field that is no reference. */
 function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
   const [first, ...others] = source.fields;
-  if (!first || !(`${first}__key` in chosen)) return alike(valueFrom(chosen, source));
+  if (!first || !(`${first}__key` in chosen)) return pairOf(valueFrom(chosen, source));
   const pairs = [first, ...others].map((field) => chosen[`${field}__key`] as Pair | undefined);
   const { key, value } = pairs.find((pair) => pair?.key) ?? { key: "", value: "" };
   return { key, value };
@@ -91,10 +91,6 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
   if (fixed) return mappedMoment(fixed, type) ?? fixed;
   const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
   return values.find((value) => !isEmpty(value)) ?? "";
-}
-
-function alike(value: unknown): Pair {
-  return { key: value, value };
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXFieldMappingModel", DPXFieldMappingModel);

@@ -1,5 +1,91 @@
-import type { FlatLine } from "./binding.ts";
+import { KLOR, packageField, withFallback } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  LayoutRecord,
+  MappedInfo,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import {
+  mappedField,
+  mappedMoment,
+  mappedReference,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
+import type { Pair } from "./binding.ts";
+import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageModel } from "./page-model.ts";
+import { isEmpty, pairOf } from "./values.ts";
 
-/** Fills new lines with what the configuration has for them. */
-export async function completeNewLines(_model: DPXPageModel, _lines: FlatLine[], _path: string): Promise<void> {}
+/** Fills new lines with what the configuration has for them and the page knows best, such as the header as it is now. */
+export async function completeNewLines(model: DPXPageModel, lines: TransactionRecord[], path: string): Promise<void> {
+  const page = model.getModelRoot();
+  const alias = path.replace("details.", "");
+  const section = page.getRawPageMetaData().page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
+  if (!section) return;
+  const { processId } = page.getDeliveryEngine();
+  const mapped = await withFallback(
+    request(page.getDeliveryEngine(), "DPXDELIVERY.GET_DETAIL_MAPPEDINFO", { processId, alias }),
+    (reason): MappedInfo => {
+      KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL").error(`New lines get no values: ${reason}`);
+      return { mappedValues: [], mappedLiterals: [] };
+    },
+  );
+  for (const line of lines) new NewLine(line, section.DetailLayout, model).fill(mapped);
+}
+
+class NewLine {
+  readonly #objectName: string;
+  /** Whoever adds several lines at once has chosen a record for each. */
+  readonly #chosenField?: string | null;
+
+  constructor(
+    private readonly line: TransactionRecord,
+    layout: LayoutRecord,
+    private readonly model: DPXPageModel,
+  ) {
+    this.#objectName = objectNameIn(layout);
+    this.#chosenField = line["__new"] ? null : packageField(layout, "Multi_Add_Search_Field__c");
+  }
+
+  fill({ mappedValues, mappedLiterals }: MappedInfo): void {
+    for (const { key: field, value } of mappedValues) {
+      const held = pairOf(this.line[field]);
+      if (!isEmpty(held.value)) this.#set(field, this.#namedPair(field, value, held));
+    }
+    // what is copied from the line itself may be one of the others
+    const isOwn = ({ value }: { value: string }) => Number(mappedField(value)?.isOfHeader === false);
+    for (const { key: field, value } of [...mappedLiterals].sort((a, b) => isOwn(a) - isOwn(b))) {
+      this.#set(field, this.#meaningOf(value, this.#typeOf(field)));
+    }
+  }
+
+  /** References have their ids already. */
+  #namedPair(field: string, value: string, held: Pair): Pair {
+    if (field !== "RecordTypeId") return { key: this.#typeOf(field) === "reference" ? held.key : value, value };
+    const recordTypes = this.model.getModelRoot().getRecordTypesFor(this.#objectName);
+    const recordType = recordTypes.find(({ fixedName }) => fixedName === value);
+    return { key: recordType?.recordTypeId, value: recordType?.name };
+  }
+
+  #meaningOf(text: string, type?: string): Pair {
+    const copied = mappedField(text);
+    if (copied) return pairOf(copied.isOfHeader ? this.#headerValue(copied.field) : this.line[copied.field]);
+    return mappedReference(text) ?? pairOf(mappedMoment(text, type) ?? text);
+  }
+
+  /** What the technician sees there now may not be in the record yet. */
+  #headerValue(field: string): unknown {
+    const shown = this.model.getBindingHash()[field]?.getValue();
+    return shown === undefined ? this.model.getReferenceValueFromPath(field) : shown;
+  }
+
+  /** Only references store something else than what they show. */
+  #set(fieldapiname: string, { key, value }: Pair): void {
+    if (fieldapiname === this.#chosenField) return;
+    const stored = this.#typeOf(fieldapiname) === "reference" ? key : value;
+    this.line[fieldapiname] = { fieldapiname, fieldvalue: { key: stored ?? "", value: value ?? "" } };
+  }
+
+  #typeOf(field: string): string | undefined {
+    return this.model.getModelRoot().getFieldType(this.#objectName, field);
+  }
+}

@@ -28,7 +28,7 @@ export interface ReadResult {
 }
 
 interface AddedLines {
-  newRecords: FlatLines;
+  newRecords: { lines: TransactionRecord[] };
   bindingPath: string;
   onSuccess?(): void;
 }
@@ -190,8 +190,8 @@ export class DPXPageModel extends BaseObject {
   async #addLines({ data }: Event<AddedLines>): Promise<void> {
     const { newRecords, bindingPath, onSuccess } = data!;
     this.#isChanged = true;
-    const lines = newRecords.lines.map((line) => this.flatten(line as TransactionRecord, bindingPath));
-    await completeNewLines(this, lines, bindingPath);
+    await completeNewLines(this, newRecords.lines, bindingPath);
+    const lines = newRecords.lines.map((line) => this.flatten(line, bindingPath));
     this.#sectionAt(bindingPath)?.onNewRecordsAdded({ lines });
     onSuccess?.();
   }

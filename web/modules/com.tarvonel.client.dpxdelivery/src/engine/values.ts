@@ -1,4 +1,27 @@
+import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import type { Pair } from "./binding.ts";
+
+const TO_THE_MINUTE = "YYYY-MM-DD HH:mm";
+const DAY = "YYYY-MM-DD";
+
 /** No value in any of the ways in which records, editors and formulas say so. A zero and "false" are values. */
 export function isEmpty(value: unknown): value is null | undefined | "" {
   return value === undefined || value === null || value === "";
+}
+
+/** Whether a field of this type means the same by both. Formulas know no seconds, and numbers may come as texts. */
+export function isSameValue(one: unknown, other: unknown, type?: string): boolean {
+  if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other);
+  if (typeof one === "number" || typeof other === "number") return Number(one) === Number(other);
+  if (type !== "datetime" && type !== "date") return String(one) === String(other);
+  const format = type === "date" ? DAY : TO_THE_MINUTE;
+  const [first, second] = [one, other].map((time) => DatetimeUtil.getFormattedUTCDatetime(time as DateValue, format));
+  return first === second;
+}
+
+/** What is stored and what is shown, in whatever form a record or an editor holds it. */
+export function pairOf(value: unknown): Pair {
+  const { fieldvalue = value } = (value ?? {}) as Partial<WrappedValue>;
+  return typeof fieldvalue === "object" && fieldvalue ? (fieldvalue as Pair) : { key: value, value };
 }

@@ -8,13 +8,12 @@ import {
 } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
-import { getUserInfo } from "../colleagues.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
 import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
 import { selectFrom } from "../statements.ts";
-import { mappedMoment } from "./date-words.ts";
+import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
 import { getRecord } from "./read-record.ts";
 
 type Mapping = Row<"SFObjectMappingComponent">;
@@ -38,7 +37,6 @@ export interface MappingRequest {
 }
 
 const WRAPPED_TYPES = ["boolean", "picklist", "date", "datetime"];
-const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 
 /** Fills records as the configuration maps them, with the names of what they refer to. Goes on in any case. */
 export function executeObjectMapping(request: MappingRequest): Outcome<void> {
@@ -107,12 +105,11 @@ class Mapper {
   }
 
   #fixedValue(name: string, type: string, text: string, target: DataRecord): unknown {
-    const [, place, field = ""] = /^KLOR\.(CURRENTRECORD|CURRENTRECORDHEADER)\.(.*)$/.exec(text) ?? [];
-    if (place) return ownCopy(name, withShownPart((place === "CURRENTRECORD" ? target : this.header)[field]));
-    if (text === "KLOR.USERTRUNK") return getUserInfo().UserTrunkDetail?.Id ?? null;
-    if (USER_WORDS.includes(text) && !["boolean", "date", "datetime"].includes(type)) {
-      const { UserId, UserName } = getUserInfo();
-      return type === "reference" ? wrapPair(name, UserId, UserName) : UserName;
+    const copied = mappedField(text);
+    if (copied) return ownCopy(name, withShownPart((copied.isOfHeader ? this.header : target)[copied.field]));
+    const reference = mappedReference(text);
+    if (reference && !["boolean", "date", "datetime"].includes(type)) {
+      return type === "reference" ? wrapPair(name, reference.key, reference.value) : reference.value;
     }
 
     if (type === "boolean") return wrap(name, text.toLowerCase());

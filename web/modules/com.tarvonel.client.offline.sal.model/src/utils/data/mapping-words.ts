@@ -1,0 +1,31 @@
+/** Fixed values of mappings that stand for something else. */
+import { getUserInfo } from "../colleagues.ts";
+import { isDateWord, momentOf, storedMomentOf } from "./date-words.ts";
+
+const DATE_WORDS: Record<string, string> = {
+  "KLOR.NOW": "Now",
+  "KLOR.TODAY": "Today",
+  "KLOR.TOMORROW": "Tomorrow",
+  "KLOR.YESTERDAY": "Yesterday",
+};
+const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
+
+/** The moment or day that a field of this type gets. */
+export function mappedMoment(text: string, type?: string | null): string | undefined {
+  const word = DATE_WORDS[text] ?? text;
+  if (!isDateWord(word)) return undefined;
+  return type === "datetime" ? storedMomentOf(word) : momentOf(word);
+}
+
+/** Id and name of the technician, or of the stock in their van. */
+export function mappedReference(text: string): { key: string; value: string } | undefined {
+  const { UserId = "", UserName = "", UserTrunkDetail: trunk } = getUserInfo();
+  if (text === "KLOR.USERTRUNK") return { key: trunk?.Id ?? "", value: trunk?.Name ?? "" };
+  return USER_WORDS.includes(text) ? { key: UserId, value: UserName } : undefined;
+}
+
+/** A field that is copied from the same line, or from its header. */
+export function mappedField(text: string): { field: string; isOfHeader: boolean } | undefined {
+  const [, record, field] = /^KLOR\.(CURRENTRECORD|CURRENTRECORDHEADER)\.(.*)$/.exec(text) ?? [];
+  return field === undefined ? undefined : { field, isOfHeader: record === "CURRENTRECORDHEADER" };
+}
