@@ -1,0 +1,111 @@
+import { beforeAll, expect, it } from "vitest";
+import "#lib/framework";
+import { AbstractApplication, type Event, EventDispatcher, type Responds } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import type {
+  MappedInfo,
+  PageLayoutDocument,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { DPXDeliveryData, type TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { layoutOf } from "#org/configuration/processes";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import { completeNewLines } from "./new-line-values.ts";
+import { DPXPageMetaModel } from "./page-meta-model.ts";
+import { pairOf } from "./values.ts";
+
+const LINE_TYPES = {
+  RecordTypeId: "reference",
+  Account: "reference",
+  ZAVAZ__Product__c: "reference",
+  From: "reference",
+  Billable: "boolean",
+  Start: "datetime",
+  End: "datetime",
+  Note: "string",
+  Name: "string",
+};
+const ACME = { key: "001", value: "Acme" };
+
+beforeAll(() => {
+  KLOR.OrgNamespace = "ZAVAZ";
+  KLOR.getLoggingService().setTargetSettings({});
+});
+
+/** Completes a line of an order for Acme, whose contact somebody is just changing to Bo. */
+async function complete(line: TransactionRecord, mapped: Partial<MappedInfo>): Promise<Record<string, unknown>> {
+  const fields = Object.entries(LINE_TYPES).map(([name, type]) => ({ name, type, dataType: type }));
+  const answers: Record<string, unknown> = {
+    "DPXDELIVERY.DESCRIBE_OBJECT": { fields },
+    "DPXDELIVERY.GET_RECORD_TYPES": [{ recordTypeId: "012", name: "Verbrauch", fixedName: "Usage" }],
+    "DPXDELIVERY.GET_DETAIL_MAPPEDINFO": { mappedValues: [], mappedLiterals: [], ...mapped },
+  };
+  const bus = new EventDispatcher();
+  for (const [name, answer] of Object.entries(answers)) {
+    bus.bind(name, ({ data }: Event<{ responder: Responds }>) => data!.responder.result(answer));
+  }
+  const layout = { response: { dpxProcessType: "STANDALONE EDIT" }, page: layoutOf("WO_EDIT") };
+  const engine = { getEventBus: () => bus, isFieldUpdatesEnabled: () => false } as DeliveryEngineImpl;
+  const page = new DPXPageMetaModel(layout as unknown as PageLayoutDocument, {}, engine);
+  await page.initialize();
+  const model = page.getDataModel();
+  const sobjectinfo = { Company: { fieldapiname: "Company", fieldvalue: ACME }, Contact: "Al" };
+  model.setData(new DPXDeliveryData({ pageDataSet: { sobjectinfo } }));
+  model.createBinding(
+    "Contact",
+    () => {},
+    () => "Bo",
+  );
+  await completeNewLines(model, [line], "details.DL_WO_EDIT_PARTS");
+  return line;
+}
+
+const pair = (key: string, value = key) => ({ key, value });
+const wrapped = (key: string, value = key) => ({ fieldvalue: pair(key, value) });
+
+it("gives new lines what the open page knows", async () => {
+  const UserTrunkDetail = { Id: "a1S", Name: "Van 1" };
+  AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
+    getUserInfo: () => ({ UserTrunkDetail }),
+  });
+  DatetimeUtil.setTimezoneOffset("+05:00");
+  const midnight = `${DatetimeUtil.getCurrentDatetime("YYYY-MM-DD")} 00:00:00`;
+  const start = DatetimeUtil.manipulateDatetime(midnight, "hours", -5);
+  const line = await complete(
+    { __new: true, RecordTypeId: wrapped("", "Usage"), ZAVAZ__Product__c: "01t", Billable: wrapped("false") } as never,
+    {
+      mappedValues: [
+        { key: "RecordTypeId", value: "Usage" },
+        { key: "ZAVAZ__Product__c", value: "Pump" },
+        { key: "Billable", value: "true" },
+        { key: "Missing", value: "x" },
+      ],
+      mappedLiterals: [
+        { key: "End", value: "KLOR.CURRENTRECORD.Start" },
+        { key: "Start", value: "KLOR.TODAY" },
+        { key: "Account", value: "KLOR.CURRENTRECORDHEADER.Company" },
+        { key: "Note", value: "KLOR.CURRENTRECORDHEADER.Company" },
+        { key: "Name", value: "KLOR.CURRENTRECORDHEADER.Contact" },
+        { key: "From", value: "KLOR.USERTRUNK" },
+      ],
+    },
+  );
+  const pairs = Object.entries(line).flatMap(([name, value]) => (name === "__new" ? [] : [[name, pairOf(value)]]));
+  expect(Object.fromEntries(pairs)).toEqual({
+    RecordTypeId: pair("012", "Verbrauch"),
+    ZAVAZ__Product__c: pair("01t", "Pump"),
+    Billable: pair("true"),
+    Start: pair(start),
+    End: pair(start),
+    Account: ACME,
+    Note: pair("Acme"),
+    Name: pair("Bo"),
+    From: pair("a1S", "Van 1"),
+  });
+});
+
+it("leaves the records alone for which lines were added", async () => {
+  const line = { ZAVAZ__Product__c: wrapped("01t2", "Filter") } as never;
+  const mappedValues = [{ key: "ZAVAZ__Product__c", value: "Pump" }];
+  expect((await complete(line, { mappedValues }))["ZAVAZ__Product__c"]).toEqual(wrapped("01t2", "Filter"));
+});
