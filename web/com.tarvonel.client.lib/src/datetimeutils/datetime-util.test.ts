@@ -88,7 +88,7 @@ it.each([
   expect(DatetimeUtil.manipulateDatetime("2014-03-14 01:01:01", unit, amount)).toBe(moved);
 });
 
-it.each(["NaN-NaN-NaN 00:00:00", "NaN-Foo 00:00", "Hello World", "2026-02-30", "2026-12-22 10:75", ""])(
+it.each(["NaN-NaN-NaN 00:00:00", "NaN-Foo 00:00", "Hello World", "2026-02-30", "2026-13-01", "2026-12-22 10:75", ""])(
   'leaves "%s" alone, which is no time',
   (text) => {
     expect(DatetimeUtil.manipulateDatetime(text, "days", 1)).toBe(text);

@@ -20,7 +20,7 @@ export function readStatedTime(text: string): StatedTime | undefined {
   const numbers = parts.slice(1, 7).map((part) => Number(part ?? 0));
   const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = numbers;
   const date = Date.UTC(year, month - 1, day);
-  const isReal = new Date(date).getUTCDate() === day && hour <= 24 && minute < 60 && second < 60;
+  const isReal = new Date(date).getUTCMonth() === month - 1 && hour <= 24 && minute < 60 && second < 60;
   if (!isReal) return undefined; // such as "2026-02-30"
 
   const milliseconds = Number((parts[7] ?? "").slice(0, 3).padEnd(3, "0"));

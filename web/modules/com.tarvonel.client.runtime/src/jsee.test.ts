@@ -79,7 +79,7 @@ describe("comparisons", () => {
     "$EQ(Status",
     "Status",
     '$EQ(Status,"Open");$EQ(1,1)',
-    "$EQ(this['x'],1)",
+    "$EQ(this['alert'](1),1)",
     "constructor(Status)",
     "$EQ(constructor(Status),1)",
   ])("never run what they read: %s", (expression) => {

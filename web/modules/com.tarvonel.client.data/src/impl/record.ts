@@ -1,8 +1,8 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { unwrap, wrap } from "#lib/utils/wrapped-value";
 import type { Field } from "./field.ts";
 import type { FieldSet } from "./field-set.ts";
-import { unwrap, wrap } from "./wrapped-value.ts";
 
 /** A row of a table. */
 export type Row = Record<string, unknown>;

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Call, type Operand, parseComparison } from "./comparison-parser.ts";
+import { type Expression, parseExpression } from "./expression-parser.ts";
 import { operators, type Result, values } from "./operators.ts";
 
 /** A record's plain values by field name. */
@@ -18,7 +18,7 @@ declare module "#lib/utils" {
  * record holds stays data.
  */
 function executeExpressions(expressions: readonly string[], data: FieldValues): Result[] {
-  return expressions.map((expression) => compare(parseComparison(expression), data));
+  return expressions.map((expression) => compare(expression, data));
 }
 
 /** Whether the comparison could not be made for want of a value. */
@@ -26,7 +26,15 @@ function executeExpressionsResultInvalid(result: Result): boolean {
   return result === "missing value";
 }
 
-function compare({ name, operands }: Call, data: FieldValues): Result {
+/** What to compare of a date field: "Today" fills in a time too, which doesn't belong to any time zone. */
+export function dayIn(value: unknown): unknown {
+  return typeof value === "string" ? value.replace(/^(\d{4}-\d\d-\d\d)[ T].*$/, "$1") : value;
+}
+
+function compare(expression: string, data: FieldValues): Result {
+  const comparison = parseExpression(expression);
+  if (!("operands" in comparison)) throw new SyntaxError(`This is no comparison: ${expression}`);
+  const { name, operands } = comparison;
   if (!Object.hasOwn(operators, name)) {
     if (!name.startsWith("$")) throw new Error(`There is no comparison ${name}`);
     KLOR.getLoggingService().getLogger("JSEE").warning(`There is no comparison ${name}: a condition counts as not met`);
@@ -36,9 +44,12 @@ function compare({ name, operands }: Call, data: FieldValues): Result {
   return operators[name]!(left, right);
 }
 
-function read(operand: Operand, data: FieldValues): unknown {
+function read(operand: Expression, data: FieldValues): unknown {
   if ("value" in operand) return operand.value;
-  if ("field" in operand) return Object.hasOwn(data, operand.field) ? data[operand.field] : null;
+  if ("path" in operand) {
+    const field = operand.path.join("."); // of a referred record, too: "Account.Name"
+    return Object.hasOwn(data, field) ? data[field] : null;
+  }
   if (!Object.hasOwn(values, operand.name)) throw new Error(`There is no function ${operand.name}`);
   return values[operand.name]!(...operand.operands.map((each) => read(each, data)));
 }

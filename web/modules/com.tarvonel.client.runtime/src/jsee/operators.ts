@@ -1,5 +1,10 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 
+/** A day of the user's, written so that it compares like days do. */
+type Day = string;
+
+const DAY = "YYYY-MM-DD";
+
 /** A comparison with a value that isn't there is neither true nor false. */
 export type Result = boolean | "missing value";
 
@@ -45,7 +50,7 @@ export const values: Record<string, (value?: unknown) => unknown> = {
   Number,
   $BOOLEAN: (value) => String(value).toLowerCase() === "true",
   $DATE: toDate,
-  $TIMEZONEDATE: dayOf,
+  $TIMEZONEDATE: (value) => dayOf(toDate(value)),
   $DATETODAY: () => toDate("Today"),
   $DATETOMORROW: () => toDate("Tomorrow"),
   $DATEYESTERDAY: () => toDate("Yesterday"),
@@ -67,7 +72,8 @@ function isMissing(value: unknown): boolean {
 
 /** Below 0 when the first comes first, 0 when both are the same; NaN, and so never true, when they can't be compared. */
 function order(left: unknown, right: unknown): number {
-  if (left instanceof Date || right instanceof Date || typeof left === "number" || typeof right === "number") {
+  if (left instanceof Date !== right instanceof Date) return order(dayOf(left), dayOf(right));
+  if (left instanceof Date || typeof left === "number" || typeof right === "number") {
     return Number(left) - Number(right);
   }
   const [first, second] = [String(left), String(right)];
@@ -75,24 +81,27 @@ function order(left: unknown, right: unknown): number {
 }
 
 /**
- * A date that shows the user's clock, as the dates in the fields of a page do; nothing for a value that is none. A text
- * with a time is in server time, one without is a day. Macro names such as "Now" count as dates too.
+ * A point in time, or a day; nothing for a value that is neither. A text with a time is in server time. A date shows the
+ * user's clock, as those of pages do. Names such as "Today" are the user's days, too.
  */
-function toDate(value: unknown): Date | null {
-  const date = typeof value === "string" ? readDate(value) : DatetimeUtil.parseDate(value as DateValue);
-  return DatetimeUtil.isValidDate(date) ? date : null;
+function toDate(value: unknown): Date | Day | null {
+  if (typeof value === "string" && !value.includes(":")) return readDay(value);
+  const text = typeof value === "string" ? value : DatetimeUtil.convertDatetimeForSave(value as DateValue);
+  const moment = text ? DatetimeUtil.parseGMTDate(text) : null;
+  return DatetimeUtil.isValidDate(moment) ? moment : null;
 }
 
-function readDate(text: string): Date {
+function readDay(text: string): Date | Day | null {
+  if (!text) return null;
+  if (/^\d{4}-\d\d-\d\d$/.test(text)) return text;
   const name = text.toLowerCase();
-  if (name === "now") return DatetimeUtil.parseDate(DatetimeUtil.getCurrentDatetime(DatetimeUtil.getSaveFormat()));
-  if (["today", "tomorrow", "yesterday"].includes(name)) {
-    return DatetimeUtil.parseDate(DatetimeUtil.macroDrivenDatetime(name, "YYYY-MM-DD", null, "date"));
+  if (name === "now") return new Date();
+  if (["yesterday", "today", "tomorrow"].includes(name)) {
+    return DatetimeUtil.macroDrivenDatetime(name, DAY, "HH:mm:ss").slice(0, DAY.length);
   }
-  return DatetimeUtil.parseDate(text.includes(":") ? DatetimeUtil.convertToTimezone(text) : text);
+  return DatetimeUtil.getFormattedDatetime(text, DAY) || null;
 }
 
-function dayOf(value: unknown): Date | null {
-  const date = toDate(value);
-  return date && DatetimeUtil.parseDateOnly(date);
+function dayOf(value: unknown): unknown {
+  return value instanceof Date ? DatetimeUtil.convertToTimezone(value.toISOString()).slice(0, DAY.length) : value;
 }

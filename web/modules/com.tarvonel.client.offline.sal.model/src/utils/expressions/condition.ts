@@ -1,19 +1,18 @@
+import { functionFor, namedDay, quoted } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
 
 export type Condition = Pick<Row<"SFExpressionComponent">, "source_field_name" | "field_type" | "operator" | "value">;
 
 const NUMBERS = ["int", "currency", "double", "percent"];
 const DATES = ["date", "datetime"];
-const DAYS = ["yesterday", "today", "tomorrow"];
 
 /** The comparison that a condition stands for, such as `$DATELT($DATE(Due__c),$DATETODAY())`. */
 export function comparisonFor({ source_field_name: field, field_type, operator, value }: Condition): string {
   const type = (field_type ?? "").toLowerCase();
-  const name = operator.toUpperCase().replace(/^NOTCONTAIN$/, "NOTCONTAINS");
-  const asksForValue = name === "ISNULL" || name === "ISNOTNULL";
+  const asksForValue = /^is(not)?null$/i.test(operator);
   const comparesDays = DATES.includes(type) && !asksForValue && !isMoment(type, value);
   const left = asksForValue ? field : recordSide(field, type, value);
-  return `$${comparesDays ? "DATE" : ""}${name}(${left},${conditionSide(type, value)})`;
+  return `${functionFor(operator, comparesDays)}(${left},${conditionSide(type, value)})`;
 }
 
 /** Whether a time is compared with this very moment, and not with a day. */
@@ -31,11 +30,5 @@ function recordSide(field: string, type: string, value: string | null): string {
 function conditionSide(type: string, value: string | null): string {
   if (NUMBERS.includes(type)) return `Number(${quoted(value)})`;
   if (!DATES.includes(type)) return quoted(value);
-  if (value === "now") return "$DATENOW()";
-  const day = (value ?? "").toLowerCase();
-  return DAYS.includes(day) ? `$DATE${day.toUpperCase()}()` : `$DATE(${quoted(value)})`;
-}
-
-function quoted(value: string | null): string {
-  return value === null ? "null" : `"${value.replace(/["\\]/g, "\\$&")}"`;
+  return value === "now" ? "$DATENOW()" : (namedDay(value) ?? `$DATE(${quoted(value)})`);
 }

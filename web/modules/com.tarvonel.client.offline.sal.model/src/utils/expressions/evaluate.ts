@@ -1,7 +1,7 @@
 import { KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
@@ -114,9 +114,4 @@ function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]):
     KLOR.getLoggingService().getLogger(source).error(`EXPR:${expression} can't be understood: ${error}`);
     return false;
   }
-}
-
-/** A day that was filled with "Today" has a time behind it, which doesn't belong to any time zone. */
-function dayIn(value: unknown): unknown {
-  return typeof value === "string" ? value.replace(/^(\d{4}-\d\d-\d\d)[ T].*$/, "$1") : value;
 }
