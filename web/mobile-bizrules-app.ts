@@ -1,5 +1,7 @@
 // Offers business rules to a host that has no screens. The host starts the framework with `appConfig`, configType "local".
 import type { Configuration } from "#lib/core";
+import type { BusinessRulesRequest } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
+import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 
 const MODULES = ["com.tarvonel.client.app", "com.tarvonel.client.runtime", "com.tarvonel.client.dpxbizrules"];
 
@@ -16,15 +18,9 @@ const appConfig: Configuration & { version: string; "platform-config": object } 
   "platform-config": {},
 };
 
-interface Validator {
-  evaluateBusinessRules(input: object): { errors: object[]; warnings: object[] };
-}
-
 /** Checks a record against rules, and answers at once with those that fail. */
-function klorExecuteBusinessRules(input: object): { errors: object[]; warnings: object[] } {
-  return KLOR.create<Validator>("com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator").evaluateBusinessRules(
-    input,
-  );
+function klorExecuteBusinessRules(request: BusinessRulesRequest): Verdicts {
+  return KLOR.create("com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator").evaluateBusinessRules(request);
 }
 
 Object.assign(globalThis, { appConfig, klorExecuteBusinessRules });

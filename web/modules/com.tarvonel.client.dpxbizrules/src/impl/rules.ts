@@ -1,4 +1,5 @@
 /** Rules as the configuration describes them, and what comes of checking them. */
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 
 declare module "#lib/utils" {
   interface PackageFields {
@@ -52,6 +53,19 @@ export type RuleSets = Record<string, RuleSet>;
 
 /** By object and field: "string", "double", "datetime" and so on. */
 export type FieldTypes = Record<string, Record<string, string>>;
+
+/** By object: what record types are called, in the technician's language and in the configuration. */
+export type RecordTypeNames = Record<string, { recordTypeId: string; name?: string; fixedName?: string }[] | undefined>;
+
+/** A transaction, or any record, and the rules that it has to keep. */
+export interface RulesRequest {
+  rules: RuleSets;
+  /** The header's values, plain or wrapped, with its lines in `details`. */
+  data: TransactionRecord;
+  fields: FieldTypes;
+  /** The transaction that the data belong to, if they belong to one. */
+  pageModel?: object | null;
+}
 
 /** A rule that was broken, with the finished message. */
 export interface Issue {

@@ -1,0 +1,88 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { type Expression, parseExpression } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { functions } from "./functions.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "com.tarvonel.client.dpxbizrules.formulafield.FormulaFieldEngine": typeof FormulaFieldEngine;
+  }
+}
+
+type Members = Record<string, unknown>;
+
+/** Where formulas find their records. */
+const RECORDS = "$D";
+
+export const FORMULA_ERROR = { error: "Warning: Error found in configured formula." };
+
+/** Works out formulas such as `$SUMOF($D.WO_PARTS,"Price__c")` over named records and lists of lines. */
+export class FormulaFieldEngine extends BaseObject {
+  #roots: Record<string, Members> = {};
+  readonly #properties = new Map<string, unknown>();
+  readonly #failed = new Set<string>();
+
+  /** Begins anew, with these names for formulas to start from. */
+  initialize({ contextRoots }: { contextRoots: string[] }): void {
+    this.#roots = Object.fromEntries(contextRoots.map((name) => [name, {}]));
+  }
+
+  addContext(members: Members, root: string): void {
+    Object.assign(this.#roots[root]!, members);
+  }
+
+  /** Changes a field that the record has already. */
+  updateValue(alias: string, field: string, value: unknown): void {
+    const record = this.getContext(alias) as Members | undefined;
+    if (record && Object.hasOwn(record, field)) record[field] = value;
+  }
+
+  /** A record, or the lines of a section. */
+  getContext(alias: string): unknown {
+    return this.#roots[RECORDS]?.[alias];
+  }
+
+  setProperty(name: string, value: unknown): void {
+    this.#properties.set(name, value);
+  }
+
+  getProperty(name: string): unknown {
+    return this.#properties.get(name);
+  }
+
+  /** The value of a formula, or an object that says that it has none. A number beyond all numbers is no value for a field. */
+  resolveFormula(formula: string): unknown {
+    try {
+      const value = this.#valueOf(parseExpression(formula));
+      return typeof value === "number" && !Number.isFinite(value) ? "" : value;
+    } catch (error) {
+      this.#log(formula, error);
+      return { ...FORMULA_ERROR };
+    }
+  }
+
+  #valueOf(expression: Expression): unknown {
+    if ("value" in expression) return expression.value;
+    if ("path" in expression) {
+      if (!Object.hasOwn(this.#roots, expression.path[0]!)) throw new Error(`There is no ${expression.path[0]}`);
+      return expression.path.reduce<unknown>(memberOf, this.#roots);
+    }
+    const run = functions.get(expression.name);
+    if (!run) throw new Error(`There is no function ${expression.name}`);
+    return run(...expression.operands.map((operand) => this.#valueOf(operand)));
+  }
+
+  /** Once, however many lines there are. */
+  #log(formula: string, error: unknown): void {
+    if (this.#failed.has(formula)) return;
+    this.#failed.add(formula);
+    KLOR.getLoggingService().getLogger("KLOR-businessrules").warning(`${formula} has no value: ${error}`);
+  }
+}
+
+/** Nothing where a record lacks the member; throws where there is no record. */
+function memberOf(holder: unknown, name: string): unknown {
+  return Object.hasOwn(holder as object, name) ? (holder as Members)[name] : undefined;
+}
+
+KLOR.Package("com.tarvonel.client.dpxbizrules.formulafield").Class("FormulaFieldEngine", FormulaFieldEngine);

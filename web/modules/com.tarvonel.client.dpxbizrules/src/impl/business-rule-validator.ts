@@ -1,0 +1,61 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
+import { RuleCheck } from "./rule-check.ts";
+import type { Issue, RecordTypeNames, RuleEntry, RulesRequest, Verdicts } from "./rules.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator": typeof BusinessRuleValidator;
+  }
+}
+
+export interface BusinessRulesRequest extends RulesRequest {
+  recordTypeMaps?: RecordTypeNames | null;
+}
+
+/** Checks a record and its lines against rules. A rule describes what is wrong: where its conditions hold, it is broken. */
+export class BusinessRuleValidator extends BaseObject {
+  /** Answers each message once, in the order of the rules. The first error in a section ends the check of its lines. */
+  evaluateBusinessRules({ rules, data, fields, recordTypeMaps }: BusinessRulesRequest): Verdicts {
+    const errors = new Map<string, RuleEntry>();
+    const warnings = new Map<string, RuleEntry>();
+
+    const check = (key: string, records: TransactionRecord[]) => {
+      const section = Object.values(rules).find((each) => (each.key || "header") === key);
+      const checks = (section?.rules ?? [])
+        .map((rule) => new RuleCheck(rule, section?.name, fields, recordTypeMaps ?? {}))
+        .filter(({ messageType }) => messageType);
+      for (const record of records) {
+        for (const each of checks) {
+          if (!each.isBrokenBy(record)) continue;
+          const isError = each.messageType === "Error";
+          report(isError ? errors : warnings, each.messageFor(record), each.rule);
+          if (isError && key !== "header") return;
+        }
+      }
+    };
+
+    check("header", [data]);
+    for (const [key, { lines }] of Object.entries(data.details ?? {})) check(key, lines);
+    return { errors: issues(errors), warnings: issues(warnings) };
+  }
+}
+
+/** Of rules with the same message the last one counts. */
+function report(issues: Map<string, RuleEntry>, message: string, rule: RuleEntry): void {
+  issues.delete(message);
+  issues.set(message, rule);
+}
+
+function issues(reported: Map<string, RuleEntry>): Issue[] {
+  return [...reported]
+    .map(([message, rule]) => ({ ...KLOR.cloneObject(rule), message }))
+    .sort((a, b) => placeOf(a) - placeOf(b));
+}
+
+function placeOf({ sequence }: RuleEntry): number {
+  return Number.parseInt(String(sequence), 10) || 0;
+}
+
+KLOR.Package("com.tarvonel.client.dpxbizrules.impl").Class("BusinessRuleValidator", BusinessRuleValidator);

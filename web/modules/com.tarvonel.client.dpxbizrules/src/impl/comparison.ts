@@ -1,0 +1,57 @@
+import { packageField } from "#lib/utils";
+import { functionFor, namedDay, quoted } from "#modules/com.tarvonel.client.runtime/src/jsee";
+
+export interface Comparison {
+  /** Such as `$DATELT($TIMEZONEDATE(Due__c),$DATETODAY())`. */
+  text: string;
+  /** Which it looks at. */
+  fields: string[];
+}
+
+const NUMBERS = ["double", "int", "currency", "percent"];
+const DATES = ["date", "datetime"];
+const ORDERED = ["eq", "ne", "gt", "ge", "lt", "le"];
+const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
+const LENGTH_OF_DAY = "2026-12-22".length;
+
+/** What a rule's condition asks of a record, by the types of the record's fields. */
+export function comparisonFor(condition: object, types: Readonly<Record<string, string>>): Comparison {
+  const field = packageField(condition, "Field_Name__c") ?? "";
+  const operator = packageField(condition, "Operator__c") ?? "";
+  const operand = packageField(condition, "Operand__c") ?? null;
+  const kind = packageField(condition, "Parameter_Type__c");
+  const isLiteral = kind === "Value" || kind === "Constant";
+
+  const type = types[field] ?? "";
+  const otherType = isLiteral ? typeOfLiteral(operand, type, kind) : (types[operand ?? ""] ?? "");
+  const compared = [type, otherType];
+  const comparesDays = ORDERED.includes(operator) && compared.includes("date") && compared.includes("datetime");
+
+  const name = functionFor(operator, comparesDays);
+  const left = type === "datetime" && namedDay(operand) ? `$TIMEZONEDATE(${field})` : fieldSide(field, type);
+  if (name === "$ISNULL" || name === "$ISNOTNULL") return { text: `${name}(${left})`, fields: [field] };
+  if (isLiteral) return { text: `${name}(${left},${literalSide(operand, type)})`, fields: [field] };
+  return { text: `${name}(${left},${fieldSide(operand, otherType)})`, fields: [field, operand ?? ""] };
+}
+
+/** Whether a literal stands for a day or for a time, where it is compared with either. */
+function typeOfLiteral(operand: string | null, type: string, kind: "Value" | "Constant"): string {
+  if (kind === "Constant") return namedDay(operand) ? "date" : operand === "Now" ? "datetime" : type;
+  if (!operand || !DATES.includes(type)) return type;
+  return operand.length > LENGTH_OF_DAY ? "datetime" : "date";
+}
+
+function fieldSide(field: string | null, type: string): string {
+  const name = field || "null";
+  if (NUMBERS.includes(type)) return `$NUMBER(${name})`;
+  if (type === "boolean") return `$BOOLEAN(${name})`;
+  return DATES.includes(type) ? `$DATE(${name})` : name;
+}
+
+/** A literal means what the condition's own field makes of it. */
+function literalSide(operand: string | null, type: string): string {
+  if (NUMBERS.includes(type)) return `$NUMBER(${PLAIN_NUMBER.test(operand ?? "") ? operand : quoted(operand)})`;
+  if (type === "boolean") return `$BOOLEAN(${quoted(operand, "'")})`;
+  if (!DATES.includes(type)) return quoted(operand);
+  return operand === "Now" ? "$DATENOW()" : (namedDay(operand) ?? `$DATE(${quoted(operand, "'")})`);
+}

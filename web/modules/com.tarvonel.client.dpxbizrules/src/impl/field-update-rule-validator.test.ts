@@ -1,0 +1,142 @@
+import { beforeEach, expect, it } from "vitest";
+import "#lib/framework";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { FieldUpdateRuleValidator } from "./field-update-rule-validator.ts";
+import type { RuleEntry, RuleSets, RulesRequest } from "./rules.ts";
+
+const fields = {
+  Order: {
+    Total: "currency",
+    Due: "datetime",
+    Reminder: "datetime",
+    Day: "date",
+    Note: "string",
+    Contact: "reference",
+  },
+  Line: { Quantity: "double", Price: "currency", Total: "currency" },
+};
+
+const LINE_TOTAL = "$MULTIPLY($D.WO_PARTS.Quantity,$D.WO_PARTS.Price)";
+const WARNING = { message: "Warning: Error found in configured formula." };
+
+const formulas = (...pairs: [field: string, formula: string][]): RuleEntry[] => [
+  {
+    aliasName: null,
+    sequence: "1",
+    message: "",
+    ruleInfo: {
+      bizRule: {},
+      bizRuleDetails: pairs.map(([field, formula]) => ({ ZAVAZ__Field_Name__c: field, ZAVAZ__Formula__c: formula })),
+    },
+  },
+];
+
+const rulesFor = (header: RuleEntry[], parts: RuleEntry[] = []): RuleSets => ({
+  header: { id: "WO edit-2", key: "h1", rules: header },
+  WO_PARTS: { id: "WO_PARTS", key: "a1", name: "Parts", rules: parts },
+  WO_LABOUR: { id: "WO_LABOUR", key: "a2", name: "Labour", rules: [] },
+});
+
+type Order = RulesRequest["data"];
+
+const orderWith = (values: object, lines: object[] = [], labour: object[] = []): Order => ({
+  attributes: { type: "Order" },
+  ...values,
+  details: {
+    a1: { lines: lines.map((line) => ({ attributes: { type: "Line" }, ...line })) },
+    a2: { lines: labour.map((line) => ({ attributes: { type: "Line" }, ...line })) },
+  },
+});
+
+let validator: FieldUpdateRuleValidator;
+const pageModel = {};
+
+beforeEach(() => {
+  KLOR.OrgNamespace = "ZAVAZ";
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  validator = new FieldUpdateRuleValidator();
+});
+
+it("works out the lines, and then what the header makes of them", () => {
+  expect(validator.getUpdatableFields()).toEqual({ details: {} });
+  const rules = rulesFor(formulas(["Total", '$SUMOF($D.WO_PARTS,"Total")']), formulas(["Total", LINE_TOTAL]));
+  const data = orderWith({ Total: 0 }, [
+    { Quantity: { fieldvalue: { key: 3, value: 3 } }, Price: "1.1" },
+    { Price: 5 },
+  ]);
+  const { response, errors, warnings } = validator.evaluateFieldUpdateRules({ rules, data, fields, pageModel });
+  expect([errors, warnings]).toEqual([[], []]);
+
+  const updatable = { Total: true, details: { a1: { Total: true }, a2: {} } };
+  expect(validator.getUpdatableFields(rules)).toEqual(updatable);
+  const line = validator.parseResult(response.details!["a1"]!.lines[0]!, updatable.details.a1, fields);
+  expect([validator.parseResult(response, updatable, fields)["Total"], line["Total"]]).toEqual([3.3, 3.3]);
+  expect(data["Total"]).toBe(0);
+});
+
+it("finds new lines again, also when others have been added since", () => {
+  const data = orderWith({}, [{}, { Id: "a0L1" }, {}], [{}]);
+  const idsOf = ({ details = {} }: Order) => Object.values(details).map(({ lines }) => lines.map(({ Id }) => Id));
+  const request = { rules: rulesFor([]), data, fields, pageModel };
+  const first = validator.evaluateFieldUpdateRules(request).response;
+  expect(idsOf(data)).toEqual([["tempChildId_0", "a0L1", "tempChildId_1"], ["tempChildId_0"]]);
+  expect(idsOf(first)).toEqual(idsOf(data));
+  data.details!["a1"]!.lines.unshift({ attributes: { type: "Line" } });
+  validator.evaluateFieldUpdateRules(request);
+  expect(idsOf(data)[0]).toEqual(["tempChildId_0", "tempChildId_1", "a0L1", "tempChildId_2"]);
+});
+
+it("warns once of formulas that fail, and works the others out", () => {
+  const rules = rulesFor(
+    formulas(["Note", "$NOBODY()"], ["Total", "$ADD(1,1)"], ["Day", "$D.WO_PARTS"]),
+    formulas(["Total", "$ADD($D.WO_edit_2.Total,1)"], ["Price", "$ADD($D.WO_PARTS.Quantity,1)"]),
+  );
+  const data = orderWith({ Note: "Old", Day: "2026-12-22" }, [{ Quantity: 1, Total: 7 }]);
+  const { response, warnings } = validator.evaluateFieldUpdateRules({ rules, data, fields });
+  expect(warnings).toEqual([WARNING]);
+  expect(response).toBe(data);
+  expect(response).toMatchObject({ Note: "Old", Total: 2, Day: "2026-12-22" });
+  expect(response.details!["a1"]!.lines).toMatchObject([{ Total: 7, Price: 2 }]);
+});
+
+it.each<[string, object, string, string, unknown, unknown]>([
+  [
+    "a time is the user's, to the minute",
+    { Due: "2026-12-22 23:15:37" },
+    "Reminder",
+    "$D.H.Due",
+    "2026-12-23 00:15",
+    "2026-12-22 23:15:00",
+  ],
+  ["a day is a day", { Day: "2026-12-22 00:00:00" }, "Day", "$D.H.Day", "2026-12-22", "2026-12-22"],
+  [
+    "the day of a time becomes its midnight",
+    { Due: "2026-07-01 23:15:00" },
+    "Reminder",
+    "$DATEVALUE($D.H.Due)",
+    "2026-07-02",
+    "2026-07-01 22:00:00",
+  ],
+  ["an empty time stays empty", { Due: "" }, "Reminder", "$D.H.Due", "", ""],
+  ["a missing text is an empty one", {}, "Note", "$D.H.Note", "", ""],
+  [
+    "a lookup is its name",
+    { Contact: { fieldvalue: { key: "003", value: "Ann" } } },
+    "Note",
+    "$D.H.Contact",
+    "Ann",
+    "Ann",
+  ],
+  ["a number in a text has no noise", {}, "Note", "$MULTIPLY(3,1.1)", 3 * 1.1, "3.3"],
+])("in formulas %s", (_, values, field, formula, found, stored) => {
+  const rules = { header: { id: "H", key: "h1", rules: formulas([field, formula]) } };
+  const { response } = validator.evaluateFieldUpdateRules({
+    rules,
+    data: orderWith({ Note: null, ...values }),
+    fields,
+    pageModel,
+  });
+  expect(response[field]).toBe(found);
+  expect(validator.parseResult(response, validator.getUpdatableFields(), fields)[field]).toBe(stored);
+});

@@ -1,0 +1,138 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, packageField, unwrap } from "#lib/utils";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
+import { FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
+import { forFormulas, forStorage } from "./field-values.ts";
+import type { FieldTypes, RuleSet, RulesRequest, Verdicts } from "./rules.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "com.tarvonel.client.dpxbizrules.impl.FieldUpdateRuleValidator": typeof FieldUpdateRuleValidator;
+  }
+}
+
+export interface ComputedFields extends Verdicts {
+  /** The records with their new values in the form that formulas use: `parseResult` makes of them what is stored. */
+  response: TransactionRecord;
+}
+
+/** The fields that formulas may change: the header's, and under `details` those of the lines, by section. */
+export type UpdatableFields = Record<string, unknown> & { details: Record<string, Record<string, true>> };
+
+/** A field with the formula that fills it. */
+type Formula = [field: string, formula: string];
+
+const TEMPORARY_ID = "tempChildId_";
+
+/** Computes the fields of a transaction that follow from others. */
+export class FieldUpdateRuleValidator extends BaseObject {
+  #fieldTypes: FieldTypes = {};
+  #updatableFields: UpdatableFields = { details: {} };
+
+  /**
+   * Begins with the lines, whose formulas see their own line and none of the header; the header's see all lines. Where a
+   * formula fails, its field stays as it is.
+   */
+  evaluateFieldUpdateRules({ rules, data, fields, pageModel }: RulesRequest): ComputedFields {
+    this.#fieldTypes = fields;
+    this.#updatableFields = { details: {} };
+    const response = this.getRawData(data, pageModel, true);
+    const engine = new FormulaFieldEngine();
+    engine.initialize({ contextRoots: ["$D"] });
+    let hasFailed = false;
+
+    const compute = (record: TransactionRecord, formulas: Formula[]): void => {
+      for (const [field, formula] of formulas) {
+        const value = engine.resolveFormula(formula);
+        if (typeof value === "object" && value) hasFailed = true;
+        else record[field] = value;
+      }
+    };
+
+    const sections: Record<string, TransactionRecord[]> = {};
+    for (const [key, { lines }] of Object.entries(response.details ?? {})) {
+      const section = Object.values(rules).find((each) => each.key === key);
+      const formulas = formulasOf(section);
+      this.#updatableFields.details[key] = fieldsOf(formulas);
+      for (const line of lines) {
+        engine.addContext({ [aliasOf(section)]: line }, "$D");
+        compute(line, formulas);
+      }
+      sections[aliasOf(section)] = lines;
+    }
+
+    const formulas = formulasOf(rules["header"]);
+    Object.assign(this.#updatableFields, fieldsOf(formulas));
+    engine.addContext({ ...sections, [aliasOf(rules["header"])]: response }, "$D");
+    compute(response, formulas);
+    return { response, errors: [], warnings: hasFailed ? [{ message: FORMULA_ERROR.error }] : [] };
+  }
+
+  /** Of the last evaluation. */
+  getUpdatableFields(_rules?: object): UpdatableFields {
+    return this.#updatableFields;
+  }
+
+  /** A record with what it shows of wrapped values; if asked, in the form that formulas use. */
+  getRawValues(record: TransactionRecord, fieldTypes: FieldTypes, convert: boolean): TransactionRecord {
+    const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
+    const copy: TransactionRecord = {};
+    for (const [field, value] of Object.entries(record)) {
+      if (field === "details") copy[field] = record.details;
+      else copy[field] = convert ? forFormulas(unwrap(value), types[field]) : unwrap(value);
+    }
+    return copy;
+  }
+
+  /**
+   * Such copies of a header and its lines. New lines get temporary ids, by which whoever takes the results over finds them
+   * again; the ids have to be removed then.
+   */
+  getRawData(data: TransactionRecord, pageModel: object | null | undefined, convert: boolean): TransactionRecord {
+    if (!pageModel) return data;
+    const copy = this.getRawValues(data, this.#fieldTypes, convert);
+    if (!data.details) return copy;
+    copy.details = {};
+    for (const [key, { lines }] of Object.entries(data.details)) {
+      nameNewLines(lines);
+      copy.details[key] = { lines: lines.map((line) => this.getRawValues(line, this.#fieldTypes, convert)) };
+    }
+    return copy;
+  }
+
+  /** One record of a result, with its updatable fields as they are stored. */
+  parseResult(record: TransactionRecord, updatableFields: object, fieldTypes: FieldTypes): TransactionRecord {
+    const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
+    const copy = { ...record };
+    for (const field of Object.keys(updatableFields)) {
+      if (field !== "details" && field in copy) copy[field] = forStorage(copy[field], types[field]);
+    }
+    return copy;
+  }
+}
+
+/** Ids that an earlier evaluation has left are given anew: lines may have been added since. */
+function nameNewLines(lines: TransactionRecord[]): void {
+  let count = 0;
+  for (const line of lines) {
+    if (!line.Id || line.Id.startsWith(TEMPORARY_ID)) line.Id = TEMPORARY_ID + count++;
+  }
+}
+
+function formulasOf(rules: RuleSet | undefined): Formula[] {
+  return (rules?.rules ?? [])
+    .flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails)
+    .map((detail): Formula => [packageField(detail, "Field_Name__c") ?? "", packageField(detail, "Formula__c") ?? ""])
+    .filter(([field, formula]) => field && formula);
+}
+
+function fieldsOf(formulas: Formula[]): Record<string, true> {
+  return Object.fromEntries(formulas.map(([field]) => [field, true]));
+}
+
+/** By which name formulas find the records of a section. */
+function aliasOf(rules: RuleSet | undefined): string {
+  return (rules?.id ?? "").replace(/[\\\][\-~!@#$%^&*()+=|/{}:"';<>,.? ]/g, "_");
+}
+
+KLOR.Package("com.tarvonel.client.dpxbizrules.impl").Class("FieldUpdateRuleValidator", FieldUpdateRuleValidator);

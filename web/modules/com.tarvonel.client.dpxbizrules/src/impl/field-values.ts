@@ -1,0 +1,31 @@
+import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+
+const DATE = DatetimeUtil.getSaveFormat("date");
+const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
+/** In memory a number has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
+const SIGNIFICANT_DIGITS = 15;
+
+/** A stored value as formulas see it: times on the user's clock, without seconds. */
+export function forFormulas(value: unknown, type: string | undefined): unknown {
+  if (!isTime(value, type)) return textOrDay(value, type);
+  return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
+}
+
+/** What a formula has found, as records store it: an unchanged result must not look like a change. */
+export function forStorage(value: unknown, type: string | undefined): unknown {
+  if (isTime(value, type)) return DatetimeUtil.convertToTimezone(String(value), null, true).replace(/\d\d$/, "00");
+  return textOrDay(typeof value === "number" ? Number(value.toPrecision(SIGNIFICANT_DIGITS)) : value, type);
+}
+
+function isTime(value: unknown, type: string | undefined): boolean {
+  return type === "datetime" && !isMissing(value);
+}
+
+function textOrDay(value: unknown, type: string | undefined): unknown {
+  if (type === "string" || type === "textarea") return value ? String(value) : "";
+  return type === "date" && !isMissing(value) ? DatetimeUtil.getFormattedDatetime(value as DateValue, DATE) : value;
+}
+
+function isMissing(value: unknown): boolean {
+  return value === null || value === undefined || value === "";
+}

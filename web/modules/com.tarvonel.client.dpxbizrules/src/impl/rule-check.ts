@@ -1,0 +1,77 @@
+import { escapeMarkup, KLOR, packageField, packageName, unwrap } from "#lib/utils";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
+import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { comparisonFor } from "./comparison.ts";
+import { shown, withSafeMarkup } from "./rule-message.ts";
+import type { FieldTypes, RecordTypeNames, RuleEntry } from "./rules.ts";
+
+/** A rule of one section, made ready once for all its records. */
+export class RuleCheck {
+  /** Empty for a rule that reports nothing. */
+  readonly messageType: string;
+  readonly #types?: Readonly<Record<string, string>>;
+  readonly #recordTypes: RecordTypeNames[string];
+  readonly #comparisons: string[];
+  readonly #fields: string[];
+  readonly #expression: string;
+  readonly #message: string;
+
+  constructor(
+    readonly rule: RuleEntry,
+    section: string | undefined,
+    fields: FieldTypes,
+    recordTypes: RecordTypeNames,
+  ) {
+    const { bizRule, bizRuleDetails: conditions } = rule.ruleInfo;
+    const objectName = packageField(bizRule, "Source_Object_Name__c") ?? "";
+    this.messageType = packageField(bizRule, "Message_Type__c") ?? "";
+    this.#types = fields[objectName];
+    this.#recordTypes = recordTypes[objectName];
+    const comparisons = conditions.map((condition) => comparisonFor(condition, this.#types ?? {}));
+    this.#comparisons = comparisons.map(({ text }) => text);
+    this.#fields = comparisons.flatMap(({ fields }) => fields);
+    this.#expression = packageField(bizRule, "Advance_Expression__c")?.trim() ?? "";
+    this.#message = withSafeMarkup((section ? `${section}: ` : "") + (rule.message ?? ""));
+  }
+
+  /** Whether a record is as it must not be. What can't be found out counts as broken, so that nothing wrong slips through. */
+  isBrokenBy(record: TransactionRecord): boolean {
+    try {
+      const values = Object.fromEntries(this.#fields.map((field) => [field, this.#valueIn(record, field)]));
+      const results = KLOR.executeExpressions(this.#comparisons, values).map((result) => result === true);
+      return this.#expression && results.length > 0 ? combine(this.#expression, results) : results.every(Boolean);
+    } catch (error) {
+      const conditions = this.#comparisons.join(", ");
+      const logger = KLOR.getLoggingService().getLogger("KLOR-businessrules");
+      logger.error(`A rule can't be checked: ${this.#expression || "all"} of ${conditions}: ${error}`);
+      return true;
+    }
+  }
+
+  /** The message, with what the record has in fields that it names, such as "{{Scheduled Date Time}}". */
+  messageFor(record: TransactionRecord): string {
+    return this.#message.replace(/{{(.*?)}}/gs, (_, label: string) => {
+      if (!this.#types) return "{error}";
+      const name = label.replace(/\s/g, "_");
+      const ownField = packageName(`${name}__c`);
+      const field = !Object.hasOwn(record, ownField) && Object.hasOwn(record, name) ? name : ownField;
+      return escapeMarkup(shown(this.#valueIn(record, field), this.#types[field]));
+    });
+  }
+
+  /** An empty value is none, however it is stored. */
+  #valueIn(record: TransactionRecord, field: string): unknown {
+    const value = unwrap(record[field]);
+    if (value === "" || value === undefined) return null;
+    if (field === "RecordTypeId") return this.#fixedNameOf(value);
+    return this.#types?.[field] === "date" ? dayIn(value) : value;
+  }
+
+  /** Rules call a record type what the configuration calls it, records also by its id or in the technician's language. */
+  #fixedNameOf(recordType: unknown): unknown {
+    const known = this.#recordTypes?.find(({ recordTypeId, name, fixedName }) =>
+      [recordTypeId, name, fixedName].includes(recordType as string),
+    );
+    return known?.fixedName ?? recordType;
+  }
+}

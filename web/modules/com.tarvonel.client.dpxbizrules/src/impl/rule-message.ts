@@ -1,0 +1,39 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+
+/** What a browser takes for a tag, whole or cut off. */
+const TAG = /<(?=[a-z/!?])(?:(\/?)([a-z][a-z\d]*)?[^>]*>)?/gi;
+const FORBIDDEN = /^(object|script|style|link|embed)/i;
+/** The screens' own styles take the marks off lists. */
+const LIST_STYLES = new Map([
+  ["li", "list-style: inherit; margin: 0.25em 0"],
+  ["ol", "list-style: decimal; margin: 0.5em 0 0.5em 2em"],
+  ["ul", "list-style: disc; margin: 0.5em 0 0.5em 2em"],
+]);
+
+/** Leaves a message its bold words and lists, and takes everything out that could run. */
+export function withSafeMarkup(message: string): string {
+  return message.replace(TAG, (found, slash: string | undefined, name: string | undefined) => {
+    if (found === "<") return "&lt;";
+    if (!name || (!slash && FORBIDDEN.test(name))) return "";
+    const style = !slash && LIST_STYLES.get(name.toLowerCase());
+    return style ? `<${name} style="${style}">` : `<${slash}${name}>`;
+  });
+}
+
+/** A value as screens show it. A page without screens has no formats, and tells what is stored. */
+export function shown(value: unknown, type: string | undefined): string {
+  const text = String(value ?? "");
+  if (!text || !KLOR.getCreateHelper("klor.store")) return text;
+  switch (type) {
+    case "date":
+      return DatetimeUtil.getFormattedDatetime(text, DatetimeUtil.getDefaultDateFormat());
+    case "datetime":
+      return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(text));
+    case "int":
+    case "double":
+      return text.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ","));
+    default:
+      return text;
+  }
+}
