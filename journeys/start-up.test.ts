@@ -163,3 +163,26 @@ describe("a page that cannot start says why, in the log and to the person before
     expect(await page.evaluate("events")).toEqual([]);
   });
 });
+
+it("a host without screens has records checked against rules", async () => {
+  await page.goto(`${web.address}mobile-bizrules-app.html`);
+  await page.evaluate(`new Promise((created) => {
+    KLOR.getClient().bind("APPLICATION_CREATED", created);
+    KLOR.getClient().run({ configType: "local", data: appConfig, loadVersion: __KLOR_LOAD_VERSION__ });
+  }).then(() => {})`);
+  const bizRule = { ZAVAZ__Source_Object_Name__c: "Order", ZAVAZ__Message_Type__c: "Error" };
+  const condition = { ZAVAZ__Field_Name__c: "ZAVAZ__Hours__c", ZAVAZ__Operator__c: "gt", ZAVAZ__Operand__c: "100" };
+  const bizRuleDetails = [{ ...condition, ZAVAZ__Parameter_Type__c: "Value" }];
+  const verdictsOn = (hours: string) =>
+    page.evaluate(
+      `klorExecuteBusinessRules(${JSON.stringify({
+        rules: {
+          header: { rules: [{ sequence: "1", message: "{{Hours}} hours?", ruleInfo: { bizRule, bizRuleDetails } }] },
+        },
+        data: { ZAVAZ__Hours__c: hours },
+        fields: { Order: { ZAVAZ__Hours__c: "double" } },
+      })})`,
+    );
+  expect(await verdictsOn("12345.678")).toMatchObject({ errors: [{ message: "12345.678 hours?" }], warnings: [] });
+  expect(await verdictsOn("8")).toEqual({ errors: [], warnings: [] });
+});
