@@ -10,17 +10,19 @@ import type { TableName } from "../tables.ts";
 import { SetupTableIdPrefixExtension, SetupTableInDBExtension } from "../utils/meta-data/object-maps.ts";
 import { insertInto, type Values } from "../utils/statements.ts";
 import type { UserInfo } from "../utils.ts";
+import { DeviceFiles } from "./device-files.ts";
 import { emptyDevice } from "./empty-device.ts";
 
 /**
- * A device for tests that need no web view: the container's own encrypted database, reached by the application's own
- * requests. The technician is called Ann.
+ * A device for tests that need no web view: the container's own encrypted database and a few files, reached by the
+ * application's own requests. The technician is called Ann.
  */
 export class TestDevice {
   /** What a running sync would change. */
   isSyncRunning = false;
   /** After so many requests the power goes, and nothing reaches the disk any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
+  readonly files = new DeviceFiles();
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
   #database = this.#open();
 
@@ -74,21 +76,20 @@ export class TestDevice {
     return new Database(join(this.#folder, "klor.db"), Buffer.alloc(32, 1), () => {});
   }
 
-  #execute({ parameters = {}, callback }: Command): void {
-    const { query, queryArray, doRollBack } = parameters as {
-      query?: string;
-      queryArray: string[];
-      doRollBack: boolean;
-    };
-    const statements = (queryArray.length > 0 ? queryArray : [query ?? ""]).map((text) => ({ text }));
-    const answer = (success: boolean, data: string) => {
+  #execute({ type, parameters = {}, callback }: Command): void {
+    const answer = (success: boolean, data: unknown) => {
       setImmediate(() => callback?.handler.call(callback.context, { success, data, parameters }));
     };
     if (this.requestsLeft-- <= 0) return void answer(false, "The power is gone");
     try {
-      answer(true, this.#database.run(statements, doRollBack).records);
+      answer(true, type === "FILE" ? this.files.serve(parameters as never) : this.#runSql(parameters as never));
     } catch (error) {
       answer(false, (error as Error).message);
     }
+  }
+
+  #runSql({ query = "", queryArray, doRollBack }: { query?: string; queryArray: string[]; doRollBack: boolean }) {
+    const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
+    return this.#database.run(statements, doRollBack).records;
   }
 }

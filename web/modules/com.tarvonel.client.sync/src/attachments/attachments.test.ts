@@ -11,8 +11,6 @@ const FILES = "/services/data/v20.0/sobjects";
 
 let org: Org;
 let device: SyncDevice;
-/** By path. */
-let files: Map<string, string>;
 /** Exchanges about files until the connection breaks, and whether the server still gets the last one. */
 let cut: { after: number; isAnswerLost: boolean } | undefined;
 /** What happens while a file is on its way. Those that come from the server have no content yet. */
@@ -23,7 +21,6 @@ let fetched: string[] = [];
 beforeAll(async () => {
   org = await startOrg();
   device = await SyncDevice.start(org);
-  files = new Map();
   carryFiles();
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
   await device.open();
@@ -44,7 +41,7 @@ function heard(name: string): Promise<unknown> {
   return new Promise((resolve) => device.manager.bind(name, resolve));
 }
 
-/** Gives the test device files, and a line to the org that can break while one is on its way. */
+/** Gives the test device a line to the org for its files, which can break while one is on its way. */
 function carryFiles(): void {
   const Device = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
   const client = class extends Device {
@@ -72,15 +69,8 @@ function isLookup({ type, parameters }: Command): boolean {
 }
 
 const WORK: Record<string, (parameters: Record<string, string>) => Promise<unknown>> = {
-  FILE: async ({ operation, file = "", targetPath, targetFile }) => {
-    const content = files.get(file);
-    if (content === undefined) throw new Error("File Not Found");
-    if (operation === "COPY") files.set(`${targetPath}/${targetFile}`, content);
-    if (operation === "DELETE") files.delete(file);
-    return operation === "INFO" ? JSON.stringify({ FileSizeInBytes: content.length }) : "true";
-  },
   UPLOAD: async ({ parentId, file = "", name }) => {
-    const content = files.get(file)!;
+    const content = device.files.get(file)!;
     const Body = btoa(content);
     await meanwhile?.(content);
     const upload = { ParentId: parentId, Name: name, Body };
@@ -95,7 +85,7 @@ const WORK: Record<string, (parameters: Record<string, string>) => Promise<unkno
       await meanwhile?.();
       const { status, body } = await device.technician.get<string>(`${FILES}/${sourceObject}/${recordId}/Body`);
       if (status !== 200) throw new Error(`${status}`);
-      files.set(`{DownloadDirectory}/${file}`, String(body));
+      device.files.set(`{DownloadDirectory}/${file}`, String(body));
       fetched.push(recordId!);
       return "stored";
     }),
@@ -123,7 +113,7 @@ async function sync(): Promise<void> {
 function photograph(id: string, name: string, content: string): void {
   const file_path = `{UploadDirectory}/${id}.jpg`;
   const Id = `attach_local_${id}`;
-  files.set(file_path, content);
+  device.files.set(file_path, content);
   device.run(insertInto("SFAttachments", { Id, parent_id: ORDER, name, file_path, downloaded: "true" }));
   device.run(insertInto("ClientSyncLog", { Id, parent_id: ORDER, record_type: "attachment", operation: "insert" }));
 }
@@ -142,8 +132,8 @@ it("brings the server's files, those of documents too, and notes them", () => {
     "SELECT file_path, downloaded FROM SFAttachments",
   );
   expect(rows.length).toBeGreaterThan(3);
-  expect(rows.filter(({ file_path, downloaded }) => downloaded !== "true" || !files.has(file_path))).toEqual([]);
-  expect([...files.keys()].filter((path) => path.endsWith("_LOGO.png"))).toHaveLength(1);
+  expect(rows.filter(({ file_path, downloaded }) => downloaded !== "true" || !device.files.has(file_path))).toEqual([]);
+  expect([...device.files.keys()].filter((path) => path.endsWith("_LOGO.png"))).toHaveLength(1);
 });
 
 /** Five photos take ten exchanges. */
@@ -165,7 +155,7 @@ it.each(CUTS)(
     await sync(); // what was given up goes with the next one
     expect((await onServer(name)).toSorted()).toEqual(contents.toSorted());
     const rows = device.read<{ Id: string; file_path: string }>(`SELECT * FROM SFAttachments WHERE name = '${name}'`);
-    expect(rows.map(({ file_path }) => files.get(file_path)).toSorted()).toEqual(contents.toSorted());
+    expect(rows.map(({ file_path }) => device.files.get(file_path)).toSorted()).toEqual(contents.toSorted());
     expect(rows.filter(({ Id }) => Id.includes("local"))).toEqual([]);
     expect(device.read("SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncConflict")).toEqual([]);
   },
@@ -250,16 +240,16 @@ it("fetches a changed file again, at a tap where the device doesn't do it by its
   const [{ Id, path }] = device.read<{ Id: string; path: string }>(
     "SELECT Id, file_path AS path FROM SFAttachments LIMIT 1",
   ) as [{ Id: string; path: string }];
-  files.set(path, "old");
+  device.files.set(path, "old");
   device.run(`UPDATE SFAttachments SET last_modified_date = '2020-01-01 00:00:00' WHERE Id = '${Id}'`);
   const state = () => device.read(`SELECT downloaded FROM SFAttachments WHERE Id = '${Id}'`)[0];
   await sync();
-  expect([state(), files.get(path)]).toEqual([{ downloaded: "false" }, "old"]);
+  expect([state(), device.files.get(path)]).toEqual([{ downloaded: "false" }, "old"]);
 
   device.manager.downloadAttachmentOnDemand(Id);
   await expect.poll(() => device.manager.downloadAttachmentOnDemandStatus(Id)).toBe("");
   expect(state()).toEqual({ downloaded: "true" });
-  expect(files.get(path)).not.toBe("old");
+  expect(device.files.get(path)).not.toBe("old");
 });
 
 it.each([
@@ -280,8 +270,8 @@ it.each([
 });
 
 it("lets the server make a PDF of a finished document when its signature has arrived, too", async () => {
-  files.set("{UploadDirectory}/report.html", "<p>Done</p>");
-  files.set("{UploadDirectory}/signature.png", "ink");
+  device.files.set("{UploadDirectory}/report.html", "<p>Done</p>");
+  device.files.set("{UploadDirectory}/signature.png", "ink");
   const document = { process_id: "p", record_id: ORDER };
   const signature = { name: "signature.png", html_name: "report.html", unique_id: "s1" };
   device.run(insertInto("QuillsheetHTML", { Id: "qvt_local_1", name: "report.html", ...document }));
@@ -296,5 +286,5 @@ it("lets the server make a PDF of a finished document when its signature has arr
   await sync();
   expect(await onServer("report.pdf")).toHaveLength(1);
   expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
-  expect([...files.keys()].filter((path) => path.startsWith("{UploadDirectory}"))).toEqual([]);
+  expect([...device.files.keys()].filter((path) => path.startsWith("{UploadDirectory}"))).toEqual([]);
 });

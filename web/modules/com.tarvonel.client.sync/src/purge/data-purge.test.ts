@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { DeclaredInterface, InterfaceDefinition } from "#lib/core";
 import { KLOR } from "#lib/utils";
-import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
@@ -15,7 +14,6 @@ const account = (name: string) => `001${name}`;
 
 let org: Org;
 let device: SyncDevice;
-let files: Set<string>;
 
 beforeAll(async () => {
   org = await startOrg();
@@ -28,13 +26,11 @@ beforeEach(async () => {
   device.run("CREATE TABLE Attachment (Id TEXT, ParentId TEXT, CreatedDate TEXT)");
   device.run("CREATE TABLE Document (Id TEXT, DeveloperName TEXT, Type TEXT)");
   device.run(insertInto("MobileDeviceSettings", { setting_id: "PURGE_REC_OLDER_THAN", value: "7.9" }));
-  files = new Set();
   return () => device.stop();
 });
 
 /** Runs the purge on the device; `kept` are the accounts that the server still lists. */
 function purge(kept: string[] = []): Promise<void> {
-  keepFiles();
   const state = { DO_NOT_PURGE_IDS: { Account: Object.fromEntries(kept.map((name) => [account(name), true])) } };
   const getState = (key?: keyof typeof state) => (key ? state[key] : state);
   return new Promise((onCompleted) => {
@@ -42,22 +38,6 @@ function purge(kept: string[] = []): Promise<void> {
     step.trigger();
     step.complete();
   });
-}
-
-/** The test device has no files of its own. */
-function keepFiles(): void {
-  const Device = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
-  const client = class extends Device {
-    static override execute(command: Command): void {
-      if (command.type !== "FILE") return void Device.execute(command);
-      const { operation, file } = command.parameters as { operation: string; file: string };
-      if (operation === "DELETE") files.delete(file);
-      const FileList = [...files].filter((path) => path.startsWith(file));
-      const data = operation === "LIST" ? JSON.stringify({ FileList }) : "true";
-      setImmediate(() => command.callback?.handler.call(command.callback.context, { success: true, data } as never));
-    }
-  };
-  KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
 }
 
 /** As the modules' manifests do. */
@@ -123,7 +103,7 @@ describe("files", () => {
   const uploaded = "{UploadDirectory}/uploaded.jpg";
 
   beforeEach(() => {
-    files = new Set([photo, lost, uploaded]);
+    for (const file of [photo, lost, uploaded]) device.files.set(file, "");
     device.run(insertInto("SFAttachments", { Id: "attach_local_1", file_path: photo }));
     device.run(insertInto("SFAttachments", { Id: "attach_local_2", file_path: uploaded }));
     const change = { operation: "insert", record_type: "attachment", change_type: "client" } as const;
@@ -132,13 +112,13 @@ describe("files", () => {
 
   it("go when they have been uploaded or nobody names them", async () => {
     await purge();
-    expect([...files]).toEqual([photo]);
+    expect([...device.files.keys()]).toEqual([photo]);
   });
 
   it("stay when it cannot be told which of them are needed", async () => {
     device.run("DROP TABLE QuillsheetSignature");
     await purge();
-    expect([...files]).toEqual([photo, lost]);
+    expect([...device.files.keys()]).toEqual([photo, lost]);
   });
 });
 

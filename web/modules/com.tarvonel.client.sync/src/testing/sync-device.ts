@@ -7,6 +7,7 @@ import { AbstractApplication } from "#lib/api";
 import { Service } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { DeviceFiles, type FileCommand } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device-files";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Org } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -16,7 +17,7 @@ import "../module.ts";
 
 export const USERNAME = "tech@demo.example";
 
-/** Only the database and the org are real. Everything else answers at once, so that a sync takes no longer than it must. */
+/** Only the database, its files and the org are real. Everything else answers at once, so that a sync takes no longer than it must. */
 const ANSWERS: Record<string, unknown> = {
   DEVICEINFO: { "client-type": "mobile", details: { uuid: "device-1" } },
   LOGININFO: { UserName: USERNAME, AppVersion: "1.0.0", TimeZone: "Europe/Berlin", TimeZoneOffSet: "+01:00" },
@@ -39,6 +40,7 @@ export class SyncDevice {
   requestsLeft = Number.POSITIVE_INFINITY;
   /** Commands that contain this text fail. */
   refused?: string;
+  readonly files = new DeviceFiles();
   application!: AbstractApplication & { getUserInfo(): UserInfo; getSyncImpl(): SyncImpl };
   manager!: SyncService;
   synchronizer!: SyncImpl;
@@ -146,6 +148,7 @@ export class SyncDevice {
       return answer({ success: false, data: "The device is busy" });
     }
     if (type === "SQL") answer(this.#runSql(parameters as unknown as SqlParameters));
+    else if (type === "FILE") answer(this.#serveFile(parameters as unknown as FileCommand));
     else if (type === "HTTP") answer(await this.#askOrg(parameters as unknown as HttpParameters));
     else if (type === "CONNECTIVITY") answer({ success: true, data: String(this.isConnected) });
     else answer({ success: true, data: ANSWERS[type] });
@@ -155,6 +158,14 @@ export class SyncDevice {
     const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
     try {
       return { success: true, data: this.#database.run(statements, doRollBack).records };
+    } catch (error) {
+      return { success: false, data: (error as Error).message };
+    }
+  }
+
+  #serveFile(command: FileCommand): object {
+    try {
+      return { success: true, data: this.files.serve(command) };
     } catch (error) {
       return { success: false, data: (error as Error).message };
     }

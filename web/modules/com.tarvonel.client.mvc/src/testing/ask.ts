@@ -1,0 +1,13 @@
+import { answerOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+
+interface Answers<Question, Answer> {
+  performAsync(question: Question, waiting?: Waiting<Answer>): void;
+}
+
+/** Lets an operation answer a request, without a screen that fires it and a command that passes it on. */
+export function ask<Question, Answer>(
+  Operation: new () => Answers<Question, Answer>,
+  question: Question,
+): PromiseLike<Answer> {
+  return answerOf((responder) => new Operation().performAsync(question, responder));
+}

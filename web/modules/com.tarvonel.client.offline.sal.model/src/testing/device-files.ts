@@ -1,0 +1,32 @@
+export interface FileCommand {
+  operation: string;
+  file?: string;
+  targetPath?: string;
+  targetFile?: string;
+}
+
+/** The files of a test device: their contents by path. */
+export class DeviceFiles extends Map<string, string> {
+  /** What the technician picks when the device asks for a file; without it they change their mind. */
+  picked?: { name: string; content: string };
+
+  /** Does what a request for files asks, and answers its data. */
+  serve({ operation, file = "", targetPath, targetFile }: FileCommand): unknown {
+    if (operation === "SELECT") return [this.#pick(targetPath!)];
+    if (operation === "LIST")
+      return JSON.stringify({ FileList: [...this.keys()].filter((path) => path.startsWith(file)) });
+    const content = this.get(file);
+    if (content === undefined) throw new Error("File Not Found");
+    if (operation === "COPY") this.set(`${targetPath}/${targetFile}`, content);
+    if (operation === "DELETE") this.delete(file);
+    return operation === "INFO" ? { FilePath: file, FileSizeInBytes: content.length } : "true";
+  }
+
+  #pick(folder: string): object {
+    if (!this.picked) throw new Error("No file was chosen");
+    const { name, content } = this.picked;
+    const path = `${folder}/${name}`;
+    this.set(path, content);
+    return { OriginalFileName: name, FilePath: path };
+  }
+}
