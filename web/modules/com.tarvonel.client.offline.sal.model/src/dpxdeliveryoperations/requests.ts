@@ -1,5 +1,6 @@
 /** What transaction pages ask of the device's data. Each of these answers once; most answer also after a failure. */
 
+import type { Outcome } from "#lib/utils";
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { PageDataSet } from "../impl/page-data.ts";
@@ -186,7 +187,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       ask: {
         data: { recordId: string; objectName: string };
         /** Rejecting it cancels the download. */
-        dodDefer?: PromiseLike<unknown>;
+        dodDefer?: Outcome;
         callback?(outcome: { isSuccess: boolean; data?: unknown; error?: unknown }): void;
       };
       answer: { isSuccess: true; data: unknown };

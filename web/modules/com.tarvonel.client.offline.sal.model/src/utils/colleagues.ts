@@ -2,8 +2,9 @@
  * What the data layer asks of the console and of the sync manager. Both stand above it, so it finds them at run time,
  * and does without them where a page has none.
  */
-import type { AbstractApplication, EventDispatcher } from "#lib/api";
+import type { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 
 export interface Console extends AbstractApplication {
   getUserInfo?(): UserInfo;
@@ -35,10 +36,9 @@ export interface Message {
 export interface Synchronizer {
   /** True while a sync is running. */
   isSuccessiveSyncEnabled(): boolean;
-}
-
-export interface SyncManager extends EventDispatcher {
-  getSyncType(): string | null | undefined;
+  /** Called before something is written, and after it: then it may go to the server at once. */
+  onSaveStarted(): void;
+  onSaveCompleted(): void;
 }
 
 /** The signed-in technician. */
@@ -69,7 +69,7 @@ export function getUserInfo(): UserInfo {
 }
 
 export function getSyncManager(): SyncManager | undefined {
-  return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
 }
 
 export function getTranslations(): Translations {

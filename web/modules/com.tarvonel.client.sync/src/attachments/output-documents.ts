@@ -53,7 +53,7 @@ export class OutputDocuments {
   }
 
   async submit(): Promise<void> {
-    await this.#leaveIncomplete();
+    await this.#keepComplete();
     const [html, signatures] = TABLES.map((table) => this.#uploaded.get(table)!);
     if (html!.length > 0) {
       const answer = await this.#ask("SUBMIT_DOCUMENT", this.#uploaded);
@@ -72,18 +72,19 @@ export class OutputDocuments {
     if (answer) await this.#remove(answer, "SIGNATURE");
   }
 
-  async #leaveIncomplete(): Promise<void> {
+  /** Leaves out also what the technician has deleted since it went up. */
+  async #keepComplete(): Promise<void> {
     for (const [table, document] of [
       ["QuillsheetHTML", "name"],
       ["QuillsheetSignature", "html_name"],
     ] as const) {
       const rows = await this.step._initSQLServiceRequest<{ Id: string }>({
-        query: `SELECT Id FROM ${table} WHERE ${document} IN (${INCOMPLETE})`,
+        query: `SELECT Id FROM ${table} WHERE ${document} NOT IN (${INCOMPLETE})`,
       });
-      const waiting = new Set(rows.map(({ Id }) => Id));
+      const complete = new Set(rows.map(({ Id }) => Id));
       this.#uploaded.set(
         table,
-        this.#uploaded.get(table)!.filter((id) => !waiting.has(id)),
+        this.#uploaded.get(table)!.filter((id) => complete.has(id)),
       );
     }
   }

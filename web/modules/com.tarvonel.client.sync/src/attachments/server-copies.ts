@@ -2,9 +2,10 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { LocalFile } from "../syncevent/attachment-files.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
-import { type QueryReply, queryLiteral, queryServer } from "../syncserviceplugin/requests.ts";
+import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";
 
 interface Copy {
   Id: string;

@@ -1,6 +1,8 @@
-import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import {
   deleteFrom,
   insertIfNotUpdated,
@@ -115,21 +117,25 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       downloaded: isMoved ? "true" : "false",
       last_modified_date: "", // the server's comes with its record
     } as const;
+    SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
     const noted = await readRows(this, {
       queryArray: [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have told of it
+        deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
         update("SFAttachments", { Id, ...(ofDocument ? {} : moved) }, { Id: localId }),
         insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // deleted here while it was on its way
         noteAsTaken(Id),
         deleteFrom("ClientSyncLog", { Id: localId }),
         deleteFrom("ClientSyncConflict", { Id: localId }),
         ...(ofDocument ?? []),
+        `SELECT Id FROM SFAttachments WHERE Id = ${sqlLiteral(Id)}`,
       ],
       doRollBack: true,
     });
     if (!noted) throw new Error(`${name} is on the server, which could not be noted`);
     if (ofDocument) return;
     if (isMoved) await deleteFile(this, String(file_path));
+    if (isMoved && noted.length === 0) await deleteFile(this, moved.file_path);
     announceChange(String(parent_id));
   }
 
@@ -153,10 +159,7 @@ class Refusal extends Error {}
 
 /** Tells the screens that show a record's files. */
 function announceChange(recordId: string): void {
-  KLOR.timer.job(`ATTACHMENTS_CHANGED_SYNC${recordId}`, NOTICE_DELAY, undefined, () => {
-    const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
-    notifications?.triggerEvent(new Event("ATTACHMENTS_CHANGED", undefined, { request: { recordId } }));
-  });
+  KLOR.timer.job(`ATTACHMENTS_CHANGED_SYNC${recordId}`, NOTICE_DELAY, undefined, () => announceChangedFiles(recordId));
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncAttachmentsIncremental", SyncAttachmentsIncremental);

@@ -1,8 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import { RequestBase } from "./request-base.ts";
-import { askDevice, type QueryReply, queryLiteral, queryServer } from "./requests.ts";
+import { askDevice, type QueryReply, queryServer } from "./requests.ts";
 
 /** The documents whose keywords name a product. */
 export class GetProductDocuments extends RequestBase<QueryReply> {

@@ -65,11 +65,6 @@ export function queryServer<Row>(query: string): Promise<QueryReply<Row>> {
   return askServer({ uri: QUERY + encodeURIComponent(query), method: "GET" });
 }
 
-/** A text in the CRM's query language. */
-export function queryLiteral(text: string): string {
-  return `'${text.replace(/[\\']/g, "\\$&")}'`;
-}
-
 /** The reply itself, or as a failure the reason that the container gave. */
 async function answerOf<Reply>(work: PromiseLike<{ data: Reply }>): Promise<Reply> {
   try {

@@ -20,6 +20,11 @@ export interface Changes {
   isSuccessive?: boolean;
   /** A sync step moves or rewrites what the logs hold already. */
   isReplay?: boolean;
+  /**
+   * Statements that hold together with the log's rows, or not at all. Asked for when nobody waits any more, so that ids in
+   * them are those of now.
+   */
+  alongside?(): string[];
   /** Gets a reason if the changes could not be written down. */
   callback?(reason?: unknown): void;
 }
@@ -111,6 +116,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
 
   const intents = asked.flat().flatMap((change) => change.intents ?? []);
   return [
+    ...(changes.alongside?.() ?? []),
     ...upload.statements(),
     ...waiting.statements(),
     ...lines.flatMap(({ Id }) => deleteFrom<string>(getTableForId(Id)!, { Id: allIdsOf(Id) })),

@@ -1,0 +1,77 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Facade, File } from "../nativeservice.ts";
+import { getUserInfo } from "../utils/colleagues.ts";
+import { insertInto } from "../utils/statements.ts";
+import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { announceChangedFiles } from "./announce-changed-files.ts";
+
+const SIZE_LIMIT = { name: "25MB", bytes: 26_214_400 };
+
+interface PickedFile {
+  OriginalFileName: string;
+  /** The copy in the folder for uploads. */
+  FilePath: string;
+}
+
+/** Lets the technician pick a file, and keeps a copy of it with the record until the next sync takes it to the server. */
+export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
+  protected override async perform({ recordId }: Ask<"DPXDELIVERY.ATTACH_FILE">): Promise<false> {
+    if (!recordId) throw new Error("A file needs a record that it belongs to");
+    const { data: picked } = await Facade.createFileRequest().execute({
+      operation: "SELECT",
+      multiSelect: false,
+      targetPath: "{UploadDirectory}",
+    });
+    for (const file of picked) await attach(file, recordId);
+    announceChangedFiles(recordId);
+    return false;
+  }
+}
+
+/** From here on the file is either there with its upload, or not at all. */
+async function attach(file: PickedFile, recordId: string): Promise<void> {
+  try {
+    await store(file, await sizeOf(file.FilePath), recordId);
+  } catch (reason) {
+    await new File(file.FilePath).deleteFile();
+    throw reason;
+  }
+}
+
+async function sizeOf(file: string): Promise<number> {
+  const { data: fileInfo } = await Facade.createFileRequest().execute({ operation: "INFO", file });
+  if (fileInfo.FileSizeInBytes <= SIZE_LIMIT.bytes) return fileInfo.FileSizeInBytes;
+  throw { fileInfo, fileSizeExceeded: true, fileSizeLimitName: SIZE_LIMIT.name };
+}
+
+async function store({ FilePath, OriginalFileName }: PickedFile, size: number, recordId: string): Promise<void> {
+  const Id = newId();
+  await writeSyncRecords({
+    insertRecords: [{ Id, isAttachment: true }],
+    alongside: () => [
+      insertInto("SFAttachments", {
+        Id,
+        parent_id: currentIdOf(recordId),
+        created_by_id: getUserInfo().UserId,
+        name: OriginalFileName,
+        file_path: FilePath,
+        content_length: String(size),
+        last_modified_date: DatetimeUtil.getTimestampWithSaveFormat(),
+        downloaded: "true",
+      }),
+    ],
+  });
+}
+
+let latest = 0;
+
+/** The time in milliseconds, or a little later where a file has that already. */
+function newId(): string {
+  latest = Math.max(Date.now(), latest + 1);
+  return `attach_local_${latest}`;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("AttachFile", AttachFile);

@@ -1,0 +1,59 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { File } from "../nativeservice.ts";
+import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { execQuery } from "../utils/query.ts";
+import { deleteFrom } from "../utils/statements.ts";
+import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
+import { allIdsOf } from "../utils/sync-data/open-records.ts";
+import { announceChangedFiles } from "./announce-changed-files.ts";
+
+/** Deletes files of a record, finished documents with their signatures too. When it fails, all of them are still there. */
+export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS"> {
+  protected override async perform({ recordId, data }: Ask<"DPXDELIVERY.DELETE_ATTACHMENTS">): Promise<boolean> {
+    const stored = await readFiles(data.flatMap(({ Id }) => allIdsOf(Id)));
+    await deleteRows([...new Set([...data, ...stored].map(({ Id }) => Id))]);
+    const paths = new Set([...data.map(({ file }) => file.getPath()), ...stored.map(({ path }) => path)]);
+    await Promise.all([...paths].map((path) => new File(path).deleteFile()));
+    announceChangedFiles(recordId);
+    return true;
+  }
+
+  protected override recover(_reason: unknown, { recordId }: Ask<"DPXDELIVERY.DELETE_ATTACHMENTS">): boolean {
+    announceChangedFiles(recordId);
+    return false;
+  }
+}
+
+/** Where the files lie now; a sync may have moved them since they were listed. */
+function readFiles(ids: string[]) {
+  const inUploads = "'{UploadDirectory}/' ||";
+  return execQuery<{ Id: string; path: string }>({
+    query: `SELECT Id, file_path AS path FROM SFAttachments WHERE Id IN (?)
+      UNION SELECT Id, ${inUploads} name FROM QuillsheetHTML WHERE Id IN (?)
+      UNION SELECT signature.Id, ${inUploads} signature.name FROM QuillsheetSignature AS signature
+        JOIN QuillsheetHTML AS document ON document.name = html_name WHERE document.Id IN (?)`,
+    queryBinds: [ids, ids, ids],
+  });
+}
+
+/** The server's own record goes, too: a sync would bring the file back by it before it has told the server. */
+const TABLES = ["SFAttachments", "Attachment", "QuillsheetHTML", "QuillsheetSignature"];
+
+async function deleteRows(ids: string[]): Promise<void> {
+  await writeSyncRecords({
+    deleteRecords: ids.map((Id) => ({ Id })),
+    alongside: () => {
+      const Id = ids.flatMap(allIdsOf);
+      return [
+        ...TABLES.filter((table) => isTableInDatabase(table)).map((table) => deleteFrom<string>(table, { Id })),
+        deleteFrom("ClientSyncLog", { Id, operation: "insert" }), // while a sync runs, the rest goes into another log
+      ];
+    },
+  });
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(
+  "DeleteAttachments",
+  DeleteAttachments,
+);

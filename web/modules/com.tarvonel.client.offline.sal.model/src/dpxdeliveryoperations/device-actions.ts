@@ -1,0 +1,62 @@
+/** What a screen hands over to the device: numbers, addresses, links and files. Nobody waits for the outcome. */
+import { KLOR } from "#lib/utils";
+import { type Answer, type Ask, Operation, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Facade } from "../nativeservice.ts";
+
+export class OpenBrowser extends Operation<"DPXDELIVERY.OPEN_BROWSER"> {
+  protected override perform({ link }: Ask<"DPXDELIVERY.OPEN_BROWSER">): undefined {
+    Facade.createBrowserRequest().execute({ link });
+  }
+}
+
+export class OpenTelephone extends Operation<"DPXDELIVERY.OPEN_TELEPHONE"> {
+  protected override perform({ phone }: Ask<"DPXDELIVERY.OPEN_TELEPHONE">): undefined {
+    Facade.createTELRequest().execute({ phone });
+  }
+}
+
+export class OpenSMS extends Operation<"DPXDELIVERY.OPEN_SMS"> {
+  protected override perform({ phone }: Ask<"DPXDELIVERY.OPEN_SMS">): undefined {
+    Facade.createSMSRequest().execute({ phone });
+  }
+}
+
+export class OpenEmail extends Operation<"DPXDELIVERY.OPEN_EMAIL"> {
+  protected override perform({ address }: Ask<"DPXDELIVERY.OPEN_EMAIL">): undefined {
+    Facade.createEmailRequest().execute({ address });
+  }
+}
+
+/** Shows a file in the device's viewer for its type. */
+export class OpenFile extends Operation<"DPXDELIVERY.OPEN_FILE"> {
+  protected override perform({ file }: Ask<"DPXDELIVERY.OPEN_FILE">): undefined {
+    file.execute();
+  }
+}
+
+type Sharing = "DPXDELIVERY.SHARE_ATTACHMENTS";
+
+/** Answers at once, and again when the device is done: both times the screen reads its list anew. */
+export class ShareAttachments extends Operation<Sharing> {
+  override performAsync({ attachments }: Ask<Sharing>, waiting?: Waiting<Answer<Sharing>>): void {
+    const responder = responderOf(waiting);
+    const sharing = canShare()
+      ? Facade.createShareRequest().execute({ files: attachments })
+      : Facade.createEmailRequest().execute({ attachmentFiles: attachments });
+    responder.result(true);
+    sharing.always(() => responder.result(true));
+  }
+}
+
+function canShare(): boolean {
+  const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");
+  return /^(ios|android)$/i.test(device?.["device-platform"] ?? "");
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations");
+operations.Class("OpenBrowser", OpenBrowser);
+operations.Class("OpenTelephone", OpenTelephone);
+operations.Class("OpenSMS", OpenSMS);
+operations.Class("OpenEmail", OpenEmail);
+operations.Class("OpenFile", OpenFile);
+operations.Class("ShareAttachments", ShareAttachments);

@@ -1,0 +1,17 @@
+import { KLOR } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { getSyncManager } from "../utils/colleagues.ts";
+
+type Download = "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND";
+
+/** Fetches a record that the device doesn't keep. Who gives a download up hears no more of it. */
+export class DownloadRecordOnDemand extends Operation<Download> {
+  protected override perform(request: Ask<Download>): PromiseLike<Answer<Download>> {
+    return getSyncManager()!.downloadRecordOnDemand(request);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(
+  "DownloadRecordOnDemand",
+  DownloadRecordOnDemand,
+);

@@ -1,0 +1,33 @@
+import { KLOR } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "../utils/query.ts";
+
+type Request = "DPXDELIVERY.GET_URL_AND_PARAMETERS";
+type Call = Answer<Request>;
+
+/** What a step of a wizard calls, an address or a service, and with which values. */
+export class GetUrlAndParameters extends Operation<Request> {
+  protected override async perform({ processId }: Ask<Request>): Promise<Call> {
+    const [[urlData = {}], customUrlParams] = await Promise.all([
+      execQuery<Call["urlData"]>({
+        query: "SELECT customUrl, class_name, method_name FROM SFWizardComponent WHERE process_id = ?",
+        queryBinds: [processId],
+      }),
+      execQuery<Call["customUrlParams"][number]>({
+        query: `SELECT ParameterName AS name, ParameterValue AS value, ParameterType AS type FROM CustomActionParams
+          WHERE DispatchProcessId = ?`,
+        queryBinds: [processId],
+      }),
+    ]);
+    return { urlData, customUrlParams };
+  }
+
+  protected override recover(): Call {
+    return { urlData: {}, customUrlParams: [] };
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(
+  "GetUrlAndParameters",
+  GetUrlAndParameters,
+);

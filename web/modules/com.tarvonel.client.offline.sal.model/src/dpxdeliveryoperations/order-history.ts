@@ -1,0 +1,90 @@
+/** Earlier orders for the same machine or the same customer: those on the device, and those on the server. */
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, packageName, withFallback } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { getSyncManager } from "../utils/colleagues.ts";
+import { storedPart } from "../utils/data/column-values.ts";
+import { execQuery } from "../utils/query.ts";
+import { queryLiteral } from "../utils/query-literal.ts";
+import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import type { HistoryRow, OnlineFailure } from "./requests.ts";
+
+type Local = "DPXDELIVERY.GET_PRODUCT_HISTORY" | "DPXDELIVERY.GET_ACCOUNT_HISTORY";
+type Online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY" | "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
+
+const MACHINE = "Component__c";
+const CUSTOMER = "Company__c";
+
+export class GetProductHistory extends localHistory(MACHINE) {}
+export class GetAccountHistory extends localHistory(CUSTOMER) {}
+export class GetOnlineProductHistory extends onlineHistory(MACHINE) {}
+export class GetOnlineAccountHistory extends onlineHistory(CUSTOMER) {}
+
+/** The field is the one that the orders have in common. */
+function localHistory(field: string) {
+  return class extends Operation<Local> {
+    protected override async perform({ woRecord }: Ask<Local>): Promise<HistoryRow[]> {
+      const [id, createdDate] = readKeys(woRecord, field);
+      if (!id || !createdDate) return [];
+      const query = `${closedOrders()} AND ${packageName(field)} IN (?) AND CreatedDate < ?`;
+      const orders = await execQuery<ClosedOrder>({ query, queryBinds: [allIdsOf(id), createdDate] });
+      return orders.map(rowOf);
+    }
+
+    protected override recover(): HistoryRow[] {
+      return [];
+    }
+  };
+}
+
+function onlineHistory(field: string) {
+  return class extends Operation<Online> {
+    protected override async perform({ woRecord }: Ask<Online>): Promise<HistoryRow[] | OnlineFailure> {
+      const [id, createdDate] = readKeys(woRecord, field);
+      if (!id || !createdDate) return [];
+      const manager = getSyncManager()!;
+      const isConnected = manager.checkConnectivity().then(() => true);
+      if (!(await withFallback(isConnected, () => false))) return { isSuccess: false, isConnectivityError: true };
+      const isSame = `${packageName(field)} = ${queryLiteral(currentIdOf(id))}`;
+      const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
+      const query = `${closedOrders()} AND ${isSame} AND ${isEarlier} LIMIT 50`;
+      const { data } = await manager.getServerRecords({ query });
+      const orders = data.done ? (data.records as unknown as ClosedOrder[]) : [];
+      return orders.map((order) => ({ ...rowOf(order), online: "true" }));
+    }
+
+    protected override recover(failure: unknown): OnlineFailure {
+      return { ...(failure as object), isSuccess: false, isConnectivityError: false };
+    }
+  };
+}
+
+function readKeys(order: Record<string, unknown>, field: string): string[] {
+  return [packageName(field), "CreatedDate"].map((name) => String(storedPart(order[name]) ?? ""));
+}
+
+interface ClosedOrder {
+  Id: string;
+  Name: string;
+  CreatedDate: string;
+  [description: string]: string;
+}
+
+/** Both databases understand this. */
+function closedOrders(): string {
+  const [orders, description, status] = ["Service_Order__c", "Problem_Description__c", "Order_Status__c"].map(
+    packageName,
+  );
+  return `SELECT Id, ${description}, Name, CreatedDate FROM ${orders} WHERE ${status} = 'Closed'`;
+}
+
+function rowOf(order: ClosedOrder): HistoryRow {
+  const productDesc = order[packageName("Problem_Description__c")]!;
+  return { Id: order.Id, name: order.Name, productDesc, createdDate: order.CreatedDate };
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations");
+operations.Class("GetProductHistory", GetProductHistory);
+operations.Class("GetAccountHistory", GetAccountHistory);
+operations.Class("GetOnlineProductHistory", GetOnlineProductHistory);
+operations.Class("GetOnlineAccountHistory", GetOnlineAccountHistory);

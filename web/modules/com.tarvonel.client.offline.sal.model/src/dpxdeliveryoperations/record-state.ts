@@ -1,0 +1,64 @@
+/** What a screen wants to know of a record before it shows it: where it is from, and who else works on it. */
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Row } from "../tables.ts";
+import { getTableForId } from "../utils/meta-data/object-maps.ts";
+import { getQualifiedProcessesForRecord, type Process } from "../utils/meta-data/processes.ts";
+import { execQuery } from "../utils/query.ts";
+import { isRecordInConflict } from "../utils/sync-data/conflicts.ts";
+import { allIdsOf, currentIdOf, isRecordOpen } from "../utils/sync-data/open-records.ts";
+
+/** Answers the rows that say of a record that it is here only because somebody has asked for it. */
+export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {
+  protected override perform({ recordId = "" }: Ask<"DPXDELIVERY.IS_DOD_RECORD">): PromiseLike<object[]> {
+    return execQuery({ query: "SELECT * FROM ClientDataOnDemand WHERE Id IN (?)", queryBinds: [allIdsOf(recordId)] });
+  }
+
+  protected override recover(): object[] {
+    return [];
+  }
+}
+
+/** Answers what the server has refused of a record, conflicts and other errors. */
+export class CheckIfConflict extends Operation<"DPXDELIVERY.CHECK_IF_CONFLICT"> {
+  protected override perform({ recordId }: Ask<"DPXDELIVERY.CHECK_IF_CONFLICT">) {
+    const query = "SELECT * FROM ClientSyncConflict WHERE Id IN (?)";
+    return execQuery<Row<"ClientSyncConflict">>({ query, queryBinds: [allIdsOf(recordId)] });
+  }
+
+  protected override recover(): Row<"ClientSyncConflict">[] {
+    return [];
+  }
+}
+
+export class GetRecordConflicted extends Operation<"DPXDELIVERY.GET_RECORD_CONFLICTED"> {
+  protected override perform({ recordId = "" }: Ask<"DPXDELIVERY.GET_RECORD_CONFLICTED">): PromiseLike<boolean> {
+    return isRecordInConflict(recordId);
+  }
+}
+
+/** Whether another page may change the record. A checklist's page is about the checklist. */
+export class GetRecordAlreadyOpen extends Operation<"DPXDELIVERY.GET_RECORD_ALREADY_OPEN"> {
+  protected override perform({ recordId, additionalInfo }: Ask<"DPXDELIVERY.GET_RECORD_ALREADY_OPEN">): boolean {
+    return isRecordOpen(currentIdOf(additionalInfo?.targetId || recordId || ""));
+  }
+}
+
+/** The pages on which the record can be looked at. */
+export class GetViewProcesses extends Operation<"DPXDELIVERY.GET_VIEW_PROCESSES"> {
+  protected override perform({ record }: Ask<"DPXDELIVERY.GET_VIEW_PROCESSES">): PromiseLike<Process[]> {
+    const objectName = getTableForId(record.Id) ?? "";
+    return getQualifiedProcessesForRecord({ objectName, processType: "VIEW RECORD", recordId: record.Id });
+  }
+
+  protected override recover(): Process[] {
+    return [];
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations");
+operations.Class("IsDodRecord", IsDodRecord);
+operations.Class("CheckIfConflict", CheckIfConflict);
+operations.Class("GetRecordConflicted", GetRecordConflicted);
+operations.Class("GetRecordAlreadyOpen", GetRecordAlreadyOpen);
+operations.Class("GetViewProcesses", GetViewProcesses);
