@@ -1,17 +1,10 @@
-import { beforeAll, expect, it } from "vitest";
-import "#lib/framework";
-import { AbstractApplication, type Event, EventDispatcher, type Responds } from "#lib/api";
+import { expect, it } from "vitest";
+import { AbstractApplication } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
-import type {
-  MappedInfo,
-  PageLayoutDocument,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { DPXDeliveryData, type TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { layoutOf } from "#org/configuration/processes";
-import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import type { MappedInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { LINE, openOrder } from "../testing/order-page.ts";
 import { completeNewLines } from "./new-line-values.ts";
-import { DPXPageMetaModel } from "./page-meta-model.ts";
 import { pairOf } from "./values.ts";
 
 const LINE_TYPES = {
@@ -27,36 +20,23 @@ const LINE_TYPES = {
 };
 const ACME = { key: "001", value: "Acme" };
 
-beforeAll(() => {
-  KLOR.OrgNamespace = "ZAVAZ";
-  KLOR.getLoggingService().setTargetSettings({});
-});
-
 /** Completes a line of an order for Acme, whose contact somebody is just changing to Bo. */
 async function complete(line: TransactionRecord, mapped: Partial<MappedInfo>): Promise<Record<string, unknown>> {
-  const fields = Object.entries(LINE_TYPES).map(([name, type]) => ({ name, type, dataType: type }));
-  const answers: Record<string, unknown> = {
-    "DPXDELIVERY.DESCRIBE_OBJECT": { fields },
-    "DPXDELIVERY.GET_RECORD_TYPES": [{ recordTypeId: "012", name: "Verbrauch", fixedName: "Usage" }],
-    "DPXDELIVERY.GET_DETAIL_MAPPEDINFO": { mappedValues: [], mappedLiterals: [], ...mapped },
-  };
-  const bus = new EventDispatcher();
-  for (const [name, answer] of Object.entries(answers)) {
-    bus.bind(name, ({ data }: Event<{ responder: Responds }>) => data!.responder.result(answer));
-  }
-  const layout = { response: { dpxProcessType: "STANDALONE EDIT" }, page: layoutOf("WO_EDIT") };
-  const engine = { getEventBus: () => bus, isFieldUpdatesEnabled: () => false } as DeliveryEngineImpl;
-  const page = new DPXPageMetaModel(layout as unknown as PageLayoutDocument, {}, engine);
-  await page.initialize();
-  const model = page.getDataModel();
-  const sobjectinfo = { Company: { fieldapiname: "Company", fieldvalue: ACME }, Contact: "Al" };
-  model.setData(new DPXDeliveryData({ pageDataSet: { sobjectinfo } }));
+  const { model, data, path } = await openOrder({
+    types: { [LINE]: LINE_TYPES },
+    header: { Company: { fieldapiname: "Company", fieldvalue: ACME }, Contact: "Al" },
+    answers: {
+      "DPXDELIVERY.GET_RECORD_TYPES": [{ recordTypeId: "012", name: "Verbrauch", fixedName: "Usage" }],
+      "DPXDELIVERY.GET_DETAIL_MAPPEDINFO": { mappedValues: [], mappedLiterals: [], ...mapped },
+    },
+  });
+  model.setData(data);
   model.createBinding(
     "Contact",
     () => {},
     () => "Bo",
   );
-  await completeNewLines(model, [line], "details.DL_WO_EDIT_PARTS");
+  await completeNewLines(model, [line], path);
   return line;
 }
 

@@ -18,6 +18,7 @@ import { type FieldRecord, fieldNameOf, objectNameIn } from "./layout-fields.ts"
 import { DPXPageDetails } from "./page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageModel } from "./page-model.ts";
+import { PageRules } from "./page-rules.ts";
 
 /** The page of an open process: its header, its line sections, and what the objects in them are like. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
@@ -27,6 +28,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   readonly #recordTypes: Record<string, RecordType[] | undefined> = {};
   protected readonly __dataModel: DPXPageModel = this.createDataModel();
   readonly #fieldMappings: DPXFieldMappingModel;
+  readonly #rules = new PageRules(this);
 
   constructor(
     layout: PageLayoutDocument,
@@ -209,15 +211,17 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   }
 
   /** When records are loaded: computes the fields that follow from others. */
-  evaluateFieldUpdateRules(): void {}
+  evaluateFieldUpdateRules(): void {
+    this.#rules.computeLoadedFields();
+  }
 
-  /** The same for a save. Nothing is changed if a formula fails, unless the technician has agreed to that. */
-  computeFields(_isConfirmed = false): Verdicts {
-    return { errors: [], warnings: [] };
+  /** The same for a save. */
+  computeFields(isConfirmed?: boolean): Verdicts {
+    return this.#rules.computeFields(isConfirmed);
   }
 
   checkBusinessRules(): Verdicts {
-    return { errors: [], warnings: [] };
+    return this.#rules.checkBusinessRules();
   }
 
   #header(): MappingTarget {

@@ -1,0 +1,83 @@
+import { expect, it } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import { LINE, ORDER, openOrder } from "../testing/order-page.ts";
+
+const types = {
+  [ORDER]: { Total: "currency", Planned: "datetime", Due: "datetime", Note: "string", Contact: "reference" },
+  [LINE]: { Quantity: "double", Price: "currency", Total: "currency" },
+};
+
+function rule(aliasName: string | null, bizRule: object, ...steps: object[]): RuleEntry {
+  const named = (fields: object) =>
+    Object.fromEntries(Object.entries(fields).map(([name, value]) => [`ZAVAZ__${name}__c`, value]));
+  const ruleInfo = { bizRule: named(bizRule), bizRuleDetails: steps.map(named) };
+  return { aliasName, sequence: 1, message: "Too many", ruleInfo };
+}
+
+const formula = (aliasName: string | null, Field_Name: string, Formula: string) =>
+  rule(aliasName, { Rule_Type: "Field Update Rule" }, { Field_Name, Formula, Expression_Type: "Field_Update_Rule" });
+
+const LINE_TOTAL = formula("WO_PARTS", "Total", "$MULTIPLY($D.WO_PARTS.Quantity,$D.WO_PARTS.Price)");
+const ORDER_TOTAL = formula(null, "Total", '$SUMOF($D.WO_PARTS,"Total")');
+
+it("changes only what formulas find to be different", async () => {
+  DatetimeUtil.setTimezoneOffset("+05:00");
+  const rules = [
+    LINE_TOTAL,
+    ORDER_TOTAL,
+    ...["Planned", "Note", "Contact"].map((field) => formula(null, field, `$D.WO.${field}`)),
+  ];
+  const Contact = { fieldapiname: "Contact", fieldvalue: { key: "003", value: "Bo" } };
+  const header = { Id: "a0W1", Total: "20.50", Planned: "2026-12-24 08:15:37", Note: null, Contact };
+  const parts = [
+    {
+      Id: "a0L1",
+      Quantity: 2,
+      Price: "10.25",
+      Total: { fieldapiname: "Total", fieldvalue: { key: "20.5", value: "20.5" } },
+    },
+    { Quantity: 0, Price: 3, Total: 0 },
+  ];
+  const { page, model, data } = await openOrder({ types, header, parts, rules });
+  const before = JSON.stringify(data.getRawValues());
+  model.setData(data);
+  expect(JSON.stringify(data.getRawValues())).toBe(before);
+
+  data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines[1]!["Quantity"] = 2;
+  expect(page.computeFields()).toEqual({ errors: [], warnings: [] });
+  const { Total, details } = data.getRawValues();
+  expect([Total, details!["DL_WO_EDIT_PARTS"]!.lines[1]!["Total"]]).toEqual([26.5, 6]);
+});
+
+it("changes nothing when a formula fails, until the technician has agreed", async () => {
+  const rules = [LINE_TOTAL, formula(null, "Total", "$SUMOF(")];
+  const parts = [{ Quantity: 2, Price: 3 }];
+  const { page, model, data, bus } = await openOrder({ types, header: { Total: 1 }, parts, rules });
+  const heard: unknown[] = [];
+  bus.bind("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", ({ data }) => heard.push(data));
+  const before = JSON.stringify(data.getRawValues());
+  model.setData(data);
+  expect(heard).toMatchObject([{ request: { eventType: "onload", result: { warnings: [{}] } } }]);
+  expect(JSON.stringify(data.getRawValues())).toBe(before);
+
+  page.computeFields(true);
+  expect(data.getRawValues()).toMatchObject({
+    Total: 1,
+    details: { DL_WO_EDIT_PARTS: { lines: [{ Quantity: 2, Price: 3, Total: 6 }] } },
+  });
+});
+
+it("checks each rule where it belongs", async () => {
+  const limit = (aliasName: string | null, object: string, Rule_Type?: string) =>
+    rule(
+      aliasName,
+      { Source_Object_Name: object, Message_Type: "Warning", Rule_Type },
+      { Field_Name: "Total", Operator: "gt", Operand: "5", Parameter_Type: "Value", Expression_Type: "Business_Rule" },
+    );
+  const rules = [limit("WO_PARTS", LINE), limit("Unknown", ORDER, "Field Update Rule")];
+  const { page, model, data } = await openOrder({ types, header: { Total: 6 }, parts: [{ Total: 6 }], rules });
+  model.setData(data);
+  const { warnings } = page.checkBusinessRules();
+  expect(warnings.map(({ message }) => message)).toEqual(["Too many", "Parts: Too many"]);
+});

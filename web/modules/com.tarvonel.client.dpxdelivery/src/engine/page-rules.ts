@@ -1,0 +1,115 @@
+import { Event } from "#lib/api";
+import { packageField } from "#lib/utils";
+import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
+import { FieldUpdateRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
+import type {
+  FieldTypes,
+  RuleEntry,
+  RuleSet,
+  RuleSets,
+  Verdicts,
+} from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { PageDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { isSameValue } from "./values.ts";
+
+/** The rules of a page: what its records must not be like, and the formulas that fill some of their fields. */
+export class PageRules {
+  readonly #formulas = new FieldUpdateRuleValidator();
+
+  constructor(private readonly page: DPXPageMetaModel) {}
+
+  /** A page whose formulas fail is shown with the values that it has. */
+  computeLoadedFields(): void {
+    const deliveryEngine = this.page.getDeliveryEngine();
+    if (!deliveryEngine.isFieldUpdatesEnabled()) return;
+    const result = this.computeFields();
+    if (result.errors.length + result.warnings.length === 0) return;
+    const original = { request: {}, responder: {} }; // nothing to be asked again once the technician has read it
+    const data = { request: { original, deliveryEngine, result, eventType: "onload" }, responder: {} };
+    deliveryEngine.getEventBus().triggerEvent(new Event("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", this.page, data));
+  }
+
+  /** Changes nothing if a formula fails, unless the technician has agreed that its field stays as it is. */
+  computeFields(isConfirmed = false): Verdicts {
+    const rules = ruleSets(this.page.getRawPageMetaData().page, isFormula);
+    if (Object.values(rules).every((set) => set.rules.length === 0)) return { errors: [], warnings: [] };
+    const pageModel = this.page.getDataModel().getData()!;
+    const data = pageModel.getRawValues();
+    const fields = this.page.getFieldTypes();
+    const newLines = linesOf(data).filter(({ Id }) => !Id);
+    const { response, errors, warnings } = this.#formulas.evaluateFieldUpdateRules({ rules, data, fields, pageModel });
+    for (const line of newLines) delete line.Id; // a temporary one
+    if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
+    return { errors, warnings };
+  }
+
+  checkBusinessRules(): Verdicts {
+    const pageModel = this.page.getDataModel().getData()!;
+    return new BusinessRuleValidator().evaluateBusinessRules({
+      rules: ruleSets(this.page.getRawPageMetaData().page, isBusinessRule),
+      data: pageModel.getRawValues(),
+      fields: this.page.getFieldTypes(),
+      pageModel,
+      recordTypeMaps: this.page.getRecordTypeMaps(),
+    });
+  }
+
+  #takeOver(data: TransactionRecord, computed: TransactionRecord, types: FieldTypes): void {
+    const { details, ...ofHeader } = this.#formulas.getUpdatableFields();
+    this.#update(data, computed, ofHeader, types);
+    for (const [key, ofLines] of Object.entries(details)) {
+      const lines = computed.details![key]!.lines;
+      for (const [index, line] of data.details![key]!.lines.entries())
+        this.#update(line, lines[index]!, ofLines, types);
+    }
+  }
+
+  /** A save writes what differs from the record as it was read, so a result that is there already must leave it alone. */
+  #update(record: TransactionRecord, computed: TransactionRecord, fields: object, types: FieldTypes): void {
+    const results = this.#formulas.parseResult(computed, fields, types);
+    for (const field of Object.keys(fields)) {
+      const type = types[record.attributes?.type ?? ""]?.[field];
+      const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
+      const held = fieldvalue ? [fieldvalue.key, fieldvalue.value] : [record[field]];
+      if (held.some((value) => isSameValue(value, results[field], type))) continue;
+      record[field] = fieldvalue ? wrap(field, results[field]) : results[field];
+    }
+  }
+}
+
+function linesOf({ details = {} }: TransactionRecord): TransactionRecord[] {
+  return Object.values(details).flatMap(({ lines }) => lines);
+}
+
+/** The rules of one kind, each where it belongs. */
+function ruleSets({ header, details, businessRules = [] }: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
+  const sets: RuleSets & Record<"header", RuleSet> = {
+    header: { key: "", id: packageField(header.headerLayout, "Page_Layout_ID__c"), rules: [] },
+  };
+  for (const { dtlLayoutId, DetailLayout } of details) {
+    const id = packageField(DetailLayout, "Page_Layout_ID__c")!;
+    sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), rules: [] };
+  }
+  for (const rule of businessRules.filter(isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
+  return sets;
+}
+
+/** A rule may be of both kinds. */
+function isBusinessRule(rule: RuleEntry): boolean {
+  return !hasFormulaType(rule) || firstStepOf(rule) === "Business_Rule";
+}
+
+function isFormula(rule: RuleEntry): boolean {
+  return hasFormulaType(rule) || firstStepOf(rule) === "Field_Update_Rule";
+}
+
+function hasFormulaType({ ruleInfo }: RuleEntry): boolean {
+  return packageField(ruleInfo.bizRule, "Rule_Type__c") === "Field Update Rule";
+}
+
+function firstStepOf({ ruleInfo }: RuleEntry): string | null | undefined {
+  return packageField(ruleInfo.bizRuleDetails[0], "Expression_Type__c");
+}
