@@ -49,7 +49,8 @@ class NewLine {
   fill({ mappedValues, mappedLiterals }: MappedInfo): void {
     for (const { key: field, value } of mappedValues) {
       const held = pairOf(this.line[field]);
-      if (!isEmpty(held.value)) this.#set(field, this.#namedPair(field, value, held));
+      const isDone = isEmpty(held.value) || (held.value === value && this.#typeOf(field) !== "reference");
+      if (!isDone) this.#set(field, this.#namedPair(field, value, held));
     }
     // what is copied from the line itself may be one of the others
     const isOwn = ({ value }: { value: string }) => Number(mappedField(value)?.isOfHeader === false);
