@@ -1,14 +1,25 @@
 /** The engine of transactions: pages of configured processes, their fields and their data. */
+export * from "./engine/add-lines.ts";
 export * from "./engine/binding.ts";
+export * from "./engine/bound-record.ts";
+export * from "./engine/checklist-fields.ts";
 export * from "./engine/checklist-page-meta-model.ts";
 export * from "./engine/checklist-page-model.ts";
 export type * from "./engine/checklist-rows.ts";
 export * from "./engine/delivery-engine.ts";
+export * from "./engine/edited-line.ts";
 export * from "./engine/extensions.ts";
 export * from "./engine/field-mapping.ts";
+export * from "./engine/field-owner.ts";
+export * from "./engine/lookup-model.ts";
+export * from "./engine/page-detail.ts";
 export * from "./engine/page-details.ts";
+export * from "./engine/page-field.ts";
 export * from "./engine/page-header.ts";
 export * from "./engine/page-meta-model.ts";
 export * from "./engine/page-model.ts";
+export * from "./engine/page-section.ts";
+export * from "./engine/picklist-field.ts";
 export * from "./engine/questions.ts";
+export * from "./engine/reference-field.ts";
 export * from "./engine/settings.ts";

@@ -1,8 +1,11 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { BoundRecord } from "./bound-record.ts";
 import type { DPXPageModel } from "./page-model.ts";
+import { storedValue } from "./values.ts";
 
 /** What shows a field, and lets it be changed. */
 export interface Editor {
@@ -56,24 +59,39 @@ export interface FlatLines {
 
 export type FlatLine = Record<string, unknown> & Pick<TransactionRecord, "Id">;
 
-/** Ties a field of the header to its editor. */
-export class DPXPageModelBinding extends BaseObject {
+/** Ties a field of a record to its editor, as long as there is one. */
+export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extends BaseObject {
+  #setter?: Setter;
+  #getter?: Getter | null;
+  #context?: unknown;
   #validator?: Handler<Validation>;
   #resolver?: Handler<Resolution>;
 
   constructor(
-    protected readonly model: DPXPageModel,
+    protected readonly model: Model,
     /** The name of the field, or "details." and the layout id of a line section. */
     readonly path: string,
-    private readonly setter: Setter,
-    private readonly getter?: Getter | null,
-    protected readonly context?: unknown,
+    /** How many others decide what the field may hold. */
+    readonly rank = 1,
   ) {
     super();
   }
 
   override toString(): string {
     return super.toString(this.path);
+  }
+
+  /** Takes the place of the editor before. Without a getter the field is only shown. */
+  attach(setter: Setter, getter?: Getter | null, context?: unknown): this {
+    this.#setter = setter;
+    this.#getter = getter;
+    this.#context = context;
+    this.#validator = this.#resolver = undefined;
+    return this;
+  }
+
+  get isEdited(): boolean {
+    return Boolean(this.#getter);
   }
 
   setValidator(validator: Handler<Validation>): void {
@@ -94,52 +112,69 @@ export class DPXPageModelBinding extends BaseObject {
 
   /** Shows the record's value. */
   executeBinding(): void {
-    this.setValue(this.model.getValueFromPath(this.path));
+    this.show(this.read());
   }
 
   /** Takes over what the editor holds. */
   persistBinding(): void {
-    if (this.getter) this.store(this.getValue());
+    if (this.isEdited) this.store(this.getValue());
+  }
+
+  getValue(): unknown {
+    return this.#getter ? this.#getter.call(this.#context as never) : this.read();
+  }
+
+  /** Changes what the editor holds; without one, the record itself. */
+  setValue(value: unknown, params?: unknown): void {
+    if (this.isEdited) {
+      this.show(value, params);
+    } else {
+      this.store(value);
+      this.executeBinding();
+    }
+  }
+
+  getRelatedBindingValue(fieldName: string, source?: ValueSource): unknown {
+    return this.model.getRelatedValue(fieldName, source);
+  }
+
+  protected get editor(): Editor | undefined {
+    return this.#context as Editor | undefined;
+  }
+
+  protected show(value: unknown, params?: unknown): void {
+    this.#setter?.call(this.#context as never, value as never, params as never);
+  }
+
+  /** What is stored counts: code snippets may leave an old text beside a new value. */
+  protected read(): unknown {
+    return storedValue(this.model.getReferenceValueFromPath(this.path));
   }
 
   protected store(value: unknown): void {
     this.model.setValueToPath(this.path, value);
   }
-
-  getValue(): unknown {
-    return this.getter?.call(this.context as never);
-  }
-
-  setValue(value: unknown, params?: unknown): void {
-    this.setter.call(this.context as never, value as never, params as never);
-  }
-
-  /** What filters of lookups compare with: a field of the header, and of a reference its id. */
-  getRelatedBindingValue(fieldName: string, _source?: string): unknown {
-    const value = this.model.getBindingHash()[fieldName]?.getValue();
-    return (typeof value === "object" && value ? (value as Pair).key : value) ?? "";
-  }
 }
 
 /** Choices that a mapping, a rule or the server has set are shown, even if the technician couldn't make them. */
 export class DPXPageModelPicklistBinding extends DPXPageModelBinding {
-  override setValue(value: unknown, params?: unknown): void {
-    const editor = this.context as Editor;
-    editor.forceSelection = false;
+  protected override show(value: unknown, params?: unknown): void {
+    const { editor } = this;
+    if (editor) editor.forceSelection = false;
     try {
-      super.setValue(value, params);
+      super.show(value, params);
     } finally {
-      editor.forceSelection = true;
+      if (editor) editor.forceSelection = true;
     }
   }
 }
 
 /** Lookups exchange pairs of id and name. */
 export class DPXPageModelReferenceBinding extends DPXPageModelBinding {
-  override executeBinding(): void {
+  protected override read(): unknown {
     const value = this.model.getReferenceValueFromPath(this.path);
     const { fieldvalue } = (value ?? {}) as { fieldvalue?: Pair };
-    this.setValue(fieldvalue ? { ...fieldvalue } : value);
+    return fieldvalue ? { ...fieldvalue } : value;
   }
 
   protected override store(value: unknown): void {
@@ -149,9 +184,9 @@ export class DPXPageModelReferenceBinding extends DPXPageModelBinding {
 }
 
 /** Ties a line section to its grid. */
-export class DPXPageModelDetailBinding extends DPXPageModelBinding {
-  override executeBinding(): void {
-    this.setValue(this.model.getDetailValueFromPath(this.path));
+export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel> {
+  protected override read(): unknown {
+    return this.model.getDetailValueFromPath(this.path);
   }
 
   protected override store(value: unknown): void {
@@ -160,11 +195,11 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding {
 
   /** The grid calls back when it has the lines. */
   onNewRecordsAdded(records: FlatLines, onSuccess?: () => void): void {
-    this.setValue(records, { type: "ADDED", onSuccess });
+    this.show(records, { type: "ADDED", onSuccess });
   }
 
   onRecordsDeleted(records: { rowIndex: number }[]): void {
-    this.setValue(records, { type: "DELETED" });
+    this.show(records, { type: "DELETED" });
   }
 }
 

@@ -47,6 +47,8 @@ it("gives new lines what the open page knows", async () => {
   const UserTrunkDetail = { Id: "a1S", Name: "Van 1" };
   AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
     getUserInfo: () => ({ UserTrunkDetail }),
+    setApplicationStateHandler() {},
+    setApplicationErrorHandler() {},
   });
   DatetimeUtil.setTimezoneOffset("+05:00");
   const midnight = `${DatetimeUtil.getCurrentDatetime("YYYY-MM-DD")} 00:00:00`;

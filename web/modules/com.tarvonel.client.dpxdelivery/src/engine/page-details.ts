@@ -1,29 +1,39 @@
 import { KLOR } from "#lib/utils";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { LineSectionDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { Pair } from "./binding.ts";
+import { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
 /** The line sections of a page. */
 export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[]> {
+  readonly #sections = new Map<string, DPXPageDetail>();
+
   constructor(
     data: LineSectionDescription[],
-    protected readonly root: DPXPageMetaModel,
+    private readonly root: DPXPageMetaModel,
   ) {
     super(data, root);
   }
 
-  initialize(): void {}
+  /** Saves need the sections numbered from 1 without a gap. */
+  initialize(): void {
+    const sections = this._data.map((section) => new DPXPageDetail(section, this.root, this));
+    this._children["details"] = KLOR.sort(sections, "sequence");
+    for (const [index, section] of sections.entries()) {
+      section.sequence = index + 1;
+      section.initialize();
+      this.#sections.set(section.layoutId, section);
+    }
+  }
 
   /** By "details." and the section's layout id. */
-  getDetail(_path: string): DPXPageDetail | undefined {
-    return undefined;
+  getDetail(path: string): DPXPageDetail | undefined {
+    return this.#sections.get(path.split(".")[1] ?? "");
   }
-}
 
-export interface DPXPageDetail {
-  /** What a grid shows for a stored value. */
-  translate(fieldName: string, value: unknown, pair: Pair): unknown;
+  override resolveDependencies(): void {
+    for (const section of this.#sections.values()) section.resolveDependencies();
+  }
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageDetails", DPXPageDetails);

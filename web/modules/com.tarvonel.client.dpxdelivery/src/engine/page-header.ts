@@ -1,34 +1,104 @@
-import { KLOR, packageField } from "#lib/utils";
+import { KLOR, packageField, setPackageField } from "#lib/utils";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type {
+  ButtonDescription,
   EventInfo,
   HeaderDescription,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { supportedEvents } from "./events.ts";
+import type { ChosenRecord } from "./field-mapping.ts";
+import { FieldOwner } from "./field-owner.ts";
+import { objectNameIn } from "./layout-fields.ts";
+import type { DPXPageModel } from "./page-model.ts";
+import { DPXPageSection } from "./page-section.ts";
+import type { DPXPageReferenceField } from "./reference-field.ts";
 
-/** The header of a page. */
-export class DPXPageHeader extends CompositionMetaModel<HeaderDescription> {
-  objectName = "";
+/** The record that a page is about: its fields in their sections, its buttons, and what a save may do. */
+export class DPXPageHeader extends FieldOwner<HeaderDescription> {
+  readonly objectName = objectNameIn(this._data.headerLayout);
+  readonly helpURL = packageField(this._data.headerLayout, "Help_URL__c") ?? "";
+  readonly pageHelp = packageField(this._data.headerLayout, "Page_Help__c");
+  #pageEvents: EventInfo[] = [];
 
-  constructor(
-    data: HeaderDescription,
-    protected readonly root: DPXPageMetaModel,
-  ) {
-    super(data, root);
+  get record(): DPXPageModel {
+    return this.root.getDataModel();
+  }
+
+  get hideQuickSave(): boolean {
+    const isHidden = Boolean(packageField(this._data.headerLayout, "Hide_Quick_Save__c"));
+    return this.isDisplayOnly || isHidden || !["STANDALONE EDIT", "CHECKLIST"].includes(this.root.getProcessType());
+  }
+
+  get hideSave(): boolean {
+    return this.isDisplayOnly || Boolean(packageField(this._data.headerLayout, "Hide_Save__c"));
+  }
+
+  get hideSaveAndNew(): boolean {
+    return this.root.getProcessType() !== "STANDALONE CREATE";
+  }
+
+  get hideChatter(): boolean {
+    return this.root.getProcessType() !== "STANDALONE EDIT";
   }
 
   initialize(): void {
-    this.objectName = packageField(this._data.headerLayout, "Object_Name__c") ?? "";
+    const { sections = [], buttons, pageEvents } = this._data;
+    const { specialProcessType } = this.root.getDeliveryEngine().additionalInfo;
+    this.isDisplayOnly =
+      specialProcessType === "VIEW" || ["VIEW RECORD", "CHECKLIST LIST"].includes(this.root.getProcessType());
+
+    // whoever saves the page reads there which events the server has to run
+    for (const event of pageEvents) {
+      if (!packageField(event, "Event_Call_Type__c")) setPackageField(event, "Event_Call_Type__c", "WEBSERVICE");
+    }
+    this.#pageEvents = supportedEvents(pageEvents).map((event) => ({
+      ...event,
+      eventType: event.eventType.replace(/^(Before|After) Save\/(Insert|Update)$/, "$1 Save"),
+    }));
+
+    // a clock stands in a section without fields
+    const hasClock = KLOR.getClient().getApplicationParameter("enable-sla-clock");
+    const shown = sections.filter(({ fields }) => hasClock || fields.length > 0);
+    this.addHiddenFields(shown.flatMap(({ fields }) => fields));
+    const nodes = shown.map((section) => new DPXPageSection(section, this));
+    this._children["sections"] = KLOR.sort(nodes, "sequence");
+
+    const hooks = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
+    const visible = buttons.filter((button) => hooks.isActionButtonVisible(button as never));
+    this._children["actions"] = visible.map((button) => new DPXPageAction(button, this));
   }
 
-  getPageEventInfoFor(_eventType: string): EventInfo | undefined {
-    return undefined;
+  /** "On Load", "Before Save" or "After Save". */
+  getPageEventInfoFor(eventType: string): EventInfo | undefined {
+    return this.#pageEvents.find((event) => event.eventType === eventType);
   }
 
+  getAttachmentsHidden(): boolean {
+    const hooks = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
+    return !packageField(this._data.headerLayout, "Enable_Attachments__c") || !hooks.getAttachmentsEnabled();
+  }
+
+  /** Those of the object, whether the page shows them or not. */
   getAllFields(): TransactionField[] {
     return this.root.getObjectInfo(this.objectName)?.fields ?? [];
   }
+
+  override contextOf(): this {
+    return this;
+  }
+
+  override executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {
+    this.root.executeFieldMappings(field, chosen);
+  }
 }
 
-KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageHeader", DPXPageHeader);
+/** A button of a page, with what it sets off. One without events is not for this device. */
+export class DPXPageAction extends CompositionMetaModel<ButtonDescription> {
+  override readonly title = packageField(this._data.buttonDetail, "Title__c") ?? "";
+  readonly events = supportedEvents(this._data.buttonEvents);
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
+engine.Class("DPXPageHeader", DPXPageHeader);
+engine.Class("DPXPageAction", DPXPageAction);

@@ -1,12 +1,10 @@
-import { BaseObject, type Event } from "#lib/api";
+import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import {
   DPXPageModelBinding,
   DPXPageModelDetailBinding,
-  DPXPageModelPicklistBinding,
-  DPXPageModelReferenceBinding,
   type FlatLine,
   type FlatLines,
   type Getter,
@@ -14,6 +12,7 @@ import {
   type Setter,
   type Validation,
 } from "./binding.ts";
+import { BoundRecord } from "./bound-record.ts";
 import { completeNewLines } from "./new-line-values.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
@@ -34,10 +33,8 @@ interface AddedLines {
 }
 
 /** The records of an open page, tied to the editors that show them. */
-export class DPXPageModel extends BaseObject {
+export class DPXPageModel extends BoundRecord {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL");
-  readonly #bindings: DPXPageModelBinding[] = [];
-  readonly #byPath: Record<string, DPXPageModelBinding> = Object.create(null);
   /** What the editors held when the record was shown in them. */
   #shown?: string;
   /** Whether input was taken over into the records since they were loaded. */
@@ -77,44 +74,19 @@ export class DPXPageModel extends BaseObject {
     return this.#isChanged || (this.#shown !== undefined && this.#shown !== this.#heldValues());
   }
 
+  /** For a field that is in no layout. */
   createBinding(path: string, setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
-    return this.#add(new DPXPageModelBinding(this, path, setter, getter, context));
+    return this.addBinding(new DPXPageModelBinding(this, path)).attach(setter, getter, context);
   }
 
-  createPicklistBinding(path: string, setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
-    return this.#add(new DPXPageModelPicklistBinding(this, path, setter, getter, context));
-  }
-
-  createReferenceBinding(path: string, setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
-    return this.#add(new DPXPageModelReferenceBinding(this, path, setter, getter, context));
-  }
-
-  createDetailBinding(
-    path: string,
-    setter: Setter,
-    getter?: Getter | null,
-    context?: unknown,
-  ): DPXPageModelDetailBinding {
-    return this.#add(new DPXPageModelDetailBinding(this, path, setter, getter, context));
-  }
-
-  /** The bindings by path. */
-  getBindingHash(): Readonly<Record<string, DPXPageModelBinding | undefined>> {
-    return this.#byPath;
-  }
-
-  executeBinding(): void {
+  override executeBinding(): void {
     this.#logger.info("Executing data bindings...");
-    for (const binding of this.#bindings) binding.executeBinding();
+    super.executeBinding();
     this.#shown = this.#heldValues();
   }
 
-  validateBindings(): Validation[] {
-    return this.#bindings.map((binding) => binding.validateBinding());
-  }
-
   resolveBindings(): Resolution[] {
-    return this.#bindings.map((binding) => binding.resolveBinding());
+    return this.bindings.map((binding) => binding.resolveBinding());
   }
 
   /** Takes the editors' values over into the records, unless one of them isn't valid. */
@@ -125,17 +97,9 @@ export class DPXPageModel extends BaseObject {
     const canContinue = errors.length === 0;
     if (canContinue) {
       this.#isChanged = this.hasUnsavedInput();
-      for (const binding of this.#bindings) binding.persistBinding();
+      for (const binding of this.bindings) binding.persistBinding();
     }
     return { canContinue, validations, errors, warnings, hasWarnings: warnings.length > 0 };
-  }
-
-  /** What an editor shows. */
-  getValueFromPath(path: string): unknown {
-    const value = this.getReferenceValueFromPath(path);
-    if (typeof value !== "object" || !value || Array.isArray(value)) return value;
-    const { fieldvalue } = value as Partial<WrappedValue>;
-    return path === "RecordTypeId" ? fieldvalue?.key : fieldvalue?.value;
   }
 
   setValueToPath(path: string, value: unknown): void {
@@ -170,21 +134,14 @@ export class DPXPageModel extends BaseObject {
       const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
       if (!fieldvalue || name === "attributes") continue;
       const pair = { ...fieldvalue };
-      const shown = name === "RecordTypeId" && pair.key ? pair.key : pair.value;
       line[`${name}__key`] = pair;
-      line[name] = section ? section.translate(name, shown, pair) : shown;
+      line[name] = section ? section.translate(name, pair) : pair.value;
     }
     return line as FlatLine;
   }
 
-  #add<Binding extends DPXPageModelBinding>(binding: Binding): Binding {
-    this.#bindings.push(binding);
-    this.#byPath[binding.path] = binding;
-    return binding;
-  }
-
   #heldValues(): string {
-    return JSON.stringify(this.#bindings.map((binding) => binding.getValue()));
+    return JSON.stringify(this.bindings.map((binding) => binding.getValue()));
   }
 
   async #addLines({ data }: Event<AddedLines>): Promise<void> {
@@ -202,7 +159,7 @@ export class DPXPageModel extends BaseObject {
   }
 
   #sectionAt(path: string): DPXPageModelDetailBinding | undefined {
-    const binding = this.#byPath[path];
+    const binding = this.getBindingHash()[path];
     return binding instanceof DPXPageModelDetailBinding ? binding : undefined;
   }
 }

@@ -23,5 +23,11 @@ export function isSameValue(one: unknown, other: unknown, type?: string): boolea
 /** What is stored and what is shown, in whatever form a record or an editor holds it. */
 export function pairOf(value: unknown): Pair {
   const { fieldvalue = value } = (value ?? {}) as Partial<WrappedValue>;
-  return typeof fieldvalue === "object" && fieldvalue ? (fieldvalue as Pair) : { key: value, value };
+  const isPair = typeof fieldvalue === "object" && fieldvalue && !Array.isArray(fieldvalue);
+  return isPair ? (fieldvalue as Pair) : { key: value, value };
+}
+
+export function storedValue(value: unknown): unknown {
+  const { key, value: shown } = pairOf(value);
+  return key ?? shown;
 }

@@ -1,12 +1,9 @@
 import "#lib/framework";
-import { type Event, EventDispatcher, type Responds } from "#lib/api";
-import { KLOR } from "#lib/utils";
 import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { RequestName } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { TransactionDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DPXDeliveryData, type TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { layoutOf } from "#org/configuration/processes";
-import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
-import { DPXPageMetaModel } from "../engine/page-meta-model.ts";
+import { openDemonstrationPage } from "./demonstration-page.ts";
 
 export const ORDER = "ZAVAZ__Service_Order__c";
 export const LINE = "ZAVAZ__Service_Order_Line__c";
@@ -22,30 +19,18 @@ interface Order {
   answers?: Record<string, unknown>;
 }
 
-/** The page on which the demonstration org's orders are edited, without a database below it or a screen above. */
-export async function openOrder({ types, header, parts = [], rules, answers }: Order) {
-  KLOR.OrgNamespace = "ZAVAZ";
-  KLOR.getLoggingService().setTargetSettings({});
-  const bus = new EventDispatcher();
-  const describe = ({ objectName }: { objectName: string }) => ({
-    fields: Object.entries(types[objectName] ?? {}).map(([name, type]) => ({ name, type, dataType: type })),
-  });
-  const known = { "DPXDELIVERY.DESCRIBE_OBJECT": describe, "DPXDELIVERY.GET_RECORD_TYPES": [], ...answers };
-  for (const [name, answer] of Object.entries(known)) {
-    bus.bind(name, ({ data }: Event<{ request: { objectName: string }; responder: Responds }>) => {
-      data!.responder.result(typeof answer === "function" ? answer(data!.request) : answer);
+/** The page on which orders are edited, with fields of the test's own. */
+export async function openOrder({ types, header, parts = [], rules, answers = {} }: Order) {
+  const { root: page, engine } = await openDemonstrationPage("WO_EDIT", (layout, engine) => {
+    layout.businessRules = rules;
+    engine.answer("DPXDELIVERY.DESCRIBE_OBJECT", ({ objectName }) => {
+      const fields = Object.entries(types[objectName] ?? {}).map(([name, type]) => ({ name, type, dataType: type }));
+      return { fields } as TransactionDescribe;
     });
-  }
-  const layout = {
-    response: { dpxProcessType: "STANDALONE EDIT" },
-    page: { ...layoutOf("WO_EDIT"), businessRules: rules },
-  };
-  const engine = { getEventBus: () => bus, isFieldUpdatesEnabled: () => true } as DeliveryEngineImpl;
-  const page = new DPXPageMetaModel(layout as unknown as PageLayoutDocument, {}, engine);
-  await page.initialize();
-
+    for (const [name, answer] of Object.entries(answers)) engine.answer(name as RequestName, () => answer as never);
+  });
   const recordOf = (type: string, values: TransactionRecord) => ({ sobjectinfo: { attributes: { type }, ...values } });
   const detailDataSet = { aliasName: PARTS, pageDataSet: parts.map((part) => recordOf(LINE, part)) };
   const data = new DPXDeliveryData({ pageDataSet: recordOf(ORDER, header), detailDataSet });
-  return { page, model: page.getDataModel(), data, bus, path: `details.${PARTS}` };
+  return { page, model: page.getDataModel(), data, bus: engine.getEventBus(), path: `details.${PARTS}` };
 }

@@ -1,0 +1,83 @@
+import { KLOR } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { Pair } from "./binding.ts";
+import type { LineRow } from "./edited-line.ts";
+import type { ChosenRecord } from "./field-mapping.ts";
+import type { DPXPageDetail } from "./page-detail.ts";
+import { DPXPageReferenceField } from "./reference-field.ts";
+
+/** Who adds lines: a grid, or the editor of a line. */
+export interface LineGrid {
+  /** Needed only where a lookup adds lines. */
+  getStore?(): { getCount(): number; getAt(index: number): LineRow | undefined };
+  /** The lines are there already; after a failure there are none. */
+  onAddRecordsComplete(count: number, records: PageDataSet[]): void;
+}
+
+/** Adds an empty line, or one for each record that was chosen in the section's lookup. The page is blocked meanwhile. */
+export async function addLines(
+  section: DPXPageDetail,
+  grid: LineGrid,
+  selection: Pair[] = [],
+  chosen: ChosenRecord[] = [],
+): Promise<void> {
+  const { root, layoutId, objectName, multiAddSearchField } = section;
+  const engine = root.getDeliveryEngine();
+  const choice = selection.length > 0 && {
+    multiAddFieldApiName: multiAddSearchField,
+    multiAddFieldRecordIds: selection.map(({ key }) => String(key)),
+    multiAddFieldRecordValues: selection.map(({ value }) => String(value)),
+  };
+  const data = root.getDataModel().getData()!;
+  let records: PageDataSet[] = [];
+  engine.blockApplication();
+  try {
+    const question = { processId: engine.processId, alias: layoutId, data, objectName, ...choice };
+    records = await request(engine, "DPXDELIVERY.ADD_RECORDS", question);
+    fillFromChoice(section, grid, records, chosen);
+    await runAddedEvent(section);
+  } catch (reason) {
+    KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-DETAIL-MODEL").error(reason);
+  } finally {
+    engine.unblockApplication();
+  }
+  grid.onAddRecordsComplete(records.length, records);
+}
+
+/** The new lines are in the order of the choice, but the grid may sort them. */
+function fillFromChoice(section: DPXPageDetail, grid: LineGrid, records: PageDataSet[], chosen: ChosenRecord[]): void {
+  const lookup = section.getFieldInfo(section.multiAddSearchField ?? "");
+  const store = grid.getStore?.();
+  if (chosen.length === 0 || !store || !(lookup instanceof DPXPageReferenceField)) return;
+  const rows = Array.from({ length: store.getCount() }, (_, index) => store.getAt(index)!);
+  const byId = new Map(rows.map((row) => [row.data["Id"], row]));
+  const types = section.getAllFieldTypes();
+  for (const [index, { sobjectinfo }] of records.entries()) {
+    const row = byId.get((sobjectinfo as { Id?: string }).Id);
+    if (!row || !chosen[index]) continue;
+    section.root.executeFieldMappings(lookup, chosen[index], {
+      bindings: {},
+      types,
+      store({ name, pair }) {
+        // a new line may refer to something that the chosen record doesn't know
+        if (pair.key || types[name] !== "reference") section.fill(row, name, pair);
+      },
+    });
+  }
+}
+
+async function runAddedEvent(section: DPXPageDetail): Promise<void> {
+  const event = section.getEventInfoFor("After Add Record");
+  if (!event || KLOR.getClient().getApplicationParameter("klor-dpx-disable-events")) return;
+  const { root } = section;
+  const deliveryEngine = root.getDeliveryEngine();
+  const { processId, nextStepId } = deliveryEngine;
+  await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
+    events: [event],
+    data: root.getDataModel().getData()!,
+    metadata: root.getRawPageMetaData(),
+    deliveryEngine,
+    additionalInfo: { processId, nextStepId },
+  });
+}

@@ -1,0 +1,50 @@
+import { BaseObject } from "#lib/api";
+import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { DPXPageModelBinding, Validation } from "./binding.ts";
+import { storedValue } from "./values.ts";
+
+/** A record whose fields are tied to editors: the header of a page, or the line that is being edited. */
+export abstract class BoundRecord extends BaseObject {
+  protected readonly bindings: DPXPageModelBinding[] = [];
+  readonly #byPath: Record<string, DPXPageModelBinding | undefined> = Object.create(null);
+
+  addBinding<Binding extends DPXPageModelBinding>(binding: Binding): Binding {
+    this.bindings.push(binding);
+    this.#byPath[binding.path] = binding;
+    return binding;
+  }
+
+  /** The bindings by path. */
+  getBindingHash(): Readonly<Record<string, DPXPageModelBinding | undefined>> {
+    return this.#byPath;
+  }
+
+  /** The fields that others depend on come first: an editor may drop a value when its choices change, but not when it is shown. */
+  executeBinding(): void {
+    const leadersFirst = [...this.bindings].sort((a, b) => a.rank - b.rank);
+    for (const binding of leadersFirst) binding.executeBinding();
+  }
+
+  validateBindings(): Validation[] {
+    return this.bindings.map((binding) => binding.validateBinding());
+  }
+
+  /** What a field holds now, be it in its editor or in the record alone. References are pairs of id and name. */
+  getHeldValue(fieldName: string): unknown {
+    const binding = this.#byPath[fieldName];
+    if (binding) return binding.getValue();
+    const value = this.getReferenceValueFromPath(fieldName);
+    return (value as { fieldvalue?: unknown } | null | undefined)?.fieldvalue ?? value;
+  }
+
+  /** What filters of lookups compare with: of a reference its id. */
+  getRelatedValue(fieldName: string, _source?: ValueSource): unknown {
+    return storedValue(this.getHeldValue(fieldName)) ?? "";
+  }
+
+  /** As the record holds it. */
+  abstract getReferenceValueFromPath(path: string): unknown;
+  abstract setReferenceValueToPath(path: string, value: unknown): void;
+  /** Takes a plain value, or a pair. */
+  abstract setValueToPath(path: string, value: unknown): void;
+}

@@ -1,0 +1,72 @@
+/** What checklists have in the place of fields: their questions, and the list of a record's checklists. */
+import { KLOR } from "#lib/utils";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import type { Choice, LayoutField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { DPXPageModelBinding } from "./binding.ts";
+import { DPXPageField } from "./page-field.ts";
+import type { Question } from "./questions.ts";
+
+/** No object says whether it can or must be answered, only the layout does. */
+class ChecklistField extends DPXPageField {
+  override isDisplayOnly = this.readOnly;
+
+  override get readOnly(): boolean {
+    return this.owner.isDisplayOnly || Boolean(this.layout("Readonly__c"));
+  }
+
+  override get required(): boolean {
+    return Boolean(this.layout("Required__c"));
+  }
+}
+
+export class DPXPageQuestionField extends ChecklistField {
+  override get fieldName(): string {
+    return this.info?.name ?? "";
+  }
+
+  override get datatype(): string {
+    return "question";
+  }
+
+  /** In small letters, such as "number" or "multi-select picklist". */
+  getQuestionType(): string {
+    return (this.info as Question | undefined)?.questionType ?? "";
+  }
+
+  /** The answers to choose from. */
+  getPicklistValues(): Choice[] {
+    return this.choices();
+  }
+}
+
+export class DPXPageListField extends ChecklistField {
+  override get fieldName(): string {
+    return (this._data as LayoutField).fieldDetail.Id ?? "";
+  }
+
+  override get fieldLabel(): string {
+    return "";
+  }
+
+  override get datatype(): string {
+    return "list";
+  }
+
+  override isFieldAccessible(): boolean {
+    return true;
+  }
+
+  protected override makeBinding(): DPXPageModelBinding {
+    return new ListBinding(this.owner.record, this.fieldName);
+  }
+}
+
+class ListBinding extends DPXPageModelBinding {
+  protected override read(): unknown {
+    return unwrap(this.model.getReferenceValueFromPath(this.path));
+  }
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
+engine.Class("DPXPageQuestionField", DPXPageQuestionField);
+engine.Class("DPXPageListField", DPXPageListField);

@@ -1,0 +1,60 @@
+import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { Constants } from "../constants.ts";
+import type { Pair } from "./binding.ts";
+import { BoundRecord } from "./bound-record.ts";
+import type { DPXPageDetail } from "./page-detail.ts";
+import { pairOf } from "./values.ts";
+
+/** A line in the store of its grid. */
+export interface LineRow {
+  data: Record<string, unknown>;
+  /** The grid takes what it doesn't show from here when the page is saved. A line that is only shown has none. */
+  raw?: Record<string, unknown>;
+  /** Also shows the value. */
+  set?(fieldName: string, value: unknown): void;
+}
+
+/** The line that a section's editors show. What is changed reaches it when the technician confirms, and not before. */
+export class EditedLine extends BoundRecord {
+  #row?: LineRow;
+  readonly #changes = new Map<string, Pair>();
+
+  constructor(private readonly section: DPXPageDetail) {
+    super();
+  }
+
+  open(row?: LineRow): void {
+    this.#row = row;
+    this.#changes.clear();
+  }
+
+  confirm(): void {
+    for (const binding of this.bindings) binding.persistBinding();
+    if (this.#row) for (const [name, pair] of this.#changes) this.section.fill(this.#row, name, pair);
+    this.#changes.clear();
+  }
+
+  /** A line also looks to the header. */
+  override getRelatedValue(fieldName: string, source?: ValueSource): unknown {
+    if (source !== "CURRENTRECORDHEADER") return super.getRelatedValue(fieldName);
+    return this.section.root.getDataModel().getRelatedValue(fieldName);
+  }
+
+  override setValueToPath(name: string, value: unknown): void {
+    this.#change(name, pairOf(value));
+  }
+
+  override getReferenceValueFromPath(name: string): unknown {
+    const pair = this.#changes.get(name) ?? this.#row?.data[`${name}__key`];
+    return pair ? { fieldvalue: pair } : this.#row?.data[name];
+  }
+
+  override setReferenceValueToPath(name: string, value: unknown): void {
+    this.#change(name, pairOf(value));
+  }
+
+  /** Every line keeps a record type. */
+  #change(name: string, pair: Pair): void {
+    if (name !== Constants.RECORD_TYPE_ID || pair.key) this.#changes.set(name, pair);
+  }
+}

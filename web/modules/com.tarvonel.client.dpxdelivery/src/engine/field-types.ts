@@ -1,0 +1,32 @@
+import { packageField } from "#lib/utils";
+import type { LayoutField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { Constants } from "../constants.ts";
+import { DPXPageListField, DPXPageQuestionField } from "./checklist-fields.ts";
+import type { FieldOwner } from "./field-owner.ts";
+import { type FieldRecord, fieldNameOf } from "./layout-fields.ts";
+import { DPXPageBooleanField, DPXPageField } from "./page-field.ts";
+import { DPXPageMultiPicklistField, DPXPagePicklistField, DPXPageRecordTypeField } from "./picklist-field.ts";
+import { DPXPageReferenceField } from "./reference-field.ts";
+
+const BY_TYPE: Record<string, typeof DPXPageField | undefined> = {
+  boolean: DPXPageBooleanField,
+  picklist: DPXPagePicklistField,
+  multipicklist: DPXPageMultiPicklistField,
+  reference: DPXPageReferenceField,
+};
+
+/** Questions stand in layouts as references. */
+const BY_DETAIL: Record<string, typeof DPXPageField | undefined> = {
+  Question: DPXPageQuestionField,
+  List: DPXPageListField,
+};
+
+/** Makes the field that its type calls for. */
+export function createField(record: FieldRecord, owner: FieldOwner): DPXPageField {
+  const { fieldDetail } = record as Partial<LayoutField>;
+  const name = fieldNameOf(record);
+  const type = packageField(fieldDetail, "DataType__c") ?? owner.root.getFieldType(owner.objectName, name) ?? "";
+  const detail = type === "reference" ? packageField(fieldDetail, "Detail_Type__c") : undefined;
+  const Field = name === Constants.RECORD_TYPE_ID ? DPXPageRecordTypeField : (BY_DETAIL[detail ?? ""] ?? BY_TYPE[type]);
+  return new (Field ?? DPXPageField)(record, owner);
+}

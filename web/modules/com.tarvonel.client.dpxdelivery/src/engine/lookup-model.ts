@@ -1,0 +1,155 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, packageField } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  LookupAnswer,
+  LookupColumn,
+  LookupQuestion,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { Pair } from "./binding.ts";
+import type { DPXPageReferenceField } from "./reference-field.ts";
+import { storedValue } from "./values.ts";
+
+/** What the technician searches for. */
+export interface Search
+  extends Pick<LookupQuestion, "callType" | "filtersToQuery" | "userTrunk" | "searchOnlineRecord" | "grvtChecked"> {
+  keyword?: string;
+  /** "contains" unless told. */
+  searchOperator?: LookupQuestion["SearchOperator"] | "";
+  /** Only with false the field's context limits the search. */
+  bOverrideRelatedLookup?: boolean;
+}
+
+export interface SearchCallback {
+  handler(this: never, outcome: LookupAnswer | { error: unknown }): void;
+  context?: unknown;
+}
+
+export interface ResultColumn {
+  fieldLabel: string;
+  fieldType?: string;
+  fieldName: string;
+  fieldSequence: number;
+}
+
+/** Searches the records that a lookup field may refer to. */
+export class DPXPageLookupModel extends BaseObject {
+  /** The last answer, with the filters that may be switched. A search that fails leaves it in place. */
+  __lookupData?: LookupAnswer;
+  #searches = 0;
+
+  constructor(private readonly field: DPXPageReferenceField) {
+    super();
+  }
+
+  /** Calls back once, unless another search has begun in the meantime. */
+  async invoke(search: Search, { handler, context }: SearchCallback): Promise<void> {
+    const { root } = this.field.owner;
+    const number = ++this.#searches;
+    let outcome: LookupAnswer | { error: unknown };
+    try {
+      const question = this.#questionFor(search);
+      outcome = await request(root.getDeliveryEngine(), "DPXDELIVERY.GET_LOOKUPCONFIG", question);
+      await root.describeObject(this.field.objectName);
+    } catch (error) {
+      outcome = { error };
+    }
+    if (number !== this.#searches) return;
+    if (!("error" in outcome)) this.__lookupData = outcome;
+    handler.call(context as never, outcome);
+  }
+
+  /** In the configured order. */
+  getResultFieldsInfo(): ResultColumn[] {
+    const { root } = this.field.owner;
+    const { objectName } = this.field;
+    const columns = this.#columns().map((column) => {
+      const fieldName = packageField(column, "Field_Name__c")!;
+      return {
+        fieldLabel: root.getLabel(objectName, fieldName),
+        fieldType: root.getFieldType(objectName, fieldName),
+        fieldName,
+        fieldSequence: packageField(column, "Sequence__c")!,
+      };
+    });
+    return KLOR.sort(columns, "fieldSequence")!;
+  }
+
+  /** By column. Picklists show their labels; what is stored stands under the name with "__m". */
+  getResultData(): Record<string, unknown>[] {
+    const labels = new Map<string, Map<string, string> | undefined>();
+    const labelsOf = (name: string) => {
+      if (!labels.has(name)) labels.set(name, this.#labelsOf(name));
+      return labels.get(name);
+    };
+    return (this.__lookupData?.data ?? []).map(({ FieldMap }) => {
+      const row: Record<string, unknown> = {};
+      for (const { key, value } of FieldMap) {
+        const label = labelsOf(key)?.get(String(value));
+        row[key] = label ?? value;
+        if (label !== undefined) row[`${key}__m`] = value;
+      }
+      return row;
+    });
+  }
+
+  /** The column that stands for the chosen record. */
+  getDefaultColumnName(): string {
+    const [search] = this.__lookupData?.namesearchinfo.namedSearch ?? [];
+    return packageField(search?.namedSearchHdr, "Default_Lookup_Column__c") || this.field.nameFieldName;
+  }
+
+  getNameColumnName(): string {
+    return this.field.nameFieldName;
+  }
+
+  getNameColumnNameLabel(objectName: string, fieldName: string): string {
+    return this.field.owner.root.getLabel(objectName, fieldName);
+  }
+
+  getLookupObjectName(): string {
+    return this.field.objectName;
+  }
+
+  getReferenceMetaModel(): DPXPageReferenceField {
+    return this.field;
+  }
+
+  #questionFor({ keyword, searchOperator, bOverrideRelatedLookup, ...others }: Search): LookupQuestion {
+    const { field } = this;
+    const question: LookupQuestion = {
+      ...others,
+      KeyWord: keyword,
+      SearchOperator: searchOperator || "contains",
+      formFillFields: field.owner.root.getFieldMappings().getFieldList(field.fieldMappingId),
+      ObjectName: field.objectName,
+      LookupRecordId: field.namedSearchId,
+      field,
+    };
+    if (bOverrideRelatedLookup !== false || !field.lookupContext) return question;
+    const value = field.owner.contextOf(field).record.getHeldValue(field.lookupContext);
+    const isByName = field.lookupQueryField === "Name" && typeof value === "object" && value;
+    const LookupContext = isByName ? (value as Pair).value : storedValue(value);
+    return { ...question, LookupContext, LookupQueryField: field.lookupQueryField };
+  }
+
+  #columns(): LookupColumn[] {
+    const [search] = this.__lookupData?.namesearchinfo.namedSearch ?? [];
+    const fields = search?.namedSearchDetails[0]?.fields ?? [];
+    return fields.filter(
+      (field) =>
+        packageField(field, "Search_Object_Field_Type__c") === "Result" &&
+        packageField(field, "Field_Name__c") !== "Id",
+    );
+  }
+
+  #labelsOf(name: string): Map<string, string> | undefined {
+    const { root } = this.field.owner;
+    const { dataType, picklistValues } = root.getFieldInfoFromName(this.field.objectName, name) ?? {};
+    return dataType === "picklist"
+      ? new Map(picklistValues!.map(({ value, label }) => [String(value), label]))
+      : undefined;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageLookupModel", DPXPageLookupModel);

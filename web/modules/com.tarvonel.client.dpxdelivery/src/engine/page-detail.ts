@@ -1,0 +1,129 @@
+import { KLOR, type PackageFields, packageField, setPackageField } from "#lib/utils";
+import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type {
+  EventInfo,
+  LineSectionDescription,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { Constants } from "../constants.ts";
+import { addLines, type LineGrid } from "./add-lines.ts";
+import { DPXPageModelDetailBinding, type Getter, type Pair, type Setter, type Validation } from "./binding.ts";
+import { EditedLine, type LineRow } from "./edited-line.ts";
+import { supportedEvents } from "./events.ts";
+import type { ChosenRecord } from "./field-mapping.ts";
+import { FieldOwner } from "./field-owner.ts";
+import type { DPXPageReferenceField } from "./reference-field.ts";
+import { storedValue } from "./values.ts";
+
+/** A line section of a page. Its fields serve all its lines: they are bound to the one that is being edited. */
+export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
+  override readonly record = new EditedLine(this);
+  override readonly objectName = this.#layout("Object_Name__c") ?? "";
+  override title = this.#layout("Name__c") ?? "";
+  /** The lines stand under this name in the page data. */
+  readonly layoutId = this._data.dtlLayoutId;
+  readonly allowNewLines = Boolean(this.#layout("Allow_New_Lines__c"));
+  readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
+  readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
+  /** The lookup field through which several lines are added at once. */
+  readonly multiAddSearchField = this.#layout("Multi_Add_Search_Field__c") || undefined;
+
+  initialize(): void {
+    const { fields } = this._data;
+    this.addHiddenFields(fields);
+    const nodes = fields.map((field) => this.addField(field));
+    this._children["fields"] = KLOR.sort(nodes, "sequence");
+  }
+
+  get sequence(): number {
+    return this.#layout("Sequence__c") ?? 0;
+  }
+
+  /** Saves count the sections by it. */
+  set sequence(sequence: number) {
+    setPackageField(this._data.DetailLayout, "Sequence__c", sequence);
+  }
+
+  getEventInfoFor(eventType: string): EventInfo | undefined {
+    return supportedEvents(this._data.events).find((event) => event.eventType === eventType);
+  }
+
+  override contextOf({ contextSource }: DPXPageReferenceField): FieldOwner {
+    return contextSource === "PARENT_RECORD" ? this.root.getHeaderMetaModel() : this;
+  }
+
+  // All lines
+
+  /** Ties the section to the grid that shows its lines. */
+  createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelDetailBinding {
+    const model = this.root.getDataModel();
+    const binding = new DPXPageModelDetailBinding(model, `details.${this.layoutId}`);
+    return model.addBinding(binding).attach(setter, getter, context);
+  }
+
+  /** What a grid shows for a value. */
+  translate(fieldName: string, pair: Pair): unknown {
+    const field = this.getFieldInfo(fieldName);
+    return field ? field.display(pair) : pair.value;
+  }
+
+  /** Puts a value into a line, whether the grid shows the field or not. */
+  fill(row: LineRow, fieldName: string, pair: Pair): void {
+    const shown = this.translate(fieldName, pair);
+    row.data[`${fieldName}__key`] = pair;
+    if (row.raw) Object.assign(row.raw, { [fieldName]: shown, [`${fieldName}__key`]: pair });
+    row.set?.(fieldName, shown);
+  }
+
+  /** By field. */
+  getAllFieldTypes(): FieldTypes[string] {
+    return this.root.getFieldTypes()[this.objectName] ?? {};
+  }
+
+  addNew(grid: LineGrid): Promise<void> {
+    return addLines(this, grid);
+  }
+
+  /** Adds a line for each record that was chosen. */
+  addMultipleNew(grid: LineGrid, selection: Pair[], chosen: ChosenRecord[]): Promise<void> {
+    return addLines(this, grid, selection, chosen);
+  }
+
+  // The line that is being edited
+
+  setExtendedEditRowBindingContext(row?: LineRow): void {
+    this.record.open(row);
+    this.setCurrentRecordType();
+  }
+
+  executeBindings(): void {
+    this.record.executeBinding();
+  }
+
+  /** What isn't valid. */
+  validateFields(): Validation[] {
+    return this.record.validateBindings().filter(({ isValid }) => !isValid);
+  }
+
+  /** Takes what was changed over into the line. */
+  extendedEditPersistBindings(): void {
+    if (!this.isDisplayOnly) this.record.confirm();
+  }
+
+  override executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {
+    this.root.executeFieldMappings(field, chosen, {
+      bindings: this.getBindingHash(),
+      types: this.getAllFieldTypes(),
+      store: ({ name, pair }) => this.record.setValueToPath(name, pair),
+    });
+  }
+
+  /** Without a choice the line has the record type that it had. */
+  override setCurrentRecordType(recordTypeId?: string | null): void {
+    const own = storedValue(this.record.getReferenceValueFromPath(Constants.RECORD_TYPE_ID));
+    super.setCurrentRecordType(recordTypeId || (own as string));
+  }
+
+  #layout<Name extends keyof PackageFields & string>(name: Name): PackageFields[Name] | undefined {
+    return packageField(this._data.DetailLayout, name);
+  }
+}

@@ -1,0 +1,142 @@
+import { Event } from "#lib/api";
+import { KLOR, type PackageFields, packageField } from "#lib/utils";
+import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type {
+  Choice,
+  EventInfo,
+  LayoutField,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { Constants } from "../constants.ts";
+import { DPXPageModelBinding, type Getter, type Pair, type Setter } from "./binding.ts";
+import { supportedEvents } from "./events.ts";
+import type { FieldOwner } from "./field-owner.ts";
+import { type FieldRecord, fieldNameOf } from "./layout-fields.ts";
+import { storedValue } from "./values.ts";
+
+/** What a field tells others that depend on it. */
+export interface FieldChange {
+  value?: unknown;
+}
+
+/**
+ * A field of a page. Its editor tells it by "CHANGED" and "AFTER_CHANGED" what the technician does, and hears by
+ * "PARENT_CHANGED" that another field has changed on which this one depends. As long as a field has no editor, it tells of
+ * its record's value itself.
+ */
+export class DPXPageField extends CompositionMetaModel<FieldRecord> {
+  /** Missing for a field that the technician may not see. */
+  protected readonly info?: TransactionField;
+  readonly #binding: DPXPageModelBinding;
+
+  constructor(
+    record: FieldRecord,
+    readonly owner: FieldOwner,
+  ) {
+    super(record, owner);
+    this.info = owner.root.getFieldInfo(owner.objectName, record);
+    this.#binding = owner.record.addBinding(this.makeBinding());
+    this.#binding.attach((value: unknown) => this.announce(value));
+  }
+
+  get fieldName(): string {
+    return fieldNameOf(this._data);
+  }
+
+  get fieldLabel(): string {
+    return this.info?.label ?? this.fieldName;
+  }
+
+  get datatype(): string {
+    return this.layout("DataType__c") ?? this.info?.dataType ?? "";
+  }
+
+  get readOnly(): boolean {
+    return !this.info?.updateable || Boolean(this.layout("Readonly__c"));
+  }
+
+  get required(): boolean {
+    return this.datatype !== "boolean" && (!this.info?.nillable || Boolean(this.layout("Required__c")));
+  }
+
+  get sequence(): number {
+    return this.layout("Sequence__c") ?? 0;
+  }
+
+  get charLength(): number {
+    return this.info?.length ?? 0;
+  }
+
+  get precision(): number {
+    return this.info?.precision ?? 0;
+  }
+
+  get scale(): number {
+    return this.info?.scale ?? 0;
+  }
+
+  isFieldAccessible(): boolean {
+    return this.info?.accessible ?? false;
+  }
+
+  /** "Field Change" is what editors ask for. */
+  getEventInfoFor(eventType: string): EventInfo | undefined {
+    const { fieldEvents } = this._data as Partial<LayoutField>;
+    return supportedEvents(fieldEvents).find((event) => event.eventType === eventType);
+  }
+
+  /** Ties an editor to the field, in the place of the one before. */
+  createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
+    return this.#binding.attach(setter, getter, context);
+  }
+
+  getDataBinding(): DPXPageModelBinding {
+    return this.#binding;
+  }
+
+  /** What a grid shows. Only of references the pair keeps a text of its own; all others are shown by what is stored. */
+  display(pair: Pair): unknown {
+    pair.value = storedValue(pair);
+    return pair.value;
+  }
+
+  /** Hears of another field's changes, and passes them on. */
+  protected follow(leader?: DPXPageField): void {
+    const passOn = ({ data }: Event<FieldChange>) => {
+      this.triggerEvent(new Event("PARENT_CHANGED", this, data));
+      if (!this.#binding.isEdited) this.#binding.executeBinding();
+    };
+    leader?.bind("CHANGED", passOn, this);
+    leader?.bind("AFTER_CHANGED", ({ data }) => this.triggerEvent(new Event("AFTER_CHANGED", this, data)), this);
+  }
+
+  protected announce(value: unknown): void {
+    this.triggerEvent(
+      new Event<FieldChange>("CHANGED", this, { value: typeof value === "boolean" ? `${value}` : value }),
+    );
+  }
+
+  protected makeBinding(): DPXPageModelBinding {
+    return new DPXPageModelBinding(this.owner.record, this.fieldName);
+  }
+
+  protected choices(): Choice[] {
+    return this.owner.root.getPicklistValues(this.owner.objectName, this._data);
+  }
+
+  /** How the layout wants the field. */
+  protected layout<Name extends keyof PackageFields & string>(name: Name): PackageFields[Name] | undefined {
+    return packageField((this._data as Partial<LayoutField>).fieldDetail, name);
+  }
+}
+
+/** Others may depend on a check box. */
+export class DPXPageBooleanField extends DPXPageField {
+  override resolveDependencies(): void {
+    this.follow(this.owner.getFieldInfo(Constants.RECORD_TYPE_ID));
+  }
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
+engine.Class("DPXPageField", DPXPageField);
+engine.Class("DPXPageBooleanField", DPXPageBooleanField);

@@ -1,0 +1,165 @@
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type {
+  Choice,
+  Positions,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { Constants } from "../constants.ts";
+import { translate } from "../translate.ts";
+import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
+import type { FieldOwner } from "./field-owner.ts";
+import { DPXPageField, type FieldChange } from "./page-field.ts";
+
+/** A field with choices. Which of them the technician may make depends on the record type, and often on another field. */
+export class DPXPagePicklistField extends DPXPageField {
+  /** For each cell of a grid: a search through the choices would take too long. */
+  #labels?: Map<unknown, string>;
+
+  /** The field on which the choices depend. */
+  get controllingPicklist(): string | undefined {
+    return (this.info?.dependentPicklist && this.info.controllerName) || undefined;
+  }
+
+  get isDependentPickList(): boolean {
+    return Boolean(this.controllingPicklist);
+  }
+
+  /** A field that depends on another one hears of a new record type from that. */
+  override resolveDependencies(): void {
+    this.follow(this.owner.getFieldInfo(this.controllingPicklist ?? Constants.RECORD_TYPE_ID));
+  }
+
+  /** Begins with the empty choice. A dependent field offers what goes with the given change of the other one. */
+  getPicklistValues(change?: FieldChange): Choice[] {
+    const all = this.choices();
+    if (this.isDisplayOnly) return withEmptyChoice(all);
+    const offered = this.isDependentPickList ? choicesAt(this.#positionsFor(change?.value), all) : all;
+    const ofRecordType = choicesAt(this.#positionsOfRecordType(), all);
+    const allowed = ofRecordType.length > 0 ? offered.filter((choice) => ofRecordType.includes(choice)) : offered;
+    return withEmptyChoice(allowed);
+  }
+
+  /** Empty for a value that is no choice. */
+  getPicklistEntryLabelFor(value: unknown): string {
+    return this.labelOf(value) ?? "";
+  }
+
+  override display(pair: Pair): unknown {
+    const stored = super.display(pair);
+    return this.toText(stored);
+  }
+
+  /** A value that is no choice is shown as it is. */
+  protected toText(stored: unknown): unknown {
+    return this.labelOf(stored) ?? stored;
+  }
+
+  protected labelOf(value: unknown): string | undefined {
+    this.#labels ??= new Map(withEmptyChoice(this.choices()).map((choice) => [choice.value, choice.label]));
+    return this.#labels.get(value);
+  }
+
+  protected override makeBinding(): DPXPageModelBinding {
+    return new DPXPageModelPicklistBinding(this.owner.record, this.fieldName, rankOf(this.info, this.owner));
+  }
+
+  #positionsFor(controllingValue: unknown): Positions | undefined {
+    const { root, objectName } = this.owner;
+    const choices = root.getPicklistValuesFromFieldName(objectName, this.controllingPicklist!);
+    const { dependendPicklist } = choices.find(({ value }) => value === controllingValue) ?? {};
+    return dependendPicklist?.find(({ fieldAPIName }) => fieldAPIName === this.fieldName)?.value;
+  }
+
+  #positionsOfRecordType(): Positions | undefined {
+    const { picklistsForRecordType } = this.owner.getCurrentRecordTypeInfo() ?? {};
+    const own = picklistsForRecordType?.find(({ picklistName }) => picklistName === this.fieldName);
+    return own?.picklistValues[0]?.value;
+  }
+}
+
+/** Its value is a text such as "A;C". */
+export class DPXPageMultiPicklistField extends DPXPagePicklistField {
+  /** Grids also ask for what they show already. */
+  override getPicklistEntryLabelFor(value: unknown): string {
+    return labelled(value, (part) => this.labelOf(part) ?? part);
+  }
+
+  protected override toText(stored: unknown): unknown {
+    return labelled(stored, (part) => this.labelOf(part));
+  }
+}
+
+export class DPXPageRecordTypeField extends DPXPagePicklistField {
+  override get datatype(): string {
+    return "recordtype";
+  }
+
+  override get fieldLabel(): string {
+    return translate("TAG087");
+  }
+
+  /** All others follow it. */
+  override resolveDependencies(): void {}
+
+  protected override makeBinding(): DPXPageModelBinding {
+    return new DPXPageModelPicklistBinding(this.owner.record, this.fieldName, 0);
+  }
+
+  override getPicklistValues(): Choice[] {
+    return withEmptyChoice(this.choices());
+  }
+
+  /** From now on the choices of other fields are those of the new record type. */
+  triggerRecordTypeChanged(event: Event<FieldChange>): void {
+    const value = event.data?.value;
+    this.owner.setCurrentRecordType(value === Constants.NO_VALUE ? null : (value as string));
+    this.triggerEvent(event);
+  }
+
+  override display(pair: Pair): unknown {
+    pair.value = super.display(pair);
+    return pair.value;
+  }
+
+  protected override announce(value: unknown): void {
+    this.triggerRecordTypeChanged(new Event("CHANGED", this, { value }));
+  }
+
+  protected override choices(): Choice[] {
+    const recordTypes = this.owner.root.getRecordTypesFor(this.owner.objectName);
+    return recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }));
+  }
+}
+
+/** One more than that of the field on which it depends. */
+function rankOf(field: TransactionField | undefined, owner: FieldOwner): number {
+  if (!field?.dependentPicklist || !field.controllerName) return 1;
+  return 1 + rankOf(owner.root.getFieldInfoFromName(owner.objectName, field.controllerName), owner);
+}
+
+function withEmptyChoice(choices: Choice[]): Choice[] {
+  const none = { label: translate("TAG244"), value: Constants.NO_VALUE };
+  return [none, ...choices.map(({ label, value }) => ({ label, value }))];
+}
+
+/** Positions count upwards. A value that the field no longer has stands as a zero among them. */
+function choicesAt(positions: Positions | undefined, choices: Choice[]): Choice[] {
+  let last = -1;
+  return (positions || "").split(";").flatMap((text) => {
+    const position = text ? Number(text) : -1;
+    if (position <= last) return [];
+    last = position;
+    return choices[position] ?? [];
+  });
+}
+
+function labelled(value: unknown, labelOf: (part: string) => string | undefined): string {
+  const parts = String(value ?? "").split(";");
+  return parts.flatMap((part) => labelOf(part) ?? []).join(";");
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
+engine.Class("DPXPagePicklistField", DPXPagePicklistField);
+engine.Class("DPXPageMultiPicklistField", DPXPageMultiPicklistField);
+engine.Class("DPXPageRecordTypeField", DPXPageRecordTypeField);

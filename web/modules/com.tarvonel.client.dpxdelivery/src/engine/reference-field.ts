@@ -1,0 +1,67 @@
+import { KLOR } from "#lib/utils";
+import { type DPXPageModelBinding, DPXPageModelReferenceBinding, type Pair } from "./binding.ts";
+import { DPXPageLookupModel } from "./lookup-model.ts";
+import { DPXPageField } from "./page-field.ts";
+
+/** A field that refers to another record, which is looked up. */
+export class DPXPageReferenceField extends DPXPageField {
+  #lookupModel?: DPXPageLookupModel;
+
+  /** The object that is searched. */
+  get objectName(): string {
+    return this.layout("Related_Object_Name__c") ?? "";
+  }
+
+  get nameFieldName(): string {
+    return this.layout("Related_Object_Name_Field__c") ?? "";
+  }
+
+  /** The configured search. */
+  get namedSearchId(): string | undefined {
+    return this.layout("Named_Search__c") || undefined;
+  }
+
+  /** The mapping that a chosen record sets off. */
+  get fieldMappingId(): string | undefined {
+    return this.layout("Field_Mapping__c") || undefined;
+  }
+
+  /** Only records that go with the value of this field are found, unless the technician may switch that off and does. */
+  get lookupContext(): string | undefined {
+    return this.layout("Lookup_Context__c") || undefined;
+  }
+
+  get lookupQueryField(): string | undefined {
+    return this.layout("Lookup_Query_Field__c") || undefined;
+  }
+
+  get bOverrideRelatedLookup(): boolean {
+    return Boolean(this.layout("Override_Related_Lookup__c"));
+  }
+
+  /** "CURRENT_RECORD" or "PARENT_RECORD", for lines. */
+  get contextSource(): string | undefined {
+    return this.layout("Context_Source_Object__c") || undefined;
+  }
+
+  get lookupContextFieldInfo(): DPXPageField | undefined {
+    return this.lookupContext ? this.owner.contextOf(this).getFieldInfo(this.lookupContext) : undefined;
+  }
+
+  /** Keeps its last search, unless a new one is wanted. */
+  getLookupModel(isNew = false): DPXPageLookupModel {
+    if (isNew) this.#lookupModel = undefined;
+    this.#lookupModel ??= new DPXPageLookupModel(this);
+    return this.#lookupModel;
+  }
+
+  override display(pair: Pair): unknown {
+    return pair.value;
+  }
+
+  protected override makeBinding(): DPXPageModelBinding {
+    return new DPXPageModelReferenceBinding(this.owner.record, this.fieldName);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXPageReferenceField", DPXPageReferenceField);

@@ -1,0 +1,22 @@
+import { type Manifest, Module } from "#lib/core";
+import { KLOR } from "#lib/utils";
+import "#modules/com.tarvonel.client.runtime/src/module";
+import "#modules/com.tarvonel.client.dpxconsole/src/module";
+import dpxconsole from "../../../com.tarvonel.client.dpxconsole/manifest/module.json" with { type: "json" };
+import mvc from "../../../com.tarvonel.client.mvc/manifest/module.json" with { type: "json" };
+import offline from "../../../com.tarvonel.client.offline.sal.model/manifest/module.json" with { type: "json" };
+import runtime from "../../../com.tarvonel.client.runtime/manifest/module.json" with { type: "json" };
+import dpxdelivery from "../../manifest/module.json" with { type: "json" };
+import "../module.ts";
+
+let isLoaded = false;
+
+/** What a page's configuration brings in place: commands, operations and services find each other as they do there. */
+export function loadModules(): void {
+  if (isLoaded) return;
+  isLoaded = true;
+  const manifests = [runtime, mvc, offline, dpxconsole, dpxdelivery] as Manifest[];
+  const modules = manifests.map((manifest) => new Module(KLOR.getClient(), manifest));
+  for (const module of modules) module.resolveDefinitions();
+  for (const module of modules) module.resolveServices();
+}
