@@ -12,6 +12,7 @@ export class FieldSet extends BaseObject {
   readonly fieldsByLabel: Record<string, Field> = Object.create(null);
   /** The name of the field that stands for a record on screen. */
   readonly nameField?: string;
+  readonly #byType = new Map<string | undefined, Field[]>();
 
   constructor(
     describes: readonly FieldDescribe[],
@@ -23,6 +24,9 @@ export class FieldSet extends BaseObject {
       this.fields[describe.name] = field;
       if (field.label) this.fieldsByLabel[field.label] = field;
       if (describe.nameField) this.nameField = describe.name;
+    }
+    for (const field of Object.values(this.fields)) {
+      this.#byType.set(field.type, [...(this.#byType.get(field.type) ?? []), field]);
     }
     FieldSet.registerFieldSet(tableName, this);
   }
@@ -50,8 +54,9 @@ export class FieldSet extends BaseObject {
     return this.nameField ? this.fields[this.nameField] : undefined;
   }
 
-  getFieldsByType(type: string): Field[] {
-    return Object.values(this.fields).filter((field) => field.type === type);
+  /** Every new record asks for some. */
+  getFieldsByType(type: string): readonly Field[] {
+    return this.#byType.get(type) ?? [];
   }
 
   forEach(callback: (field: Field) => void): void {

@@ -125,7 +125,7 @@ export class DataRecord extends BaseObject {
       );
   }
 
-  getFieldsByType(type: string): Field[] {
+  getFieldsByType(type: string): readonly Field[] {
     return this._fields?.getFieldsByType(type) ?? [];
   }
 

@@ -2,7 +2,7 @@ import { Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Pair, SaveRequest } from "../targetrecord/save-request.ts";
-import { readFromJSCache, registerJSCache } from "../utils/cache/memory-cache.ts";
+import { registerJSCache, shareFromJSCache } from "../utils/cache/memory-cache.ts";
 import { typedValue } from "./field-types.ts";
 import {
   type Bubble,
@@ -206,7 +206,10 @@ function nameRecordType(record: TransactionRecord): TransactionRecord {
   const { fieldvalue } = (record.RecordTypeId ?? {}) as Partial<WrappedValue>;
   if (!fieldvalue?.key) return record;
   registerJSCache(RECORD_TYPES, 10);
-  const types = readFromJSCache<{ recordTypeId: string; name?: string }[]>(RECORD_TYPES, record.attributes?.type ?? "");
+  const types = shareFromJSCache<{ recordTypeId: string; name?: string }[]>(
+    RECORD_TYPES,
+    record.attributes?.type ?? "",
+  );
   const name = types?.find(({ recordTypeId }) => recordTypeId === fieldvalue.key)?.name;
   if (name) fieldvalue.value = name;
   return record;

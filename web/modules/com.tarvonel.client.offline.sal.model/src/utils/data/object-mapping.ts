@@ -22,6 +22,8 @@ type Values = Record<string, unknown>;
 /** A record of a transaction page. */
 export interface MappingTarget {
   sobjectinfo: DataRecord;
+  /** What its fields are copied from, if each record has a source of its own. */
+  sourceData?: Values;
 }
 
 export interface MappingRequest {
@@ -53,13 +55,16 @@ export function getFieldValue(values: Values, fieldName: string): unknown {
 }
 
 async function mapAll(request: MappingRequest): Promise<void> {
-  const { sourceData, headSourceData } = request;
-  const targets = [request.targetData].flat().map(({ sobjectinfo }) => sobjectinfo);
+  const targets = [request.targetData].flat();
   const mappings = await readMappings([request.valueMappingId, request.objectMappingId]);
   if (mappings.length === 0 || !targets[0]) return;
-  const fields = await OfflineFieldSet.getFieldSet(targets[0].getTableName() ?? "");
-  const mapper = new Mapper(fields, sourceData ?? {}, headSourceData ?? {});
-  await Promise.all(targets.flatMap((target) => mappings.map((mapping) => mapper.apply(mapping, target))));
+  const fields = await OfflineFieldSet.getFieldSet(targets[0].sobjectinfo.getTableName() ?? "");
+  const mapper = new Mapper(fields, request.headSourceData ?? {});
+  await Promise.all(
+    targets.flatMap(({ sobjectinfo, sourceData = request.sourceData ?? {} }) =>
+      mappings.map((mapping) => mapper.apply(mapping, sobjectinfo, sourceData)),
+    ),
+  );
 }
 
 /** The rows of the mappings, in the order of the mappings. */
@@ -74,15 +79,16 @@ async function readMappings(mappingIds: (string | null | undefined)[]): Promise<
   return ids.flatMap((id) => rows.filter(({ object_mapping_id }) => object_mapping_id === id));
 }
 
-/** Fills one record after the other from the same sources. */
+/** Fills records of one table. What many of them refer to is read once. */
 class Mapper {
+  readonly #referenced = new Map<string, PromiseLike<DataRecord | undefined>>();
+
   constructor(
     private readonly fields: FieldSet,
-    private readonly source: Values,
     private readonly header: Values,
   ) {}
 
-  async apply(mapping: Mapping, target: DataRecord): Promise<void> {
+  async apply(mapping: Mapping, target: DataRecord, source: Values): Promise<void> {
     const name = mapping.target_field_name;
     if (name.toLowerCase() === "id") {
       return mappingLogger().error("Field Mapping: Cannot mapping into id field. Please remove the mapping!");
@@ -90,7 +96,7 @@ class Mapper {
     const type = this.fields.getField(name)?.type ?? "string";
     const value = mapping.mapping_value
       ? this.#fixedValue(name, type, mapping.mapping_value, target)
-      : this.#copiedValue(name, type, mapping);
+      : this.#copiedValue(name, type, mapping, source);
     if (value !== undefined) target[name] = value;
     mappingLogger().info(`ObjectMap: SET ${name} TO ${KLOR.toJSON(target[name])}`);
 
@@ -99,7 +105,7 @@ class Mapper {
     const reference =
       name === "RecordTypeId"
         ? await recordTypeOf(target, plain)
-        : plain && (await this.#reference(name, plain, mapping));
+        : plain && (await this.#reference(name, plain, mapping, source));
     // a later row may have written the field meanwhile
     if (reference && target[name] === plain) target[name] = reference;
   }
@@ -118,10 +124,10 @@ class Mapper {
     return WRAPPED_TYPES.includes(type) ? wrap(name, moment ?? text) : (moment ?? text);
   }
 
-  #copiedValue(name: string, type: string, mapping: Mapping): unknown {
+  #copiedValue(name: string, type: string, mapping: Mapping, source: Values): unknown {
     if (!mapping.source_field_name) return undefined;
     const candidates = [mapping.source_field_name, mapping.preference_2, mapping.preference_3].filter((field) => field);
-    const values = candidates.map((field) => getFieldValue(this.source, field));
+    const values = candidates.map((field) => getFieldValue(source, field));
     const value = values.find((each) => !isEmpty(unwrap(each))) ?? values.at(-1) ?? "";
     if (typeof value === "object") return ownCopy(name, value);
     if (!WRAPPED_TYPES.includes(type)) return value;
@@ -129,12 +135,14 @@ class Mapper {
   }
 
   /** A plain id with the name of its record; nothing when that can't be read. */
-  async #reference(name: string, id: string, mapping: Mapping): Promise<WrappedValue | undefined> {
+  async #reference(name: string, id: string, mapping: Mapping, source: Values): Promise<WrappedValue | undefined> {
     if (mapping.source_field_name.toLowerCase() === "id") {
-      const table = (this.source["attributes"] as DataRecord["attributes"] | undefined)?.type ?? "";
-      return wrapPair(name, id, unwrap(getFieldValue(this.source, getNameField(table))));
+      const table = (source["attributes"] as DataRecord["attributes"] | undefined)?.type ?? "";
+      return wrapPair(name, id, unwrap(getFieldValue(source, getNameField(table))));
     }
-    const record = await withFallback(getRecord({ Id: id }), () => undefined);
+    const reading = this.#referenced.get(id) ?? withFallback(getRecord({ Id: id }), () => undefined);
+    this.#referenced.set(id, reading);
+    const record = await reading;
     return record && wrapPair(name, id, record.getNameValue());
   }
 }

@@ -39,7 +39,7 @@ export function buildQuery(
   for (const { field, column, alias } of referenceColumns(fields)) {
     const referred = field.referenceTo?.at(-1);
     if (!referred || !isTableInDatabase(referred)) continue;
-    const displayField = displayFields[field.name] ?? getNameField(referred);
+    const displayField = displayFields[field.name] || getNameField(referred);
     const name = `${sqlName(alias)}.${sqlName(displayField)}`;
     const source = `${sqlName(referred)} AS ${sqlName(alias)}`;
     const isReferred = `MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`;

@@ -63,7 +63,7 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
     const { recordTypeInfos } = await shareDescribe(objectName);
     const rows = await loadExpression(expressionId || "");
     return records.map((record) => {
-      const result = meets(valuesOf(record, recordTypeInfos), rows);
+      const result = meets(valuesOf(record, rows, recordTypeInfos), rows);
       return returnMessage ? { result, message: rows[0]!.error_message } : result;
     });
   } catch (reason) {
@@ -88,15 +88,23 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
 }
 
 /** What the conditions look at: texts as they are shown, and the record type by its name in the configuration. */
-function valuesOf(record: Data, recordTypes: readonly RecordTypeInfo[]): Record<string, unknown> {
-  const values =
-    record instanceof DataRecord
-      ? record.getRawValues()
-      : Object.fromEntries(Object.entries(record).map(([field, value]) => [field, unwrap(value)]));
+function valuesOf(
+  record: Data,
+  conditions: readonly ExpressionRow[],
+  recordTypes: readonly RecordTypeInfo[],
+): Record<string, unknown> {
+  const values: Record<string, unknown> = {};
+  for (const { source_field_name: field } of conditions) {
+    if (field && hasField(record, field)) values[field] = unwrap(record[field]);
+  }
   const type = values["RecordTypeId"];
   const id = recordTypes.find(({ name }) => name === type)?.recordTypeId ?? type;
   if (id) values["RecordTypeId"] = getRecordTypeNameFromId(String(id)) ?? id;
   return values;
+}
+
+function hasField(record: Data, field: string): boolean {
+  return record instanceof DataRecord ? record.getFieldDef(field)?.name === field : field in record;
 }
 
 function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]): boolean {
