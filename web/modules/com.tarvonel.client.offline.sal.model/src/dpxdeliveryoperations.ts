@@ -1,12 +1,15 @@
 /** What transaction pages ask: package "com.tarvonel.client.offline.sal.model.dpxdelivery.operations". */
 export * from "./dpxdeliveryoperations/attach-file.ts";
 export * from "./dpxdeliveryoperations/delete-attachments.ts";
+export * from "./dpxdeliveryoperations/add-records.ts";
+export * from "./dpxdeliveryoperations/delete-records.ts";
 export * from "./dpxdeliveryoperations/describe-object.ts";
 export * from "./dpxdeliveryoperations/device-actions.ts";
 export * from "./dpxdeliveryoperations/download-record.ts";
 export * from "./dpxdeliveryoperations/edit-attachment.ts";
 export * from "./dpxdeliveryoperations/get-bubble-data.ts";
 export * from "./dpxdeliveryoperations/get-lookup-config.ts";
+export * from "./dpxdeliveryoperations/get-page-data.ts";
 export * from "./dpxdeliveryoperations/get-record-types.ts";
 export * from "./dpxdeliveryoperations/get-url-and-parameters.ts";
 export * from "./dpxdeliveryoperations/list-attachments.ts";

@@ -9,6 +9,12 @@ import { KLOR } from "#lib/utils";
 import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { DeviceFiles, type FileCommand } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device-files";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import {
+  CacheObjectsWithViewProcessesExtension,
+  CacheRecordTypeIdsExtension,
+  SetupTableIdPrefixExtension,
+  SetupTableInDBExtension,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { Org } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { SyncImpl } from "../impl/sync-impl.ts";
@@ -96,6 +102,14 @@ export class SyncDevice {
     const opened = this.hears("SYNC_FINISHED_INITIALIZING");
     this.synchronizer.run();
     await opened;
+  }
+
+  /** As the framework does when it loads. */
+  async readMetadata(): Promise<void> {
+    await new SetupTableInDBExtension().perform();
+    await new SetupTableIdPrefixExtension().perform();
+    await new CacheRecordTypeIdsExtension().perform();
+    await new CacheObjectsWithViewProcessesExtension().perform();
   }
 
   /** Resolves with the data of the next event of that name. */

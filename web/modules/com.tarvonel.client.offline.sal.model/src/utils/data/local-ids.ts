@@ -9,3 +9,10 @@ export function generateId(table: string): string | undefined {
   const prefix = getIdForTable(table);
   return prefix ? `${prefix}_local_${loadedAt}_${count++}` : undefined;
 }
+
+/** For where a record can't do without. */
+export function newIdFor(table: string): string {
+  const id = generateId(table);
+  if (!id) throw new Error(`A new record of ${table} gets no id, since the object has no key prefix on this device`);
+  return id;
+}

@@ -93,14 +93,19 @@ function nameColumn(column: string): string {
 function joinReferences(row: StoredRow, references: readonly ReferenceColumn[]): Record<string, unknown> {
   const record: Record<string, unknown> = { ...row };
   for (const { field, column } of references) {
-    const [key, name, knownName] = [row[field.name] ?? "", row[column], row[nameColumn(column)]];
-    const hasViewDPX = Boolean(key) && doesObjectHaveViewProcess(getTableForId(String(key)) ?? "");
-    const fieldvalue = { key, value: name || knownName || key, hasViewDPX, ...(!name && { isNameSyncData: true }) };
+    record[field.name] = referenceTo(field.name, row[field.name], row[column], row[nameColumn(column)]);
     delete record[column];
     delete record[nameColumn(column)];
-    record[field.name] = { fieldvalue, fieldapiname: field.name } satisfies ReferenceValue;
   }
   return record;
+}
+
+/** `name` comes from the referenced record itself, `knownName` from elsewhere. */
+export function referenceTo(fieldapiname: string, id: unknown, name: unknown, knownName: unknown): ReferenceValue {
+  const key = id ?? "";
+  const hasViewDPX = Boolean(key) && doesObjectHaveViewProcess(getTableForId(String(key)) ?? "");
+  const fieldvalue = { key, value: name || knownName || key, hasViewDPX, ...(!name && { isNameSyncData: true }) };
+  return { fieldvalue, fieldapiname };
 }
 
 function wrapValues(record: OfflineRecord, fields: readonly DescribedField[]): void {

@@ -9,7 +9,7 @@ import { addOpenRecords, currentIdOf, getOwnerId } from "../sync-data/open-recor
 import { changedValues, columnValues, type RecordData } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
-import { generateId } from "./local-ids.ts";
+import { newIdFor } from "./local-ids.ts";
 import { knownRow, rememberSaved } from "./row-as-read.ts";
 import { forgetIntents, runWithIntent, updateWithIntent } from "./write-intent.ts";
 
@@ -49,9 +49,7 @@ async function write(request: WriteRequest): Promise<Written> {
   const updated = getTableForId(data.Id) && (await update(request, describe));
   if (updated) return updated;
 
-  data.Id = currentIdOf(data.Id) || generateId(type);
-  if (!data.Id)
-    throw new Error(`A new record of ${type} gets no id, since the object has no key prefix on this device`);
+  data.Id = currentIdOf(data.Id) || newIdFor(type);
   const values = { Id: data.Id, ...columnValues(data, describe, true) };
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);

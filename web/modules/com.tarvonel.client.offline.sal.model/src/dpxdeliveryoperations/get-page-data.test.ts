@@ -1,0 +1,308 @@
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
+import { unwrap, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import { answerOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
+import { type Org, startOrg } from "#org/org";
+import type { DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { TransactionRecord } from "../impl/page-data.ts";
+import type { Row } from "../tables.ts";
+import { DPXTargetRecord, type PageLayout } from "../targetrecord.ts";
+import { Data, Expressions, type RecordData, SyncData } from "../utils.ts";
+import { GetPageData } from "./get-page-data.ts";
+import type { PageDataQuestion } from "./requests.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const LINE = "ZAVAZ__Service_Order_Line__c";
+/** For the dairy, with three parts and an hour of labour. */
+const FULL_ORDER = "a0W000000000001EAA";
+const lineId = (number: number) => `a0L00000000000${number}EAA`;
+/** Tables that tests change. */
+const CHANGED = [ORDER, LINE, "SFProcessComponent"];
+const NEW_RECORDS = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "CHECKLIST"];
+
+let org: Org;
+let device: SyncDevice;
+
+beforeAll(async () => {
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+  await device.open();
+  await device.readMetadata();
+  device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name)
+    VALUES ('CITY_TO_NAME', 'Name', 'ZAVAZ__City__c')`);
+  for (const table of CHANGED) device.run(`CREATE TABLE ${table}_before AS SELECT * FROM ${table}`);
+});
+afterEach(() => {
+  device.refused = undefined;
+  for (const table of CHANGED) {
+    device.run(`DELETE FROM ${table}`);
+    device.run(`INSERT INTO ${table} SELECT * FROM ${table}_before`);
+  }
+});
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+function open(processId: string, recordId: string, more: PageDataQuestion = {}): PromiseLike<DPXDeliveryData> {
+  return answerOf((responder) => new GetPageData().performAsync({ processId, recordId, ...more }, responder));
+}
+
+function linesOf(data: DPXDeliveryData): TransactionRecord[][] {
+  return Object.values(data.getRawValues().details ?? {}).map(({ lines }) => lines);
+}
+
+function save(record: TransactionRecord) {
+  return Data.writeRecord({ data: KLOR.cloneObject(record) as RecordData, type: record.attributes!.type! });
+}
+
+async function qualifyingRecord(process: Row<"SFProcess">): Promise<string> {
+  const components = device.read<Row<"SFProcessComponent">>(
+    `SELECT * FROM SFProcessComponent WHERE process_id = '${process.process_id}' AND component_type IN ('SOURCE', 'TARGET')
+      ORDER BY component_type`,
+  );
+  const { object_name, expression_id: expressionId } = components[0]!;
+  for (const { Id } of device.read<{ Id: string }>(`SELECT Id FROM \`${object_name}\` ORDER BY Id`)) {
+    const [isFit] = expressionId ? await Expressions.evaluate({ expressionId, recordId: Id }) : [true];
+    if (isFit) return Id;
+  }
+  throw new Error(`Nothing qualifies for ${process.process_unique_id}`);
+}
+
+it("has the records of every process, and finds nothing to save in those that are stored", async () => {
+  const lines: Record<string, number[]> = {};
+  const processes = device.read<Row<"SFProcess">>("SELECT * FROM SFProcess WHERE process_type <> 'OUTPUT DOCUMENT'");
+  for (const process of processes) {
+    const recordId = await qualifyingRecord(process);
+    const data = await open(process.process_unique_id, recordId);
+    expect([process.process_unique_id, data.getError()]).toEqual([process.process_unique_id, undefined]);
+    const header = data.getRawValues();
+    const sections = linesOf(data);
+    if (sections.length > 0) lines[process.process_unique_id] = sections.map(({ length }) => length);
+    if (NEW_RECORDS.includes(process.process_type)) {
+      expect([header.Id, header["__new"]]).toEqual([expect.stringContaining("_local_"), true]);
+      continue;
+    }
+    expect(header.Id).toBe(recordId);
+    for (const record of [header, ...sections.flat()]) {
+      if (record.Id) expect(await save(record)).toEqual({ isInsert: false, change: null });
+    }
+  }
+  expect(lines).toEqual({
+    WO_VIEW: [3, 1],
+    WO_EDIT: [3, 1],
+    WO_PRICE: [4],
+    WO_FOLLOWUP: [3],
+    WO_REORDER: [3],
+  });
+});
+
+describe("a page", () => {
+  it("names what its records refer to, and sorts their lines", async () => {
+    device.run(`UPDATE ${LINE} SET CreatedById = 'nobody', Name = 'A first part' WHERE Id = '${lineId(3)}'`);
+    device.run(`UPDATE ${LINE} SET ZAVAZ__Account__c = '001000000000004AAA' WHERE Id = '${lineId(3)}'`);
+    device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('001000000000004AAA', 'Old Mill Bakery')");
+    const data = await open("WO_VIEW", FULL_ORDER, {
+      lookupDisplayFieldMap: { head: { ZAVAZ__Company__c: "BillingCity", ZAVAZ__Contact__c: "" }, details: {} },
+    });
+    const reference = (fieldapiname: string, fieldvalue: object) => ({ [fieldapiname]: { fieldapiname, fieldvalue } });
+    expect(data.getRawValues()).toMatchObject({
+      ...reference("ZAVAZ__Company__c", { key: "001000000000001AAA", value: "Kiel", hasViewDPX: true }),
+      ...reference("ZAVAZ__Contact__c", { value: "Anna Brandt" }),
+      ...reference("ZAVAZ__Customer_Down__c", { key: "false", value: "false" }),
+    });
+    const [parts, labour] = linesOf(data);
+    expect(parts!.map(({ Id }) => Id)).toEqual([3, 1, 2].map(lineId));
+    expect(parts![0]).toMatchObject({
+      ...reference("ZAVAZ__Product__c", { key: "01t000000000002AAA", value: "Dosing Pump P-4", hasViewDPX: true }),
+      ...reference("ZAVAZ__Account__c", { value: "Old Mill Bakery", isNameSyncData: true }),
+      ...reference("CreatedById", { key: "nobody", value: "nobody ", hasViewDPX: false, isNameSyncData: true }),
+      ...reference("ZAVAZ__Work_Detail__c", { key: "", value: "", hasViewDPX: false, isNameSyncData: true }),
+      ...reference("ZAVAZ__Activity_Type__c", { key: "", value: "" }),
+      ...reference("ZAVAZ__Is_Billable__c", { key: "true", value: "true" }),
+      ZAVAZ__Start_Date_and_Time__c: "",
+      ZAVAZ__Actual_Price2__c: 480,
+    });
+    const [{ start }] = device.read<{ start: string }>(
+      `SELECT ZAVAZ__Start_Date_and_Time__c AS start FROM ${LINE} WHERE Id = '${lineId(4)}'`,
+    ) as [{ start: string }];
+    expect(unwrap(labour![0]!["ZAVAZ__Start_Date_and_Time__c"])).toBe(start);
+  });
+
+  it("changes what was typed and nothing that a sync has brought meanwhile, also after a snippet", async () => {
+    const data = await open("WO_EDIT", FULL_ORDER);
+    device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Plön' WHERE Id = '${FULL_ORDER}'`);
+    device.run(`UPDATE ${LINE} SET ZAVAZ__Actual_Price2__c = 99, ZAVAZ__Activity_Type__c = 'Repair'`);
+    const layout = { page: { header: { headerLayout: {} }, details: [] }, response: { stringMap: [] } };
+    const details = Object.keys(data.getRawValues().details!).map((dtlLayoutId) => ({
+      dtlLayoutId,
+      DetailLayout: { ZAVAZ__Object_Name__c: LINE },
+    }));
+    Object.assign(layout.page, { details, header: { headerLayout: { ZAVAZ__Object_Name__c: ORDER } } });
+    const request = new DPXTargetRecord(data, layout as unknown as PageLayout, {}).getRequest();
+    data.copyFromTargetRecord(KLOR.cloneObject(request));
+    const [[line, ...others]] = linesOf(data) as [TransactionRecord[]];
+    data.getRawValues()["ZAVAZ__Zip__c"] = "24306";
+    line!["ZAVAZ__Actual_Quantity2__c"] = "7";
+
+    const changes = [];
+    for (const record of [data.getRawValues(), line!, ...others]) changes.push((await save(record)).change?.newValues);
+    expect(changes).toEqual([
+      { Id: FULL_ORDER, ZAVAZ__Zip__c: "24306" },
+      { Id: line!.Id, ZAVAZ__Actual_Quantity2__c: 7 },
+      undefined,
+      undefined,
+    ]);
+    expect(device.read(`SELECT ZAVAZ__City__c AS city FROM ${ORDER} WHERE Id = '${FULL_ORDER}'`)).toEqual([
+      { city: "Plön" },
+    ]);
+  });
+
+  it("keeps an edit of a line that stands in two sections", async () => {
+    device.run(`UPDATE SFProcessComponent SET expression_id = '' WHERE layout_id LIKE 'DL_WO_VIEW%'`);
+    const [parts, labour] = linesOf(await open("WO_VIEW", FULL_ORDER));
+    (parts![0]!["ZAVAZ__Product__c"] as WrappedValue).fieldvalue.key = "01t000000000004AAA";
+    await save(parts![0]!);
+    expect((await save(labour![0]!)).change).toBeNull();
+  });
+
+  it.each([
+    ["WO_EDIT", {}, "Kiel"],
+    ["WO_EDIT", { refreshData: true }, "WO-00001"],
+    ["WO_EDIT", { requesterId: "SYNC" }, "WO-00001"],
+    ["WO_VIEW", {}, "WO-00001"],
+  ])("%s with %j fills the record by its mapping only when it is opened for editing", async (processId, more, name) => {
+    device.run("UPDATE SFProcessComponent SET object_mapping_id = 'CITY_TO_NAME' WHERE component_type = 'TARGET'");
+    expect((await open(processId, FULL_ORDER, more)).getValueFromPath("Name")).toBe(name);
+  });
+
+  it("shows all lines where nobody knows how they are chosen or sorted", async () => {
+    const options = JSON.stringify({ lstSortingRec: [{ queryField: "Nothing__r.Name", sortingOrder: "ASC" }] });
+    device.run(`UPDATE SFProcessComponent SET expression_id = 'EXP_NOTHING', advanced_options = '${options}'`);
+    expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([4, 4]);
+  });
+
+  it.each([
+    ["WO_EDIT", { refreshData: true }, [FULL_ORDER, ...[1, 2, 3, 4].map(lineId)]],
+    ["WO_REORDER", {}, [FULL_ORDER]],
+    ["WO_VIEW", {}, []],
+    ["WO_FOLLOWUP", {}, []],
+    ["WO_EDIT", { requesterId: "SYNC" }, []],
+  ])("%s with %j keeps its records from being edited elsewhere", async (processId, more, expected) => {
+    SyncData.addOpenRecords("page", []);
+    await open(processId, FULL_ORDER, { requesterId: "page", ...more });
+    expect(SyncData.getOpenRecords().sort()).toEqual(expected.sort());
+    SyncData.removeOpenRecords("page");
+  });
+});
+
+describe("a new record", () => {
+  it("takes over what its process copies from another one, with the lines", async () => {
+    const data = await open("WO_FOLLOWUP", FULL_ORDER);
+    const header = data.getRawValues();
+    expect(Object.fromEntries(Object.entries(header).map(([name, value]) => [name, unwrap(value)]))).toMatchObject({
+      sourceRecordId: FULL_ORDER,
+      OwnerId: "Erik Lund",
+      RecordTypeId: "Service",
+      ZAVAZ__Company__c: "Northfield Dairy",
+      ZAVAZ__Order_Status__c: "Open",
+    });
+    expect(header["Name"]).toBeUndefined();
+    const [parts] = linesOf(data);
+    expect(parts!.map(({ Id, sourceRecordId }) => [Id, sourceRecordId])).toEqual(
+      [1, 2, 3].map((number) => [undefined, lineId(number)]),
+    );
+    expect(unwrap(parts![0]!["ZAVAZ__Product__c"])).toBe("Seal Kit SK-1");
+  });
+
+  it("has one line that stands for the whole source where the process says so", async () => {
+    device.run(`UPDATE SFProcessComponent SET object_name = '${ORDER}' WHERE component_type = 'SOURCECHILD'`);
+    device.run("UPDATE SFProcessComponent SET expression_id = '' WHERE layout_id LIKE 'DL_WO_FOLLOWUP%'");
+    const [parts] = linesOf(await open("WO_FOLLOWUP", FULL_ORDER));
+    expect(parts!.map(({ sourceRecordId }) => sourceRecordId)).toEqual([FULL_ORDER]);
+  });
+});
+
+it("goes on with a checklist, and takes the present values of its order", async () => {
+  const CHECKLIST = "a5C000000000001EAA";
+  device.run("UPDATE SFProcessComponent SET object_mapping_id = 'CITY_TO_NAME' WHERE Id = 'C_CL_SAFETY'");
+  const data = await open("CL_SAFETY", FULL_ORDER, { targetId: CHECKLIST, refreshData: true });
+  expect([data.getError(), data.getTargetRecordId(), data.getValueFromPath("Name")]).toEqual([
+    undefined,
+    CHECKLIST,
+    "Kiel",
+  ]);
+});
+
+it("finds a new record and its lines under the ids that a sync gives them, whenever it does", async () => {
+  const order: RecordData = { ZAVAZ__City__c: "Kiel" };
+  await Data.writeRecord({ data: order, type: ORDER });
+  const localId = order.Id!;
+  const line: RecordData = { ZAVAZ__Service_Order__c: localId, ZAVAZ__Line_Type__c: "Parts" };
+  await Data.writeRecord({ data: line, type: LINE });
+  const serverIds = { [localId]: "a0W000000000777EAA", [line.Id!]: "a0L000000000777EAA" };
+
+  const opening = open("WO_EDIT", localId, { requesterId: "page" });
+  await new Promise(setImmediate);
+  for (const ids of Object.entries(serverIds)) SyncData.addOpenRecordRemoteId(...ids);
+  const idsIn = (data: DPXDeliveryData) => [
+    data.getTargetRecordId(),
+    ...linesOf(data)
+      .flat()
+      .map(({ Id }) => Id),
+  ];
+  expect(idsIn(await opening)).toEqual(Object.values(serverIds));
+  expect(SyncData.getOpenRecords()).toEqual(expect.arrayContaining(Object.values(serverIds)));
+
+  expect(idsIn(await open("WO_EDIT", localId))).toEqual(Object.values(serverIds));
+  for (const [id, serverId] of Object.entries(serverIds)) {
+    for (const table of [ORDER, LINE]) device.run(`UPDATE ${table} SET Id = '${serverId}' WHERE Id = '${id}'`);
+    device.run(`UPDATE ${LINE} SET ZAVAZ__Service_Order__c = '${serverId}' WHERE ZAVAZ__Service_Order__c = '${id}'`);
+  }
+  expect(idsIn(await open("WO_EDIT", localId))).toEqual(Object.values(serverIds));
+});
+
+it.each(["WO_EDIT", "WO_FOLLOWUP", "WO_REORDER"])("%s reads two hundred lines in few requests", async (processId) => {
+  const columns = "RecordTypeId, ZAVAZ__Service_Order__c, ZAVAZ__Line_Type__c, ZAVAZ__Product__c, OwnerId";
+  for (let number = 1; number < 198; number++) {
+    device.run(
+      `INSERT INTO ${LINE} (Id, ${columns}) SELECT 'a0L-${number}', ${columns} FROM ${LINE} WHERE Id = '${lineId(1)}'`,
+    );
+  }
+  device.requestsLeft = 1000;
+  const [parts] = linesOf(await open(processId, FULL_ORDER));
+  expect(parts).toHaveLength(200);
+  expect(device.requestsLeft).toBeGreaterThan(985);
+  device.requestsLeft = Number.POSITIVE_INFINITY;
+});
+
+it.each([
+  [
+    "of a process that nobody knows",
+    "WO_NOTHING",
+    FULL_ORDER,
+    "",
+    "There is no process WO_NOTHING with a header on this device",
+  ],
+  [
+    "of a document, which has no page",
+    "WO_REPORT",
+    FULL_ORDER,
+    "",
+    "Processes of the type OUTPUT DOCUMENT have no page",
+  ],
+  [
+    "of a record that isn't there",
+    "WO_VIEW",
+    "a0W000000000099EAA",
+    "",
+    "The record a0W000000000099EAA is not on this device",
+  ],
+  ["whose lines can't be read", "WO_VIEW", FULL_ORDER, `FROM \`${LINE}\``, "The device is busy"],
+  ["whose process can't be read", "WO_VIEW", FULL_ORDER, "FROM SFProcess", "The device is busy"],
+])("says why there is no data: %s", async (_, processId, recordId, refused, error) => {
+  if (refused) device.refused = refused;
+  const data = await open(processId, recordId);
+  expect([data.getError(), linesOf(data)]).toEqual([error, []]);
+});

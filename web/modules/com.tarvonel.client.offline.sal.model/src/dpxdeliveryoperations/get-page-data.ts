@@ -1,0 +1,99 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { PageData } from "../impl/page-data.ts";
+import { getUserInfo } from "../utils/colleagues.ts";
+import { getProcess } from "../utils/meta-data/processes.ts";
+import type { OfflineRecord } from "../utils/records/record.ts";
+import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
+import { logger } from "./logger.ts";
+import { addLinesFromSource, continueChecklist, createFromSource, createRecord } from "./page-data/new-records.ts";
+import type { PageRecords, PageRequest } from "./page-data/page-records.ts";
+import { editRecord, showRecord } from "./page-data/stored-records.ts";
+import type { ProcessType } from "./page-layout.ts";
+import { getProcessComponents } from "./process-components.ts";
+
+type Question = Ask<"DPXDELIVERY.GET_PAGEDATA">;
+
+/** How each type of process comes to its records. */
+const ways: Partial<Record<ProcessType, (request: PageRequest) => Promise<PageRecords>>> = {
+  "VIEW RECORD": showRecord,
+  "STANDALONE EDIT": editRecord,
+  "CHECKLIST LIST": editRecord,
+  "STANDALONE CREATE": createRecord,
+  "SOURCE TO TARGET ALL": createFromSource,
+  "SOURCE TO TARGET CHILD": addLinesFromSource,
+  CHECKLIST: (request) => (request.question.targetId ? continueChecklist(request) : createFromSource(request)),
+};
+
+/** Their records are not edited, or nobody else can have them yet. */
+const KEEPS_NOTHING_OPEN: ProcessType[] = ["VIEW RECORD", "STANDALONE CREATE", "SOURCE TO TARGET ALL"];
+
+/** The data sync asks too, for what web services are told. It shows records and opens none. */
+const SYNC = "SYNC";
+
+/** Answers the records of a page, stored or new. What goes wrong is an error in the answer. */
+export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
+  protected override async perform(question: Question): Promise<DPXDeliveryData> {
+    const { processId, requesterId } = question;
+    const [[process], { components, stringMap }] = await Promise.all([
+      getProcess({ processId }),
+      getProcessComponents({ processId }),
+    ]);
+    if (!process) throw new Error(`There is no process ${processId} with a header on this device`);
+    const type = requesterId === SYNC ? "VIEW RECORD" : (process.process_type as ProcessType);
+    const way = ways[type];
+    if (!way) throw new Error(`Processes of the type ${type} have no page`);
+
+    const { header, sections } = await way({ question, process, components });
+    const records = [header, ...sections.flatMap(({ lines }) => lines)];
+    for (const record of records) takeCurrentIds(record);
+    if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, type, records);
+    return new DPXDeliveryData({
+      ...frame(),
+      response: {
+        stringMap: stringMap.filter(({ key }) => sections.some(({ component }) => component.layout_id === key)),
+      },
+      pageDataSet: { sobjectinfo: header, bubbleInfo: [] },
+      detailDataSet: sections.map(({ component, lines }) => ({
+        aliasName: component.layout_id,
+        pageDataSet: lines.map((sobjectinfo) => ({ sobjectinfo, bubbleInfo: [] })),
+      })),
+    });
+  }
+
+  protected override recover(reason: unknown, { processId }: Question): DPXDeliveryData {
+    logger().error(`The data of ${processId} cannot be loaded: ${reason}`);
+    return new DPXDeliveryData({ ...frame(), error: reason instanceof Error ? reason.message : reason });
+  }
+}
+
+/** What every answer has. */
+function frame(): PageData {
+  const trunk = getUserInfo().UserTrunkDetail?.Id ?? null;
+  return {
+    response: { stringMap: [] },
+    pageDataSet: { sobjectinfo: {}, bubbleInfo: [] },
+    detailDataSet: [],
+    klorConstants: [{ key: "KLOR.USERTRUNK", value: trunk, value1: null, fieldsToNull: null }],
+  };
+}
+
+/** A sync may have given records other ids since they were read. */
+function takeCurrentIds(record: OfflineRecord): void {
+  for (const name of ["Id", "sourceRecordId"]) {
+    if (record[name]) record[name] = currentIdOf(String(record[name]));
+  }
+}
+
+function flagOpenRecords(requesterId: string, type: ProcessType, records: OfflineRecord[]): void {
+  if (KEEPS_NOTHING_OPEN.includes(type)) {
+    if (!getOwnerId()) setOwnerId(requesterId);
+    return;
+  }
+  setOwnerId(requesterId);
+  const ids = records.flatMap(({ Id }) => (Id ? String(Id) : []));
+  addOpenRecords(requesterId, ids);
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("GetPageData", GetPageData);

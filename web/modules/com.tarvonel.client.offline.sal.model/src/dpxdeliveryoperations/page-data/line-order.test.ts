@@ -1,0 +1,49 @@
+import { expect, it } from "vitest";
+import { DataRecord, FieldSet, wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import type { SortEntry } from "../process-components.ts";
+import { orderOfLines, sortLines } from "./line-order.ts";
+
+const by = (fieldAPIName: string, sortingOrder = "ASC", dataType = "STRING"): SortEntry => ({
+  queryField: fieldAPIName,
+  fieldAPIName,
+  sortingOrder,
+  dataType,
+});
+
+it.each<[string, SortEntry[], unknown[], unknown[]]>([
+  ["what is shown", [by("A")], [wrap("A", "b"), "c", wrap("A", "a"), "", null], ["", null, "a", "b", "c"]],
+  ["the other way round", [by("A", "DESC")], ["a", "c", "b"], ["c", "b", "a"]],
+  ["a direction in small letters", [by("A", "asc")], ["b", "a"], ["a", "b"]],
+  ["capitals first", [by("A")], ["a", "B"], ["B", "a"]],
+  ["numbers", [by("A", "ASC", "currency")], [10, 9, "", -1], [-1, "", 9, 10]],
+  ["texts that are numbers", [by("A", "ASC", "DOUBLE")], ["10", "9", "0", ""], ["0", "", "9", "10"]],
+  ["texts that only look like numbers", [by("A")], ["9", "10"], ["10", "9"]],
+  ["nothing", [], ["b", "a"], ["b", "a"]],
+])("sorts lines by %s", (_, entries, values, expected) => {
+  const lines = values.map((A) => new DataRecord({ A }, "Line"));
+  sortLines(lines, entries);
+  expect(lines.map(({ A }) => (A as { fieldvalue?: { value: unknown } })?.fieldvalue?.value ?? A)).toEqual(expected);
+});
+
+it("sorts by the next field what the first leaves open, and a price counts before a name", () => {
+  const lines = [
+    { Price: 5, Name: "b" },
+    { Price: 5, Name: "a" },
+    { Price: 3, Name: "c" },
+  ].map((line) => new DataRecord(line, "Line"));
+  sortLines(lines, [by("Price", "ASC", "CURRENCY"), by("Name")]);
+  expect(lines.map(({ Name }) => Name)).toEqual(["c", "a", "b"]);
+});
+
+it("names columns of lines and of what they refer to, and nothing else", () => {
+  const fields = new FieldSet([{ name: "Name" }], "Line");
+  const entries = [
+    by("Name", "DESC; DROP TABLE Account"),
+    by("Missing"),
+    by("Product__r.Name`", "desc"),
+    by(".Name"),
+    {},
+  ];
+  expect(orderOfLines(entries, fields)).toBe(" ORDER BY MAIN.`Name` ASC, `Product__rTable`.`Name``` DESC");
+  expect(orderOfLines([by("Missing")], fields)).toBe("");
+});

@@ -1,0 +1,58 @@
+/** How the lines of a section are sorted: by the database as they are read, then by what the technician sees of them. */
+import type { DataRecord, FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { sqlName } from "../../utils/statements.ts";
+import type { ProcessComponent, SortEntry } from "../process-components.ts";
+
+const NUMBERS = ["DOUBLE", "PERCENT", "CURRENCY"];
+
+export function sortingOf({ advanced_options }: ProcessComponent): readonly SortEntry[] {
+  return advanced_options?.lstSortingRec ?? [];
+}
+
+/** For a statement that reads the table `MAIN` with its references. Fields that the lines don't have are left out. */
+export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): string {
+  const columns = entries.flatMap((entry) => {
+    const { queryField = "" } = entry;
+    const [, reference, column] = /^([^.]+)\.(.*)$/.exec(queryField) ?? [];
+    const field = fields.getField(queryField);
+    if (!reference && !field) return [];
+    const name = reference ? `${sqlName(`${reference}Table`)}.${sqlName(column!)}` : `MAIN.${sqlName(field!.name)}`;
+    return `${name} ${isDescending(entry) ? "DESC" : "ASC"}`;
+  });
+  return columns.length > 0 ? ` ORDER BY ${columns.join(", ")}` : "";
+}
+
+/** Lines that are equal in all entries stay as they were read. */
+export function sortLines(lines: DataRecord[], entries: readonly SortEntry[]): void {
+  const hasNumbers = NUMBERS.includes(entries[0]?.dataType?.toUpperCase() ?? "");
+  const shown = new Map(
+    lines.map((line) => [line, entries.map(({ fieldAPIName = "" }) => comparable(line[fieldAPIName], hasNumbers))]),
+  );
+  lines.sort((a, b) => {
+    const [left, right] = [shown.get(a)!, shown.get(b)!];
+    const place = entries.findIndex((_, index) => left[index] !== right[index]);
+    if (place < 0) return 0;
+    const order = compare(left[place]!, right[place]!);
+    return isDescending(entries[place]!) ? -order : order;
+  });
+}
+
+function isDescending({ sortingOrder = "" }: SortEntry): boolean {
+  return sortingOrder.toUpperCase() === "DESC";
+}
+
+/** None is as much as 0. Texts may stand for numbers. */
+function comparable(value: unknown, hasNumbers: boolean): string | number {
+  const shown = unwrap(value);
+  if (typeof shown === "number") return shown || "";
+  if (typeof shown !== "string") return "";
+  const number = hasNumbers && shown.trim() ? Number(shown) : Number.NaN;
+  return Number.isNaN(number) ? shown : number || "";
+}
+
+/** A word is neither before nor behind a number. */
+function compare(a: string | number, b: string | number): number {
+  if (a < b) return -1;
+  return a > b ? 1 : 0;
+}

@@ -1,0 +1,73 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { buildQuery, type DisplayFields } from "../../utils/data/reading-statement.ts";
+import { evaluate } from "../../utils/expressions/evaluate.ts";
+import { shareDescribe } from "../../utils/meta-data/describes.ts";
+import { FieldSet } from "../../utils/records/field-set.ts";
+import { OfflineRecord } from "../../utils/records/record.ts";
+import { sqlName } from "../../utils/statements.ts";
+import { allIdsOf } from "../../utils/sync-data/open-records.ts";
+import { logger } from "../logger.ts";
+import type { ProcessComponent, SortEntry } from "../process-components.ts";
+import { orderOfLines } from "./line-order.ts";
+import { type LineRow, readLineRows } from "./line-rows.ts";
+
+interface LinesWanted {
+  sorting?: readonly SortEntry[];
+  /** The expression that they meet. */
+  expressionId?: string | null;
+  displayFields?: DisplayFields;
+}
+
+/** Reads the lines of one record. Sections that look at the same ones share a statement. */
+export class LineReader {
+  readonly #readings = new Map<string, Promise<LineRow[]>>();
+  readonly #used = new Set<LineRow>();
+
+  constructor(private readonly parentId: string) {}
+
+  async read(
+    { target_object_name: table, parent_column }: ProcessComponent,
+    { sorting = [], expressionId, displayFields }: LinesWanted,
+  ): Promise<OfflineRecord[]> {
+    const { fields } = await shareDescribe(table);
+    const rowsInOrder = (order: string) => {
+      const condition = `MAIN.${sqlName(parent_column)} IN (${sqlLiteral(allIdsOf(this.parentId))})`;
+      const query = buildQuery(condition, table, fields, order, displayFields);
+      const reading = this.#readings.get(query) ?? readLineRows(query, table, fields);
+      this.#readings.set(query, reading);
+      return reading;
+    };
+    const order = orderOfLines(sorting, await FieldSet.getFieldSet(table));
+    const rows = await rowsInOrder(order).catch((reason) => {
+      logger().error(`ERROR IN _getLineItemRecords: ${reason}`);
+      if (!order) throw reason;
+      return rowsInOrder(""); // an order that the database doesn't understand must not hide the lines
+    });
+    const wanted = await qualifying(rows, ({ values }) => values, expressionId);
+    await FieldSet.getFieldSet(table); // a new configuration may just have replaced it
+    return wanted.map((row) => this.#recordOf(row, table));
+  }
+
+  /** A line that stands in two sections is two records. */
+  #recordOf(row: LineRow, table: string): OfflineRecord {
+    const values = this.#used.has(row) ? KLOR.cloneObject(row.values) : row.values;
+    this.#used.add(row);
+    const line = OfflineRecord.ofRow(row.stored, table, values);
+    for (const { name } of line.getFieldsByType("picklist")) line[name] = wrap(name, line[name]); // also an empty choice
+    line.messupData();
+    return line;
+  }
+}
+
+/** Those that meet an expression. One that the device doesn't know hides nothing. */
+export async function qualifying<Item>(
+  items: Item[],
+  recordOf: (item: Item) => OfflineRecord | Record<string, unknown>,
+  expressionId?: string | null,
+): Promise<Item[]> {
+  if (!expressionId || items.length === 0) return items;
+  const verdicts = await evaluate({ expressionId, data: items.map(recordOf) });
+  return verdicts.length === items.length ? items.filter((_, index) => verdicts[index] === true) : items;
+}

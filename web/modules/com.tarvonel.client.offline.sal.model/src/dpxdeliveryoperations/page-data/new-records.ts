@@ -1,0 +1,94 @@
+/** Pages that make new records: from nothing, or from a record that is there and its lines. */
+import { newIdFor } from "../../utils/data/local-ids.ts";
+import { executeObjectMapping } from "../../utils/data/object-mapping.ts";
+import { FieldSet } from "../../utils/records/field-set.ts";
+import { OfflineRecord } from "../../utils/records/record.ts";
+import type { ProcessComponent } from "../process-components.ts";
+import { sortingOf } from "./line-order.ts";
+import { LineReader, qualifying } from "./line-reader.ts";
+import { type LineSection, type PageRecords, type PageRequest, sectionsOf } from "./page-records.ts";
+import { completeHeader, nameOwner, readHeader } from "./stored-records.ts";
+
+export async function createRecord(request: PageRequest): Promise<PageRecords> {
+  const header = await newHeader(request);
+  await completeHeader(request, header);
+  return { header, sections: sectionsOf(request).map((component) => ({ component, lines: [] })) };
+}
+
+/** A new record with lines, such as a follow-up order. */
+export async function createFromSource(request: PageRequest): Promise<PageRecords> {
+  const { recordId = "" } = request.question;
+  const source = await readHeader(request, recordId);
+  const header = await newHeader(request);
+  header["sourceRecordId"] = source["Id"];
+  await copyFields(request, source, header);
+  return { header, sections: await linesFromSource(request, source, header) };
+}
+
+/** New lines for a record that is there. Its page doesn't show the others. */
+export async function addLinesFromSource(request: PageRequest): Promise<PageRecords> {
+  const { recordId = "", targetId = recordId } = request.question;
+  const header = await readHeader(request, targetId);
+  await completeHeader(request, header);
+  return { header, sections: await linesFromSource(request, header, header) };
+}
+
+/** A checklist that was begun before takes the present values of the record for which it is answered. */
+export async function continueChecklist(request: PageRequest): Promise<PageRecords> {
+  const { recordId = "", targetId = "" } = request.question;
+  const [header, source] = await Promise.all([readHeader(request, targetId), readHeader(request, recordId)]);
+  await copyFields(request, source, header);
+  return { header, sections: [] };
+}
+
+async function newHeader({ process }: PageRequest): Promise<OfflineRecord> {
+  const table = process.target_object_name;
+  await FieldSet.getFieldSet(table);
+  const header = new OfflineRecord({ Id: newIdFor(table), __new: true }, table);
+  nameOwner(header);
+  return header;
+}
+
+/** Fixed values for such records stand among the copied ones. */
+async function copyFields({ process }: PageRequest, source: OfflineRecord, target: OfflineRecord): Promise<void> {
+  await executeObjectMapping({
+    targetData: { sobjectinfo: target },
+    sourceData: source,
+    objectMappingId: process.object_mapping_id,
+  });
+}
+
+/** Each section gets its lines from one kind of the source's lines: the first from the first, and so on. */
+function linesFromSource(request: PageRequest, source: OfflineRecord, header: OfflineRecord): Promise<LineSection[]> {
+  const { components } = request;
+  const reader = new LineReader(String(source["Id"]));
+  const sourceObject = components.find(({ component_type }) => component_type === "SOURCE")?.target_object_name;
+  const sourceChildren = components.filter(({ component_type }) => component_type === "SOURCECHILD");
+  return Promise.all(
+    sectionsOf(request).map(async (component, index) => {
+      const child = sourceChildren[index];
+      if (!child || !component.object_mapping_id) return { component, lines: [] };
+      const { expression_id: expressionId } = component;
+      const sources =
+        child.target_object_name === sourceObject
+          ? await qualifying([source], (record) => record, expressionId)
+          : await reader.read(child, { sorting: sortingOf(component), expressionId });
+      return { component, lines: await copyLines(component, sources, header) };
+    }),
+  );
+}
+
+async function copyLines(
+  { target_object_name: table, object_mapping_id: objectMappingId }: ProcessComponent,
+  sources: OfflineRecord[],
+  header: OfflineRecord,
+): Promise<OfflineRecord[]> {
+  await FieldSet.getFieldSet(table);
+  const lines = sources.map(({ Id: sourceRecordId }) => new OfflineRecord({ sourceRecordId }, table));
+  await executeObjectMapping({
+    targetData: lines.map((sobjectinfo, index) => ({ sobjectinfo, sourceData: sources[index] })),
+    headSourceData: header,
+    objectMappingId,
+  });
+  return lines;
+}

@@ -1,0 +1,68 @@
+/** Pages that show or edit a record that is there. */
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { getUserInfo } from "../../utils/colleagues.ts";
+import { storedPart } from "../../utils/data/column-values.ts";
+import { executeObjectMapping } from "../../utils/data/object-mapping.ts";
+import { getRecord } from "../../utils/data/read-record.ts";
+import type { OfflineRecord } from "../../utils/records/record.ts";
+import { sortingOf, sortLines } from "./line-order.ts";
+import { LineReader } from "./line-reader.ts";
+import { type PageRecords, type PageRequest, sectionsOf } from "./page-records.ts";
+
+export async function showRecord(request: PageRequest): Promise<PageRecords> {
+  const { recordId = "", targetId = recordId, lookupDisplayFieldMap } = request.question;
+  const reader = new LineReader(targetId);
+  const [header, ...sections] = await Promise.all([
+    readHeader(request, targetId),
+    ...sectionsOf(request).map(async (component) => {
+      const { layout_id, expression_id: expressionId } = component;
+      const displayFields = lookupDisplayFieldMap?.details[layout_id];
+      return {
+        component,
+        lines: await reader.read(component, { sorting: sortingOf(component), expressionId, displayFields }),
+      };
+    }),
+  ]);
+  for (const { component, lines } of sections) sortLines(lines, sortingOf(component));
+  return { header, sections };
+}
+
+/** The process may fill fields of the record whenever it opens it. */
+export async function editRecord(request: PageRequest): Promise<PageRecords> {
+  const records = await showRecord(request);
+  if (!request.question.refreshData) await completeHeader(request, records.header);
+  return records;
+}
+
+export async function readHeader({ question }: PageRequest, recordId: string): Promise<OfflineRecord> {
+  const lookupDisplayFieldMap = question.lookupDisplayFieldMap?.head;
+  try {
+    const record = await getRecord({ Id: recordId, convertPicklists: true, lookupDisplayFieldMap });
+    nameOwner(record);
+    return record;
+  } catch (reason) {
+    // in place of a reason come the rows that were found
+    throw Array.isArray(reason) ? new Error(`The record ${recordId} is not on this device`) : reason;
+  }
+}
+
+/** Fills a record with fixed values, and then with values of its own. */
+export async function completeHeader({ process }: PageRequest, header: OfflineRecord): Promise<void> {
+  await executeObjectMapping({
+    targetData: { sobjectinfo: header },
+    sourceData: header,
+    valueMappingId: process.value_mapping_id,
+    objectMappingId: process.object_mapping_id,
+  });
+}
+
+/** What nobody owns belongs to the technician, whose name need not be among the records of the device. */
+export function nameOwner(record: OfflineRecord): void {
+  if (!record.getFieldDef("OwnerId")) return;
+  const { UserId: key = "", UserName: value = "" } = getUserInfo();
+  const owner = storedPart(record["OwnerId"]);
+  const isNamed = unwrap(record["OwnerId"]) !== owner;
+  if (!owner || (owner === key && !isNamed)) {
+    record["OwnerId"] = { fieldvalue: { key, value }, fieldapiname: "OwnerId" };
+  }
+}
