@@ -1,7 +1,8 @@
 /** What transaction pages ask: package "com.tarvonel.client.offline.sal.model.dpxdelivery.operations". */
+
+export * from "./dpxdeliveryoperations/add-records.ts";
 export * from "./dpxdeliveryoperations/attach-file.ts";
 export * from "./dpxdeliveryoperations/delete-attachments.ts";
-export * from "./dpxdeliveryoperations/add-records.ts";
 export * from "./dpxdeliveryoperations/delete-records.ts";
 export * from "./dpxdeliveryoperations/describe-object.ts";
 export * from "./dpxdeliveryoperations/device-actions.ts";

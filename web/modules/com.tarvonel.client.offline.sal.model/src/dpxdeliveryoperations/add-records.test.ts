@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { type Answer, type Ask, answerOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Answer, Ask } from "#modules/com.tarvonel.client.mvc/src/api";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import { type Org, startOrg } from "#org/org";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
@@ -36,8 +37,7 @@ afterAll(async () => {
 type Added = Answer<"DPXDELIVERY.ADD_RECORDS">;
 
 function add(more: Partial<Ask<"DPXDELIVERY.ADD_RECORDS">> = {}): PromiseLike<Added> {
-  const question = { processId: "WO_EDIT", alias: PARTS, data: page, objectName: LINE, ...more };
-  return answerOf((responder) => new AddRecords().performAsync(question, responder));
+  return ask(AddRecords, { processId: "WO_EDIT", alias: PARTS, data: page, objectName: LINE, ...more });
 }
 
 const choose = (ids: string[]) => ({
@@ -98,8 +98,6 @@ it("adds nothing to a section that the process doesn't have", async () => {
 it("takes lines out again, and remembers them for the save", async () => {
   await add(choose(["01t1", "01t2"]));
   const [first, second] = lines();
-  const answer = await answerOf<object>((responder) =>
-    new DeleteRecords().performAsync({ alias: PARTS, data: page, records: [{ rowIndex: 0 }] }, responder),
-  );
+  const answer = await ask(DeleteRecords, { alias: PARTS, data: page, records: [{ rowIndex: 0 }] });
   expect([answer, lines(), page.getDeletedRecords()]).toEqual([{}, [second], [{ alias: PARTS, id: first!.Id }]]);
 });

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import { unwrap, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
-import { answerOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import { type Org, startOrg } from "#org/org";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
@@ -46,7 +46,7 @@ afterAll(async () => {
 });
 
 function open(processId: string, recordId: string, more: PageDataQuestion = {}): PromiseLike<DPXDeliveryData> {
-  return answerOf((responder) => new GetPageData().performAsync({ processId, recordId, ...more }, responder));
+  return ask(GetPageData, { processId, recordId, ...more });
 }
 
 function linesOf(data: DPXDeliveryData): TransactionRecord[][] {
