@@ -11,6 +11,7 @@ import { EditedLine, type LineRow } from "./edited-line.ts";
 import { supportedEvents } from "./events.ts";
 import type { ChosenRecord } from "./field-mapping.ts";
 import { FieldOwner } from "./field-owner.ts";
+import type { DPXPageField } from "./page-field.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 import { storedValue } from "./values.ts";
 
@@ -93,6 +94,12 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   setExtendedEditRowBindingContext(row?: LineRow): void {
     this.record.open(row);
     this.setCurrentRecordType();
+  }
+
+  /** For a dialog that closes: nobody should ask its editors any more. */
+  resetRowBindingContext(): void {
+    for (const field of this.getChildNode("fields") as DPXPageField[]) field.releaseEditor();
+    this.setExtendedEditRowBindingContext();
   }
 
   executeBindings(): void {

@@ -36,7 +36,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     super(record, owner);
     this.info = owner.root.getFieldInfo(owner.objectName, record);
     this.#binding = owner.record.addBinding(this.makeBinding());
-    this.#binding.attach((value: unknown) => this.announce(value));
+    this.releaseEditor();
   }
 
   get fieldName(): string {
@@ -88,6 +88,10 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   /** Ties an editor to the field, in the place of the one before. */
   createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
     return this.#binding.attach(setter, getter, context);
+  }
+
+  releaseEditor(): void {
+    this.#binding.attach((value: unknown) => this.announce(value));
   }
 
   getDataBinding(): DPXPageModelBinding {
