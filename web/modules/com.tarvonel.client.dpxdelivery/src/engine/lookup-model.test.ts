@@ -31,7 +31,7 @@ async function openPage() {
 }
 
 function answerWith(...orderTypes: string[]): LookupAnswer {
-  const columns = { Name: 10, ZAVAZ__Order_Type__c: 9, Id: 1 };
+  const columns = { Name: "10.0000", ZAVAZ__Order_Type__c: "9.0000", Id: "1.0000" };
   const fields = Object.entries(columns).map(([name, sequence]) => ({
     ZAVAZ__Field_Name__c: name,
     ZAVAZ__Sequence__c: sequence,

@@ -69,7 +69,7 @@ export class DPXPageLookupModel extends BaseObject {
         fieldLabel: root.getLabel(objectName, fieldName),
         fieldType: root.getFieldType(objectName, fieldName),
         fieldName,
-        fieldSequence: packageField(column, "Sequence__c")!,
+        fieldSequence: Number(packageField(column, "Sequence__c")), // the device may have it as a text
       };
     });
     return KLOR.sort(columns, "fieldSequence")!;
@@ -129,8 +129,9 @@ export class DPXPageLookupModel extends BaseObject {
     if (bOverrideRelatedLookup !== false || !field.lookupContext) return question;
     const value = field.owner.contextOf(field).record.getHeldValue(field.lookupContext);
     const isByName = field.lookupQueryField === "Name" && typeof value === "object" && value;
-    const LookupContext = isByName ? (value as Pair).value : storedValue(value);
-    return { ...question, LookupContext, LookupQueryField: field.lookupQueryField };
+    const context = isByName ? (value as Pair).value : storedValue(value);
+    // as long as the other field is empty, only records without a value are found
+    return { ...question, LookupContext: context ?? "", LookupQueryField: field.lookupQueryField };
   }
 
   #columns(): LookupColumn[] {

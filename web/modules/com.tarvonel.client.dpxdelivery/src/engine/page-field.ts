@@ -125,7 +125,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   }
 
   protected choices(): Choice[] {
-    return this.owner.root.getPicklistValues(this.owner.objectName, this._data);
+    return this.info?.picklistValues ?? [];
   }
 
   /** How the layout wants the field. */

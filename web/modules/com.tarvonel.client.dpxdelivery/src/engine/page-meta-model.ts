@@ -154,16 +154,6 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.getFieldInfoFromName(objectName, fieldName)?.picklistValues ?? [];
   }
 
-  getPicklistValues(objectName: string, field: FieldRecord): Choice[] {
-    return this.getFieldInfo(objectName, field)?.picklistValues ?? [];
-  }
-
-  /** Picklists and check boxes: other fields may depend on them. */
-  getAllPicklists(objectName: string): TransactionField[] {
-    const fields = this.getObjectInfo(objectName)?.fields ?? [];
-    return fields.filter(({ dataType }) => dataType === "picklist" || dataType === "boolean");
-  }
-
   /** As rules and formulas take them. */
   getFieldTypes(): FieldTypes {
     const described = Object.entries(this.objMetadataMap) as [string, TransactionDescribe][];
