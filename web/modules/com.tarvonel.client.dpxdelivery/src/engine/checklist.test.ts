@@ -4,6 +4,7 @@ import { KLOR } from "#lib/utils";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { finishedChecklist } from "#org/configuration/finished-checklist";
 import { fullId } from "#org/crm/ids";
+import type { DPXPageQuestionField } from "./checklist-fields.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
 import { checklistsToShow } from "./checklist-rows.ts";
 import { DeliveryEngineImpl } from "./delivery-engine.ts";
@@ -83,4 +84,30 @@ it("lists each process until it has a checklist, and starts a new one only from 
     "van, Completed, Start New, true",
   ]);
   expect(shown.at(-1)).toMatchObject({ completionDate: "2026-02-02" });
+});
+
+it("shows the checklists of a record, and each question with its own editor", async () => {
+  const field = { Id: "LIST_SECTION_FIELD_ID", ZAVAZ__DataType__c: "reference", ZAVAZ__Detail_Type__c: "List" };
+  const layout = JSON.parse(finishedChecklist(fullId("a2P#8"), 0));
+  layout.page.header.sections.push({ sectionDetail: {}, fields: [{ fieldDetail: field }] });
+  const page = new DPXChecklistPageMetaModel(layout, {}, new DeliveryEngineImpl());
+  await page.initialize();
+
+  let list: unknown;
+  const show = (rows: unknown) => {
+    list = rows;
+  };
+  page.getHeaderMetaModel().getFieldInfo(field.Id)!.createBinding(show);
+  const rows = [{ processId: "van", processName: "Van", status: "Qualified" }];
+  const sobjectinfo = { [field.Id]: { fieldvalue: { key: "templates", value: rows } } };
+  page.getDataModel().setData(new DPXDeliveryData({ pageDataSet: { sobjectinfo } }), true);
+  expect(list).toMatchObject([{ processName: "Van", statusLabel: "Not Started" }]);
+
+  const question = page.getHeaderMetaModel().getFieldInfo("Q1") as DPXPageQuestionField;
+  expect(question.getPicklistValues().length).toBeGreaterThan(1);
+  expect([question.isFieldAccessible(), question.readOnly, question.fieldLabel]).toEqual([
+    true,
+    false,
+    page.getQuestions()[0]!.label,
+  ]);
 });
