@@ -31,6 +31,8 @@ beforeAll(async () => {
   await device.readMetadata();
   device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name)
     VALUES ('CITY_TO_NAME', 'Name', 'ZAVAZ__City__c')`);
+  device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name, mapping_value)
+    VALUES ('MAP_LINE_COPY', 'ZAVAZ__Account__c', '', '001000000000001AAA')`);
   for (const table of CHANGED) device.run(`CREATE TABLE ${table}_before AS SELECT * FROM ${table}`);
 });
 afterEach(() => {
@@ -273,6 +275,7 @@ it.each(["WO_EDIT", "WO_FOLLOWUP", "WO_REORDER"])("%s reads two hundred lines in
   device.requestsLeft = 1000;
   const [parts] = linesOf(await open(processId, FULL_ORDER));
   expect(parts).toHaveLength(200);
+  if (processId !== "WO_EDIT") expect(unwrap(parts![199]!["ZAVAZ__Account__c"])).toBe("Northfield Dairy");
   expect(device.requestsLeft).toBeGreaterThan(985);
   device.requestsLeft = Number.POSITIVE_INFINITY;
 });

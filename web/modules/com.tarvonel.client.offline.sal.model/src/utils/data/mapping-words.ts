@@ -19,9 +19,10 @@ export function mappedMoment(text: string, type?: string | null): string | undef
 
 /** Id and name of the technician, or of the stock in their van. */
 export function mappedReference(text: string): { key: string; value: string } | undefined {
+  const isTrunk = text === "KLOR.USERTRUNK";
+  if (!isTrunk && !USER_WORDS.includes(text)) return undefined; // most texts, for hundreds of records
   const { UserId = "", UserName = "", UserTrunkDetail: trunk } = getUserInfo();
-  if (text === "KLOR.USERTRUNK") return { key: trunk?.Id ?? "", value: trunk?.Name ?? "" };
-  return USER_WORDS.includes(text) ? { key: UserId, value: UserName } : undefined;
+  return isTrunk ? { key: trunk?.Id ?? "", value: trunk?.Name ?? "" } : { key: UserId, value: UserName };
 }
 
 /** A field that is copied from the same line, or from its header. */
