@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
-import { unwrap, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import { type Org, startOrg } from "#org/org";
@@ -164,7 +164,7 @@ describe("a page", () => {
   it("keeps an edit of a line that stands in two sections", async () => {
     device.run(`UPDATE SFProcessComponent SET expression_id = '' WHERE layout_id LIKE 'DL_WO_VIEW%'`);
     const [parts, labour] = linesOf(await open("WO_VIEW", FULL_ORDER));
-    (parts![0]!["ZAVAZ__Product__c"] as WrappedValue).fieldvalue.key = "01t000000000004AAA";
+    parts![0]!["ZAVAZ__Billing_Information__c"] = "free of charge";
     await save(parts![0]!);
     expect((await save(labour![0]!)).change).toBeNull();
   });
@@ -212,10 +212,17 @@ describe("a new record", () => {
     });
     expect(header["Name"]).toBeUndefined();
     const [parts] = linesOf(data);
-    expect(parts!.map(({ Id, sourceRecordId }) => [Id, sourceRecordId])).toEqual(
-      [1, 2, 3].map((number) => [undefined, lineId(number)]),
-    );
-    expect(unwrap(parts![0]!["ZAVAZ__Product__c"])).toBe("Seal Kit SK-1");
+    const inShort = ({ Id, sourceRecordId, ZAVAZ__Product__c, ZAVAZ__Actual_Quantity2__c }: TransactionRecord) => [
+      Id,
+      sourceRecordId,
+      unwrap(ZAVAZ__Product__c),
+      ZAVAZ__Actual_Quantity2__c,
+    ];
+    expect(parts!.map(inShort)).toEqual([
+      [undefined, lineId(1), "Seal Kit SK-1", 3],
+      [undefined, lineId(2), "Seal Kit SK-1", 1],
+      [undefined, lineId(3), "Dosing Pump P-4", 1],
+    ]);
   });
 
   it("has one line that stands for the whole source where the process says so", async () => {

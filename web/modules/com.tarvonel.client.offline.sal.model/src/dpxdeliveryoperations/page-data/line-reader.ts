@@ -1,4 +1,3 @@
-import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { buildQuery, type DisplayFields } from "../../utils/data/reading-statement.ts";
@@ -23,7 +22,6 @@ interface LinesWanted {
 /** Reads the lines of one record. Sections that look at the same ones share a statement. */
 export class LineReader {
   readonly #readings = new Map<string, Promise<LineRow[]>>();
-  readonly #used = new Set<LineRow>();
 
   constructor(private readonly parentId: string) {}
 
@@ -47,17 +45,7 @@ export class LineReader {
     });
     const wanted = await qualifying(rows, ({ values }) => values, expressionId);
     await FieldSet.getFieldSet(table); // a new configuration may just have replaced it
-    return wanted.map((row) => this.#recordOf(row, table));
-  }
-
-  /** A line that stands in two sections is two records. */
-  #recordOf(row: LineRow, table: string): OfflineRecord {
-    const values = this.#used.has(row) ? KLOR.cloneObject(row.values) : row.values;
-    this.#used.add(row);
-    const line = OfflineRecord.ofRow(row.stored, table, values);
-    for (const { name } of line.getFieldsByType("picklist")) line[name] = wrap(name, line[name]); // also an empty choice
-    line.messupData();
-    return line;
+    return wanted.map((row) => lineOf(row, table));
   }
 }
 
@@ -70,4 +58,12 @@ export async function qualifying<Item>(
   if (!expressionId || items.length === 0) return items;
   const verdicts = await evaluate({ expressionId, data: items.map(recordOf) });
   return verdicts.length === items.length ? items.filter((_, index) => verdicts[index] === true) : items;
+}
+
+/** A line that stands in two sections is two records, each with its own memory of the row. */
+function lineOf({ stored, values }: LineRow, table: string): OfflineRecord {
+  const line = OfflineRecord.ofRow(stored, table, values);
+  for (const { name } of line.getFieldsByType("picklist")) line[name] = wrap(name, line[name]); // also an empty choice
+  line.messupData();
+  return line;
 }
