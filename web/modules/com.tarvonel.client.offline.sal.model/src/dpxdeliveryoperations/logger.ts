@@ -4,3 +4,8 @@ import { KLOR } from "#lib/utils";
 export function logger() {
   return KLOR.getLoggingService().getLogger("dpx-offline-operations");
 }
+
+/** Why something failed, for answers that tell a person. */
+export function textOf(reason: unknown): string {
+  return reason instanceof Error ? reason.message : String(reason);
+}

@@ -20,6 +20,7 @@ import { signIn, type Visitor } from "#org/testing/visitor";
 import { SyncImpl } from "../impl/sync-impl.ts";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import "../module.ts";
+import "./xml-parser.ts";
 
 export const USERNAME = "tech@demo.example";
 

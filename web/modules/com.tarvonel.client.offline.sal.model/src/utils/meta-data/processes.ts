@@ -47,9 +47,10 @@ interface Qualified<Item extends Process = Process> {
   record?: OfflineRecord;
 }
 
-const FROM_PROCESSES = `FROM SFProcess
+export const FROM_PROCESSES = `FROM SFProcess
   LEFT JOIN SFProcessComponent ON SFProcessComponent.process_id = SFProcess.process_id`;
-const COLUMNS = "SFProcess.*, SFProcessComponent.object_name AS target_object_name, expression_id";
+/** Of a `Process`. */
+export const PROCESS_COLUMNS = "SFProcess.*, SFProcessComponent.object_name AS target_object_name, expression_id";
 
 export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings[]> {
   request.componentType ??= "TARGET";
@@ -58,7 +59,7 @@ export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings
     ? ["process_id", salesforceProcessId]
     : ["process_unique_id", processId ?? ""];
   return execQuery<ProcessWithMappings>({
-    query: `SELECT ${COLUMNS}, value_mapping_id, object_mapping_id ${FROM_PROCESSES}
+    query: `SELECT ${PROCESS_COLUMNS}, value_mapping_id, object_mapping_id ${FROM_PROCESSES}
       WHERE component_type = ? AND SFProcess.${column} = ?`,
     queryBinds: [componentType, id],
     onSuccess,
@@ -117,7 +118,7 @@ async function findQualified(request: QualificationRequest): Promise<Qualified> 
   let processes: Process[];
   try {
     processes = await execQuery<Process>({
-      query: `SELECT ${COLUMNS} ${FROM_PROCESSES}
+      query: `SELECT ${PROCESS_COLUMNS} ${FROM_PROCESSES}
         WHERE process_type = ? AND component_type = 'TARGET' AND object_name = ? ORDER BY process_unique_id`,
       queryBinds: [processType, objectName],
     });

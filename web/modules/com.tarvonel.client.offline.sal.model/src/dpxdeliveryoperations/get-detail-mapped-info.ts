@@ -1,0 +1,70 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Row } from "../tables.ts";
+import { isDateWord } from "../utils/data/date-words.ts";
+import { getRecord } from "../utils/data/read-record.ts";
+import { execQuery } from "../utils/query.ts";
+import { FieldSet } from "../utils/records/field-set.ts";
+import { logger } from "./logger.ts";
+import { getProcessComponents, type ProcessComponent } from "./process-components.ts";
+import type { MappedInfo, MappedValue } from "./requests.ts";
+
+/** Answers the fixed values of new lines: words that the page has to interpret, and values as it shows them. */
+export class GetDetailMappedInfo extends Operation<"DPXDELIVERY.GET_DETAIL_MAPPEDINFO"> {
+  protected override async perform({
+    processId,
+    alias,
+  }: Ask<"DPXDELIVERY.GET_DETAIL_MAPPEDINFO">): Promise<MappedInfo> {
+    const { components } = await getProcessComponents({ processId });
+    const section = components.find(({ layout_id }) => layout_id === alias);
+    const values = section ? await readFixedValues(section) : [];
+    if (!section || values.length === 0) return this.recover();
+    return {
+      mappedLiterals: values.filter(({ value }) => isLiteral(value)),
+      mappedValues: await shownValues(
+        section.target_object_name,
+        values.filter(({ value }) => !isLiteral(value)),
+      ),
+    };
+  }
+
+  protected override recover(): MappedInfo {
+    return { mappedLiterals: [], mappedValues: [] };
+  }
+}
+
+async function readFixedValues({ value_mapping_id, object_mapping_id }: ProcessComponent): Promise<MappedValue[]> {
+  const ids = [value_mapping_id, object_mapping_id].filter((id) => id);
+  const query = "SELECT * FROM SFObjectMappingComponent WHERE object_mapping_id IN (?) ORDER BY rowid";
+  const rows = await execQuery<Row<"SFObjectMappingComponent">>({ query, queryBinds: [ids] });
+  return rows
+    .filter(({ source_field_name }) => !source_field_name)
+    .map(({ target_field_name: key, mapping_value: value }) => ({ key, value }));
+}
+
+function isLiteral(value: string): boolean {
+  return value.startsWith("KLOR.") || isDateWord(value);
+}
+
+/** Leaves out fields that the technician may not see. */
+async function shownValues(objectName: string, values: MappedValue[]): Promise<MappedValue[]> {
+  const fields = await FieldSet.getFieldSet(objectName);
+  const shown = values.map(async ({ key, value }) => {
+    const type = fields.getFieldType(key);
+    if (!type) return logger().error(`User does not have permission to use: ${key}`);
+    if (type === "boolean") return { key, value: value.toLowerCase() };
+    return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOf(value) : value };
+  });
+  return (await Promise.all(shown)).filter((each) => each) as MappedValue[];
+}
+
+/** The id itself for a record that isn't on the device. */
+function nameOf(recordId: string): PromiseLike<string> {
+  const name = getRecord({ Id: recordId }).then((record) => record.getNameValue() as string);
+  return withFallback(name, () => recordId);
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(
+  "GetDetailMappedInfo",
+  GetDetailMappedInfo,
+);

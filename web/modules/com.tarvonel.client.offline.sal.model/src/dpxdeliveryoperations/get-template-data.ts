@@ -1,0 +1,107 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { DPXDeliveryData } from "../impl/delivery-data.ts";
+import { getTableForId } from "../utils/meta-data/object-maps.ts";
+import {
+  FROM_PROCESSES,
+  PROCESS_COLUMNS,
+  type Process,
+  validateProcessesQualificationForRecord,
+} from "../utils/meta-data/processes.ts";
+import { execQuery } from "../utils/query.ts";
+import { VirtualRecord } from "../utils/records/virtual-record.ts";
+import { sqlName } from "../utils/statements.ts";
+import { allIdsOf } from "../utils/sync-data/open-records.ts";
+import { textOf } from "./logger.ts";
+import { userConstants } from "./user-constants.ts";
+
+/** A checklist that can be started for a record, or one that was answered for it. */
+export interface ChecklistTemplate {
+  /** "Qualified" if it can be started. */
+  status: string;
+  recordId: string;
+  processName: string;
+  /** The unique id. */
+  processId: string;
+  sfProcessId: string;
+  description: string;
+  completionDate?: string;
+  /** The answered checklist. */
+  targetId?: string;
+}
+
+interface Checklist extends Process {
+  targetId?: string;
+  status?: string;
+  completionDate?: string;
+}
+
+type Request = Ask<"DPXDELIVERY.GET_TEMPLATEDATA">;
+
+/** Answers the checklists of a record in the only field of a record that is made up for them. */
+export class GetTemplateData extends Operation<"DPXDELIVERY.GET_TEMPLATEDATA"> {
+  protected override async perform(request: Request): Promise<DPXDeliveryData> {
+    const { recordId = "" } = request;
+    const candidates = await Promise.all([readStartable(recordId), readAnswered(recordId)]);
+    const qualified = await validateProcessesQualificationForRecord({ recordId }, candidates.flat());
+    const startable = qualified.filter(({ targetId }) => !targetId);
+    const answered = qualified.filter(({ targetId }) => targetId);
+    const templates = [...startable, ...answered].map((checklist) => templateOf(checklist, recordId));
+    return pageWith(templates, request);
+  }
+
+  protected override recover(reason: unknown, request: Request): DPXDeliveryData {
+    return pageWith([], request, textOf(reason));
+  }
+}
+
+function readStartable(recordId: string): PromiseLike<Checklist[]> {
+  const query = `SELECT ${PROCESS_COLUMNS} ${FROM_PROCESSES}
+    WHERE process_type = 'CHECKLIST' AND component_type = 'TARGET' AND SFProcess.process_id IN
+      (SELECT process_id FROM SFProcessComponent WHERE component_type = 'SOURCE' AND object_name = ?)
+    ORDER BY SFProcess.rowid`;
+  return execQuery<Checklist>({ query, queryBinds: [getTableForId(recordId)] });
+}
+
+function readAnswered(recordId: string): PromiseLike<Checklist[]> {
+  const column = (name: string) => `answered.${sqlName(packageName(name))}`;
+  const query = `SELECT ${PROCESS_COLUMNS}, answered.Id AS targetId, ${column("Status__c")} AS status,
+      ${column("Completed_On__c")} AS completionDate ${FROM_PROCESSES}
+    JOIN ${sqlName(packageName("Checklist__c"))} AS answered
+      ON ${column("ChecklistProcessID__c")} = SFProcess.process_id
+    WHERE component_type = 'TARGET' AND ${column("What_Id__c")} IN (?) ORDER BY answered.rowid`;
+  return execQuery<Checklist>({ query, queryBinds: [allIdsOf(recordId)] });
+}
+
+function templateOf(checklist: Checklist, recordId: string): ChecklistTemplate {
+  const { targetId, status, completionDate } = checklist;
+  return {
+    status: targetId ? status || "In Progress" : "Qualified",
+    recordId,
+    processName: checklist.process_name,
+    processId: checklist.process_unique_id,
+    sfProcessId: checklist.process_id,
+    description: checklist.process_description,
+    ...(targetId && { completionDate, targetId }),
+  };
+}
+
+function pageWith(templates: ChecklistTemplate[], request: Request, error?: string): DPXDeliveryData {
+  const { recordId, virtualTableName = "Virtual__c", virtualFiledName = "LIST_SECTION_FIELD_ID" } = request;
+  const field = { name: virtualFiledName, label: "Checklist", type: "textarea", length: 131072, nameField: true };
+  const record = {
+    Id: recordId,
+    sourceRecordId: recordId,
+    objectDescribe: { name: virtualTableName, label: "Checklist", labelPlural: "Checklists", fields: [field] },
+    [virtualFiledName]: { fieldvalue: { key: "templates", value: templates } },
+  };
+  return new DPXDeliveryData({
+    response: { stringMap: [] },
+    pageDataSet: { sobjectinfo: new VirtualRecord(record, virtualTableName), bubbleInfo: [] },
+    detailDataSet: [],
+    klorConstants: userConstants(),
+    error,
+  });
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("GetTemplateData", GetTemplateData);

@@ -1,0 +1,232 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { Responds } from "#lib/api";
+import { packageField } from "#lib/utils";
+import { answerOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
+import { type Org, startOrg } from "#org/org";
+import { GetDetailMappedInfo, GetPageLayout, GetRecordTypes, GetTemplateData } from "../dpxdeliveryoperations.ts";
+import type { Row } from "../tables.ts";
+import {
+  CacheRecordTypeIdsExtension,
+  SetupTableIdPrefixExtension,
+  SetupTableInDBExtension,
+} from "../utils/meta-data/object-maps.ts";
+import { DescribeObject } from "./describe-object.ts";
+import { fieldsIn } from "./page-layout/sections.ts";
+import type { PageLayoutDocument } from "./page-layout.ts";
+import { getRecordTemplate } from "./record-templates.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+
+let org: Org;
+let device: SyncDevice;
+
+beforeAll(async () => {
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+  await device.open();
+  for (const Extension of [SetupTableInDBExtension, SetupTableIdPrefixExtension, CacheRecordTypeIdsExtension]) {
+    await new Extension().perform();
+  }
+});
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+interface Asked<Question, Answer> {
+  performAsync(question: Question, responder: Responds<Answer>): void;
+}
+
+function ask<Question, Answer>(Operation: new () => Asked<Question, Answer>, question: Question): PromiseLike<Answer> {
+  return answerOf((responder) => new Operation().performAsync(question, responder));
+}
+
+const layoutOf = (processId: string) =>
+  ask(GetPageLayout, { processId }) as PromiseLike<PageLayoutDocument & { error?: string }>;
+const forget = (processId: string) =>
+  device.run(`DELETE FROM ClientCache WHERE key = 'PURGE_ON_CONFIG_SYNC.GetPageLayout_${processId}'`);
+
+describe("the layout of a page", () => {
+  it("is there for every process, with all that its fields need", async () => {
+    for (const process of device.read<Row<"SFProcess">>("SELECT * FROM SFProcess WHERE page_layout_id <> ''")) {
+      const { response, processTitle, page, error } = await layoutOf(process.process_unique_id);
+      expect([error, response?.dpxProcessType, processTitle]).toEqual([
+        undefined,
+        process.process_type,
+        process.process_name,
+      ]);
+      const fields = [...fieldsIn(page.header.sections), ...fieldsIn(page.details)];
+      const isReady = (field: object) => {
+        const mapping = packageField(field, "Field_Mapping__c");
+        return (
+          Boolean(packageField(field, "Question__c")) === Boolean(packageField(field, "QuestionInfoJSON__c")) &&
+          (!mapping || page.lstObjectMapInfo!.some(({ mapId, objectMap }) => mapId === mapping && objectMap.fields[0]))
+        );
+      };
+      expect(fields.filter((field) => !isReady(field))).toEqual([]);
+    }
+    expect(await layoutOf("WO_REPORT")).toEqual({ error: "Layout not found" }); // a document, which has no page
+  });
+
+  it("names the rules of the record and of its lines, and what can be opened from these", async () => {
+    const { page, response, lookupDisplayFieldMap } = await layoutOf("WO_EDIT");
+    const rules = page.businessRules!.map(({ aliasName, ruleInfo }) => [
+      packageField(ruleInfo.bizRule, "Source_Object_Name__c") === ORDER ? "record" : "line",
+      aliasName,
+      ...ruleInfo.bizRuleDetails.map((each) => packageField(each, "Operator__c") || packageField(each, "Formula__c")),
+    ]);
+    expect(rules).toEqual([
+      ["record", null, "eq", "isnull"],
+      ["record", null, "lt"],
+      ["record", null, "eq", "isnull", "eq"],
+      ["line", "WO_PARTS", "gt"],
+      ["line", "WO_LABOUR", "lt"],
+      ["line", "WO_PARTS", expect.stringContaining("$MULTIPLY")],
+      ["record", null, expect.stringContaining("$SUMOF")],
+    ]);
+    expect(page.details.map(({ linkedProcesses }) => linkedProcesses)).toEqual([
+      [{ title: "Edit line", processId: "LINE_EDIT", sequence: 1 }],
+      [],
+    ]);
+    expect(response.stringMap.slice(1)).toContainEqual(
+      expect.objectContaining({ key: "DL_WO_EDIT_PARTS", value: "ZAVAZ__Service_Order__c" }),
+    );
+    expect(lookupDisplayFieldMap!.head).toMatchObject({ ZAVAZ__Case__c: "CaseNumber" });
+  });
+
+  it("takes one read when it is opened again, whatever the page did with it, and brings the templates of lines", async () => {
+    const first = await layoutOf("WO_EDIT");
+    const asText = JSON.stringify(first);
+    first.response.dpxProcessType = "VIEW RECORD"; // somebody else has the record open
+    const key = "PURGE_ON_CONFIG_SYNC.GetPageLayout_";
+    device.run(`INSERT INTO ClientCache SELECT '${key}WO_AGAIN', value FROM ClientCache WHERE key = '${key}WO_EDIT'`);
+    device.requestsLeft = 100;
+    expect(JSON.stringify(await layoutOf("WO_AGAIN"))).toBe(asText);
+    expect(device.requestsLeft).toBe(99);
+    device.requestsLeft = Number.POSITIVE_INFINITY;
+
+    const line = getRecordTemplate("WO_AGAIN", "DL_WO_EDIT_PARTS")!;
+    expect(line.bubbleInfo).toContainEqual({
+      fieldapiname: "ZAVAZ__Line_Type__c",
+      fieldvalue: { value: "Parts", value1: "Parts" },
+    });
+    expect(getRecordTemplate("WO_AGAIN", "DL_WO_EDIT_LABOUR")).toBeUndefined();
+  });
+
+  it.each(["SFProcessBusinessRule", "SFObjectMappingComponent", "SFObjectDescribe"])(
+    "does without %s while that can't be read, and has everything the next time",
+    async (table) => {
+      const whole = JSON.stringify(await layoutOf("WO_EDIT"));
+      forget("WO_EDIT");
+      device.refused = table;
+      const { page, error } = await layoutOf("WO_EDIT");
+      device.refused = undefined;
+      expect([error, page.details.length]).toEqual([undefined, 2]);
+      expect(JSON.stringify(await layoutOf("WO_EDIT"))).toBe(whole);
+    },
+  );
+
+  it("locks references to objects that the device doesn't know", async () => {
+    const locked = async () => {
+      forget("WO_EDIT");
+      const { page } = await layoutOf("WO_EDIT");
+      const fields = fieldsIn(page.header.sections).filter((field) => packageField(field, "Readonly__c"));
+      return fields.map((field) => packageField(field, "Field_API_Name__c"));
+    };
+    const before = await locked();
+    device.run("UPDATE SFObjectDescribe SET object_name = 'Hidden' WHERE object_name = 'Case'");
+    const after = await locked();
+    device.run("UPDATE SFObjectDescribe SET object_name = 'Case' WHERE object_name = 'Hidden'");
+    expect(after.filter((name) => !before.includes(name))).toEqual(["ZAVAZ__Case__c"]);
+  });
+});
+
+describe("an object", () => {
+  it("offers its record types with their choices, also if nobody has described it yet", async () => {
+    const types = await ask(GetRecordTypes, { objectName: ORDER });
+    expect(types.map(({ name, fixedName }) => [name, fixedName])).toEqual([
+      ["Service", "Service"],
+      ["New installation", "Installation"],
+    ]);
+    const priorities = types.map(({ picklistsForRecordType }) =>
+      picklistsForRecordType!.find(({ picklistName }) => picklistName === "ZAVAZ__Priority__c"),
+    );
+    expect(priorities.map((each) => each!.picklistValues)).toEqual([[{ value: "0;1;2;3" }], [{ value: "0;1" }]]);
+  });
+
+  it("is described to each page anew, so that none changes what others see", async () => {
+    const describe = await ask(DescribeObject, { objectName: ORDER });
+    const asText = JSON.stringify(describe);
+    describe.fields.length = 0;
+    expect(JSON.stringify(await ask(DescribeObject, { objectName: ORDER }))).toBe(asText);
+  });
+
+  it("that the device doesn't know has neither fields nor record types", async () => {
+    expect(await ask(DescribeObject, { objectName: "Secret__c" })).toMatchObject({ label: "Secret__c", fields: [] });
+    expect(await ask(GetRecordTypes, { objectName: "Secret__c" })).toEqual([]);
+  });
+});
+
+describe("the checklists of a record", () => {
+  const listOf = async (recordId: string) => {
+    const data = await ask(GetTemplateData, { recordId });
+    const { fieldvalue } = data.getRawValues()["LIST_SECTION_FIELD_ID"] as { fieldvalue: { value: object[] } };
+    return { error: data.getError(), id: data.getTargetRecordId(), checklists: fieldvalue.value };
+  };
+
+  it("are those that can be started, and then those that were answered", async () => {
+    device.run("UPDATE ZAVAZ__Checklist__c SET ZAVAZ__Status__c = '' WHERE Id = 'a5C000000000001EAA'");
+    const { id, checklists } = await listOf("a0W000000000001EAA");
+    expect(id).toBe("a0W000000000001EAA");
+    expect(checklists).toMatchObject([
+      { processId: "CL_SAFETY", status: "Qualified" },
+      { processId: "CL_VAN", status: "Qualified" },
+      { processId: "CL_SAFETY", status: "In Progress", targetId: "a5C000000000001EAA" },
+      { processId: "CL_VAN", status: "Completed", completionDate: expect.stringMatching(/^\d{4}-/) },
+      { processId: "CL_VAN", status: "Completed" },
+    ]);
+  });
+
+  it("leave out those that the record doesn't qualify for", async () => {
+    device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_CLOSED' WHERE Id = 'C_CL_VAN'");
+    expect((await listOf("a0W000000000001EAA")).checklists).toHaveLength(2);
+  });
+
+  it("come with the reason when they can't be read", async () => {
+    device.refused = "ZAVAZ__Checklist__c";
+    const { error, checklists } = await listOf("a0W000000000001EAA");
+    device.refused = undefined;
+    expect([error, checklists]).toEqual(["The device is busy", []]);
+  });
+});
+
+it("tells a page the fixed values of new lines: names in place of ids, and words that it has to interpret", async () => {
+  const mappings = {
+    ZAVAZ__Component__c: "a0I000000000001EAA",
+    ZAVAZ__Product__c: "01t000000999999AAA",
+    ZAVAZ__Use_Price_From_Pricebook__c: "TRUE",
+    Hidden__c: "nobody may see this",
+  };
+  for (const [field, value] of Object.entries(mappings)) {
+    device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, source_field_name, target_field_name, mapping_value)
+      VALUES ('MAP_NEW_PART', '', '${field}', '${value}')`);
+  }
+  const { mappedLiterals, mappedValues } = await ask(GetDetailMappedInfo, {
+    processId: "WO_EDIT",
+    alias: "DL_WO_EDIT_PARTS",
+  });
+  expect(mappedLiterals).toEqual([
+    { key: "ZAVAZ__Date_Requested__c", value: "Today" },
+    { key: "ZAVAZ__From_Location__c", value: "KLOR.USERTRUNK" },
+  ]);
+  expect(Object.fromEntries(mappedValues.map(({ key, value }) => [key, value]))).toEqual({
+    ZAVAZ__Line_Type__c: "Parts",
+    RecordTypeId: "Usage/Consumption",
+    ZAVAZ__Actual_Quantity2__c: "1",
+    ZAVAZ__Is_Billable__c: "true",
+    ZAVAZ__Component__c: "FM-20 No. 1001",
+    ZAVAZ__Product__c: "01t000000999999AAA",
+    ZAVAZ__Use_Price_From_Pricebook__c: "true",
+  });
+});

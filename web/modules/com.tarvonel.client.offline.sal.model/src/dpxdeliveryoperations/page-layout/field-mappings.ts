@@ -1,0 +1,30 @@
+import { packageField, packageName } from "#lib/utils";
+import type { Row } from "../../tables.ts";
+import { execQuery } from "../../utils/query.ts";
+import type { FieldMapping, PageDescription } from "../page-layout.ts";
+import { fieldsIn } from "./sections.ts";
+
+/** Tells the page which fields a chosen record fills. */
+export async function addFieldMappings(page: PageDescription): Promise<void> {
+  const fields = [...fieldsIn(page.header.sections), ...fieldsIn(page.details)];
+  const ids = new Set(fields.flatMap((field) => packageField(field, "Field_Mapping__c") || []));
+  if (ids.size === 0) return;
+  const mappings = [...ids].map((mapId): FieldMapping => ({ mapId, objectMap: { fields: [] } }));
+  page.lstObjectMapInfo = mappings;
+  const sameRow = "object_mapping_id, source_field_name, target_field_name, mapping_value";
+  const query = `SELECT ${sameRow}, preference_2, preference_3 FROM SFObjectMappingComponent
+    WHERE object_mapping_id IN (?) GROUP BY ${sameRow} ORDER BY MIN(rowid)`;
+  const rows = await execQuery<Row<"SFObjectMappingComponent">>({ query, queryBinds: [[...ids]] });
+  for (const row of rows) {
+    const mapping = mappings.find(({ mapId }) => mapId === row.object_mapping_id);
+    mapping?.objectMap.fields.push({
+      fieldMapRecord: {
+        [packageName("Source_Field_Name__c")]: row.source_field_name,
+        [packageName("Target_Field_Name__c")]: row.target_field_name,
+        [packageName("Display_Value__c")]: row.mapping_value,
+        [packageName("Preference_2__c")]: row.preference_2,
+        [packageName("Preference_3__c")]: row.preference_3,
+      },
+    });
+  }
+}

@@ -1,0 +1,22 @@
+import type { Row } from "../../tables.ts";
+import { execQuery } from "../../utils/query.ts";
+import type { SectionsByComponent } from "./sections.ts";
+
+type Link = Pick<Row<"SFLinkedProcess">, "source_detail"> & Row<"SFProcess">;
+
+/** Offers other processes on the lines of this one. They are numbered over all sections. */
+export async function addLinkedProcesses(processId: string, sections: SectionsByComponent): Promise<void> {
+  const query = `SELECT source_detail, process_name, process_unique_id FROM SFLinkedProcess
+    JOIN SFProcess ON process_id = target_header WHERE source_header = ? ORDER BY SFLinkedProcess.rowid`;
+  let sequence = 1;
+  for (const link of await execQuery<Link>({ query, queryBinds: [processId] })) {
+    const section = sections.get(link.source_detail);
+    if (!section) continue;
+    section.linkedProcesses ??= [];
+    section.linkedProcesses.push({
+      title: link.process_name,
+      processId: link.process_unique_id,
+      sequence: sequence++,
+    });
+  }
+}

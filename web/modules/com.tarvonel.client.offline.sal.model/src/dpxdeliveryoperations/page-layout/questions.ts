@@ -1,0 +1,54 @@
+import { packageField, setPackageField } from "#lib/utils";
+import type { Row } from "../../tables.ts";
+import { execQuery } from "../../utils/query.ts";
+import type { PageDescription } from "../page-layout.ts";
+import { fieldsIn } from "./sections.ts";
+
+type Question = Row<"SFQuestionBank"> & Pick<Row<"SFQBResponseSet">, "Response_Set_Values">;
+
+/** How pages call the columns. */
+const NAMES: Partial<Record<keyof Question, string>> = {
+  Short_Name: "shortname",
+  Scale: "scale",
+  Response_Type: "responseType",
+  QuestionJSON: "questionJSON",
+  QuestionID: "questionID",
+  Question: "question",
+  Precision: "precision",
+  Length: "length",
+  Help_URL: "helpURL",
+  Description: "description",
+  Id: "id",
+  Name: "name",
+  Response_Set_Values: "responseSetValues",
+  Response_Set: "responseSet",
+  CreatedBy: "createdBy",
+  CurrencyIsoCode: "currencyIsoCode",
+  LastModifiedBy: "lastModifiedBy",
+};
+
+/** Puts the questions of a checklist, with the answers that they offer, into their fields. */
+export async function addQuestions({ header }: PageDescription): Promise<void> {
+  const fields = fieldsIn(header.sections);
+  const ids = fields.flatMap((field) => packageField(field, "Question__c") || []);
+  if (ids.length === 0) return;
+  const query = `SELECT SFQuestionBank.*, Response_Set_Values FROM SFQuestionBank
+    LEFT JOIN SFQBResponseSet ON SFQBResponseSet.Id = Response_Set WHERE SFQuestionBank.Id IN (?)`;
+  const questions = await execQuery<Question>({ query, queryBinds: [ids] });
+  for (const field of fields) {
+    const question = questions.find(({ Id }) => Id === packageField(field, "Question__c"));
+    setPackageField(field, "QuestionInfoJSON__c", question ? JSON.stringify(infoOf(question)) : null);
+  }
+}
+
+function infoOf(question: Question): object {
+  const { Id: questionID, Response_Set_Values: answers } = question;
+  const columns = Object.entries(NAMES).map(([column, name]) => [name, question[column as keyof Question]]);
+  return {
+    question: { ...Object.fromEntries(columns), active: true },
+    questionResponses: (answers ?? "")
+      .split(";")
+      .map((response, sequence) => ({ questionID, response, sequence }))
+      .filter(({ response }) => response),
+  };
+}

@@ -1,0 +1,68 @@
+import { packageField, packageName } from "#lib/utils";
+import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { Row } from "../../tables.ts";
+import { execQuery } from "../../utils/query.ts";
+import type { PageDescription } from "../page-layout.ts";
+import type { SectionsByComponent } from "./sections.ts";
+
+type Rule = Row<"SFBusinessRule">;
+type Condition = Row<"SFExpressionComponent">;
+
+/** By which names those who check the rules read the columns. */
+const RULE_FIELDS: Record<string, keyof Rule> = {
+  ProcessID__c: "process_ID",
+  Description__c: "description",
+  Source_Object_Name__c: "source_object_name",
+  Parent_Error_Msg__c: "error_msg",
+  Advance_Expression__c: "advanced_expression",
+  Message_Type__c: "message_type",
+  Rule_Type__c: "rule_type",
+};
+const CONDITION_FIELDS: Record<string, keyof Condition> = {
+  Expression_Rule__c: "expression_id",
+  Field_Name__c: "source_field_name",
+  Operator__c: "operator",
+  Operand__c: "value",
+  Display_Type__c: "field_type",
+  Sequence__c: "sequence",
+  Parameter_Type__c: "parameter_type",
+  Expression_Type__c: "expression_type",
+  Formula__c: "formula",
+  Action_Type__c: "action_type",
+};
+
+/** Tells the page what must not be saved, and which fields follow from others. */
+export async function addRules(page: PageDescription, processId: string, sections: SectionsByComponent): Promise<void> {
+  const read = <Found extends object>(query: string) => execQuery<Found>({ query, queryBinds: [processId] });
+  const isUsed = "IN (SELECT business_rule FROM SFProcessBusinessRule WHERE target_manager = ?)";
+  const [uses, rules, conditions] = await Promise.all([
+    read<Row<"SFProcessBusinessRule">>("SELECT * FROM SFProcessBusinessRule WHERE target_manager = ? ORDER BY rowid"),
+    read<Rule>(`SELECT * FROM SFBusinessRule WHERE Id ${isUsed}`),
+    read<Condition>(`SELECT * FROM SFExpressionComponent WHERE expression_id ${isUsed}
+      AND expression_type IN ('Business_Rule', 'Field_Update_Rule') ORDER BY rowid`),
+  ]);
+  if (uses.length === 0) return;
+  // repeated rows count once: the last one, in the place of the first
+  const distinct = new Map(conditions.map((row) => [`${row.expression_id} ${row.sequence}`, row]));
+  page.businessRules = uses.flatMap((use): RuleEntry | [] => {
+    const rule = rules.find(({ Id }) => Id === use.business_rule);
+    if (!rule) return [];
+    const ownConditions = [...distinct.values()].filter(({ expression_id }) => expression_id === rule.Id);
+    return {
+      aliasName: packageField(sections.get(use.process_node_object)?.DetailLayout, "Page_Layout_ID__c") ?? null,
+      sequence: use.sequence,
+      message: use.error_msg,
+      ruleInfo: {
+        bizRule: { ...withFields(rule, RULE_FIELDS), Name: rule.name },
+        bizRuleDetails: ownConditions.map((condition) => withFields(condition, CONDITION_FIELDS)),
+      },
+    };
+  });
+}
+
+function withFields<Stored extends object>(row: Stored, fields: Record<string, keyof Stored>): object {
+  return {
+    ...row,
+    ...Object.fromEntries(Object.entries(fields).map(([name, column]) => [packageName(name), row[column]])),
+  };
+}

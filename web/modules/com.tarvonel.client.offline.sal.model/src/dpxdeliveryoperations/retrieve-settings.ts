@@ -1,0 +1,24 @@
+import { KLOR } from "#lib/utils";
+import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "../utils/query.ts";
+import { logger } from "./logger.ts";
+
+type Settings = Answer<"DPXDELIVERY.RETRIEVE_SETTINGS">;
+
+/** Answers all settings of the org, whichever module asks. */
+export class RetrieveSettings extends Operation<"DPXDELIVERY.RETRIEVE_SETTINGS"> {
+  protected override async perform(): Promise<Settings> {
+    const query = "SELECT setting_id AS key, value FROM MobileDeviceSettings ORDER BY rowid";
+    return { stringMap: await execQuery<Settings["stringMap"][number]>({ query }) };
+  }
+
+  protected override recover(reason: unknown): Settings {
+    logger().error(`RetrieveSettings failed: ${reason}`);
+    return { stringMap: [] };
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(
+  "RetrieveSettings",
+  RetrieveSettings,
+);
