@@ -36,7 +36,7 @@ async function firstLine({ processId = "", alias, objectName }: Question): Promi
   const { components } = await getProcessComponents({ processId });
   const component = components.find(({ layout_id }) => layout_id === alias);
   if (!component) throw new Error(`The process ${processId} has no lines ${alias}`);
-  const { attributes, ...template } = getRecordTemplate(processId, alias)?.sobjectinfo ?? {};
+  const { attributes, ...template } = getRecordTemplate(processId, alias) ?? {};
   const values = Object.entries(template).map(([name, value]) => [name, wrap(name, value)]);
   const line = new OfflineRecord(Object.fromEntries(values), objectName);
   await executeObjectMapping({ targetData: { sobjectinfo: line }, valueMappingId: component.value_mapping_id });

@@ -1,15 +1,14 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
-import type { PageData } from "../impl/page-data.ts";
-import { getUserInfo } from "../utils/colleagues.ts";
 import { getProcess } from "../utils/meta-data/processes.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
-import { logger } from "./logger.ts";
+import { logger, textOf } from "./logger.ts";
 import { addLinesFromSource, continueChecklist, createFromSource, createRecord } from "./page-data/new-records.ts";
 import type { PageRecords, PageRequest } from "./page-data/page-records.ts";
 import { editRecord, showRecord } from "./page-data/stored-records.ts";
+import { pageFrame } from "./page-frame.ts";
 import type { ProcessType } from "./page-layout.ts";
 import { getProcessComponents } from "./process-components.ts";
 
@@ -50,7 +49,7 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
     for (const record of records) takeCurrentIds(record);
     if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, type, records);
     return new DPXDeliveryData({
-      ...frame(),
+      ...pageFrame(),
       response: {
         stringMap: stringMap.filter(({ key }) => sections.some(({ component }) => component.layout_id === key)),
       },
@@ -64,19 +63,8 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
 
   protected override recover(reason: unknown, { processId }: Question): DPXDeliveryData {
     logger().error(`The data of ${processId} cannot be loaded: ${reason}`);
-    return new DPXDeliveryData({ ...frame(), error: reason instanceof Error ? reason.message : reason });
+    return new DPXDeliveryData({ ...pageFrame(), error: textOf(reason) });
   }
-}
-
-/** What every answer has. */
-function frame(): PageData {
-  const trunk = getUserInfo().UserTrunkDetail?.Id ?? null;
-  return {
-    response: { stringMap: [] },
-    pageDataSet: { sobjectinfo: {}, bubbleInfo: [] },
-    detailDataSet: [],
-    klorConstants: [{ key: "KLOR.USERTRUNK", value: trunk, value1: null, fieldsToNull: null }],
-  };
 }
 
 /** A sync may have given records other ids since they were read. */

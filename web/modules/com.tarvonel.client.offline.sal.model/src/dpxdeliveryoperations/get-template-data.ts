@@ -13,7 +13,7 @@ import { VirtualRecord } from "../utils/records/virtual-record.ts";
 import { sqlName } from "../utils/statements.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
 import { textOf } from "./logger.ts";
-import { userConstants } from "./user-constants.ts";
+import { pageFrame } from "./page-frame.ts";
 
 /** A checklist that can be started for a record, or one that was answered for it. */
 export interface ChecklistTemplate {
@@ -96,10 +96,8 @@ function pageWith(templates: ChecklistTemplate[], request: Request, error?: stri
     [virtualFiledName]: { fieldvalue: { key: "templates", value: templates } },
   };
   return new DPXDeliveryData({
-    response: { stringMap: [] },
+    ...pageFrame(),
     pageDataSet: { sobjectinfo: new VirtualRecord(record, virtualTableName), bubbleInfo: [] },
-    detailDataSet: [],
-    klorConstants: userConstants(),
     error,
   });
 }

@@ -1,16 +1,10 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import type { Responds } from "#lib/api";
 import { packageField } from "#lib/utils";
-import { answerOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import { type Org, startOrg } from "#org/org";
 import { GetDetailMappedInfo, GetPageLayout, GetRecordTypes, GetTemplateData } from "../dpxdeliveryoperations.ts";
 import type { Row } from "../tables.ts";
-import {
-  CacheRecordTypeIdsExtension,
-  SetupTableIdPrefixExtension,
-  SetupTableInDBExtension,
-} from "../utils/meta-data/object-maps.ts";
 import { DescribeObject } from "./describe-object.ts";
 import { fieldsIn } from "./page-layout/sections.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
@@ -25,22 +19,12 @@ beforeAll(async () => {
   org = await startOrg();
   device = await SyncDevice.start(org);
   await device.open();
-  for (const Extension of [SetupTableInDBExtension, SetupTableIdPrefixExtension, CacheRecordTypeIdsExtension]) {
-    await new Extension().perform();
-  }
+  await device.readMetadata();
 });
 afterAll(async () => {
   device.stop();
   await org.stop();
 });
-
-interface Asked<Question, Answer> {
-  performAsync(question: Question, responder: Responds<Answer>): void;
-}
-
-function ask<Question, Answer>(Operation: new () => Asked<Question, Answer>, question: Question): PromiseLike<Answer> {
-  return answerOf((responder) => new Operation().performAsync(question, responder));
-}
 
 const layoutOf = (processId: string) =>
   ask(GetPageLayout, { processId }) as PromiseLike<PageLayoutDocument & { error?: string }>;
@@ -106,11 +90,7 @@ describe("the layout of a page", () => {
     expect(device.requestsLeft).toBe(99);
     device.requestsLeft = Number.POSITIVE_INFINITY;
 
-    const line = getRecordTemplate("WO_AGAIN", "DL_WO_EDIT_PARTS")!;
-    expect(line.bubbleInfo).toContainEqual({
-      fieldapiname: "ZAVAZ__Line_Type__c",
-      fieldvalue: { value: "Parts", value1: "Parts" },
-    });
+    expect(getRecordTemplate("WO_AGAIN", "DL_WO_EDIT_PARTS")).toMatchObject({ ZAVAZ__Line_Type__c: "Parts" });
     expect(getRecordTemplate("WO_AGAIN", "DL_WO_EDIT_LABOUR")).toBeUndefined();
   });
 

@@ -1,5 +1,4 @@
 /** What new lines begin with, by the process and the line section. It is known as long as the page lives. */
-import type { PageDataSet } from "../impl/page-data.ts";
 import type { LineSectionDescription } from "./page-layout.ts";
 
 /** As JSON text, so that nobody who holds a layout or a new line changes them. */
@@ -13,15 +12,10 @@ export function rememberRecordTemplates(processId: string, sections: readonly Li
   }
 }
 
-/** A line as it begins, the caller's own to change. Some sections have no template. */
-export function getRecordTemplate(processId: string, layoutId: string): PageDataSet | undefined {
+/** The values that new lines begin with, the caller's own to change. Some sections have no template. */
+export function getRecordTemplate(processId: string, layoutId: string): Record<string, unknown> | undefined {
   const text = templates.get(keyOf(processId, layoutId));
-  if (!text) return undefined;
-  const sobjectinfo: Record<string, unknown> = JSON.parse(text);
-  const bubbleInfo = Object.entries(sobjectinfo)
-    .filter(([name]) => name !== "attributes" && name !== "attributes__key")
-    .map(([fieldapiname, value]) => ({ fieldapiname, fieldvalue: { value, value1: value } }));
-  return { sobjectinfo, bubbleInfo };
+  return text ? JSON.parse(text) : undefined;
 }
 
 function keyOf(processId: string, layoutId: string): string {
