@@ -9,6 +9,11 @@ export const happenings = {
   "a customer gets a new name": (state: State) => dispatcher(state).update(CLINIC, { Name: "Harbour Clinic North" }),
   "a machine gets another number": (state: State) => dispatcher(state).update(MACHINE, { Name: "FM-20 No. 1099" }),
   "a part of a machine is scrapped": (state: State) => dispatcher(state).remove(PART),
+  "a note for WO-00001 is written anew": (state: State) => {
+    const text = Buffer.from("Ring at the gate behind the house.");
+    state.contents.set(NOTE, text);
+    dispatcher(state).update(NOTE, { BodyLength: text.length });
+  },
   "an appointment goes to a colleague": (state: State) => dispatcher(state).update(EVENT, { OwnerId: COLLEAGUE }),
   "the configuration changes": ({ switches }: State) => {
     switches.newerConfiguration = now();
@@ -24,6 +29,7 @@ const ORDER = fullId("a0W#3");
 const CLINIC = fullId("001#2");
 const MACHINE = fullId("a0I#1");
 const PART = fullId("a0I#2");
+const NOTE = fullId("00P#4");
 const EVENT = fullId("00U#3");
 const DISPATCHER = fullId("005#2");
 const COLLEAGUE = fullId("005#3");

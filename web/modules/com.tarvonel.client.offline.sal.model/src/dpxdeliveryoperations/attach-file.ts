@@ -3,6 +3,7 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade, File } from "../nativeservice.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
+import { addFile } from "../utils/new-files.ts";
 import { insertInto } from "../utils/statements.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -20,12 +21,14 @@ interface PickedFile {
 export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.ATTACH_FILE">): Promise<false> {
     if (!recordId) throw new Error("A file needs a record that it belongs to");
-    const { data: picked } = await Facade.createFileRequest().execute({
-      operation: "SELECT",
-      multiSelect: false,
-      targetPath: "{UploadDirectory}",
+    await addFile(async () => {
+      const { data: picked } = await Facade.createFileRequest().execute({
+        operation: "SELECT",
+        multiSelect: false,
+        targetPath: "{UploadDirectory}",
+      });
+      for (const file of picked) await attach(file, recordId);
     });
-    for (const file of picked) await attach(file, recordId);
     announceChangedFiles(recordId);
     return false;
   }
@@ -57,6 +60,8 @@ async function store({ FilePath, OriginalFileName }: PickedFile, size: number, r
         parent_id: currentIdOf(recordId),
         created_by_id: getUserInfo().UserId,
         name: OriginalFileName,
+        description: "",
+        content_type: "",
         file_path: FilePath,
         content_length: String(size),
         last_modified_date: DatetimeUtil.getTimestampWithSaveFormat(),

@@ -6,6 +6,7 @@ import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile, DeleteAttachments, ListAttachments, ListOutputDocAttachments } from "../dpxdeliveryoperations.ts";
 import { AttachmentNotificationService } from "../impl/offline-services.ts";
 import { TestDevice } from "../testing/device.ts";
+import { addOpenRecordRemoteId } from "../utils/sync-data/open-records.ts";
 import type { AttachmentEntry } from "./requests.ts";
 
 const ORDER = "a0W000000000001AAA";
@@ -86,6 +87,13 @@ it("has a picked file with its upload, or not at all, whenever the power goes", 
     expect(files.filter(({ path }) => !device.files.has(path))).toEqual([]);
   });
   expect(idsIn("SFAttachments")).toHaveLength(1);
+});
+
+it("keeps a picked file with its order when the server gives that an id meanwhile", async () => {
+  const attaching = attach("a0W_local_7_1");
+  addOpenRecordRemoteId("a0W_local_7_1", ORDER);
+  await attaching;
+  expect(await list()).toHaveLength(1);
 });
 
 it("takes a file of 25 MB", async () => {

@@ -37,16 +37,16 @@ function readFiles(ids: string[]) {
   });
 }
 
-/** The server's own record goes, too: a sync would bring the file back by it before it has told the server. */
-const TABLES = ["SFAttachments", "Attachment", "QuillsheetHTML", "QuillsheetSignature"];
-
 async function deleteRows(ids: string[]): Promise<void> {
+  const tables = ["SFAttachments", "QuillsheetHTML", "QuillsheetSignature"];
+  // the server's record of a file, by which a sync would bring it back before the server has heard of the deletion
+  if (isTableInDatabase("Attachment")) tables.push("Attachment");
   await writeSyncRecords({
     deleteRecords: ids.map((Id) => ({ Id })),
     alongside: () => {
       const Id = ids.flatMap(allIdsOf);
       return [
-        ...TABLES.filter((table) => isTableInDatabase(table)).map((table) => deleteFrom<string>(table, { Id })),
+        ...tables.map((table) => deleteFrom<string>(table, { Id })),
         deleteFrom("ClientSyncLog", { Id, operation: "insert" }), // while a sync runs, the rest goes into another log
       ];
     },

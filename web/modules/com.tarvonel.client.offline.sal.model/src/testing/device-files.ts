@@ -25,8 +25,9 @@ export class DeviceFiles extends Map<string, string> {
   #pick(folder: string): object {
     if (!this.picked) throw new Error("No file was chosen");
     const { name, content } = this.picked;
-    const path = `${folder}/${name}`;
-    this.set(path, content);
-    return { OriginalFileName: name, FilePath: path };
+    let copy = name;
+    for (let count = 2; this.has(`${folder}/${copy}`); count++) copy = `${count} ${name}`;
+    this.set(`${folder}/${copy}`, content);
+    return { OriginalFileName: copy, FilePath: `${folder}/${copy}` };
   }
 }

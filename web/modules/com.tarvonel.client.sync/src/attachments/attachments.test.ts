@@ -1,7 +1,18 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import {
+  DeleteAttachments,
+  EditAttachment,
+  ListAttachments,
+  ListOutputDocAttachments,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import {
+  SetupTableIdPrefixExtension,
+  SetupTableInDBExtension,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice } from "../testing/sync-device.ts";
@@ -25,6 +36,8 @@ beforeAll(async () => {
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
   await device.open();
   await carried;
+  await new SetupTableInDBExtension().perform();
+  await new SetupTableIdPrefixExtension().perform();
 });
 afterAll(async () => {
   device.stop();
@@ -205,15 +218,67 @@ it("doesn't take a photo for another one of its name and length whose upload was
   expect((await onServer("twin.jpg")).toSorted()).toEqual(["one", "two"]);
 });
 
-it("deletes a photo on the server that was deleted here while it went up", async () => {
-  photograph("gone", "gone.jpg", "x");
-  meanwhile = async () => {
-    device.run("DELETE FROM SFAttachments WHERE Id = 'attach_local_gone'");
-    device.run("DELETE FROM ClientSyncLog WHERE Id = 'attach_local_gone'");
+/** Remembers what the screen lists under a name, so that it can be deleted at any time after. */
+async function listed(name: string): Promise<() => Promise<void>> {
+  const lists = [ask(ListAttachments, { recordId: ORDER }), ask(ListOutputDocAttachments, { recordId: ORDER })];
+  const entries = (await Promise.all(lists)).flatMap((list) => list ?? []);
+  const data = entries.filter(({ file }) => file.getName().endsWith(name));
+  return async () => {
+    expect([data.length, await ask(DeleteAttachments, { recordId: ORDER, data })]).toEqual([1, true]);
   };
-  await sync();
+}
+
+/** Syncs records only: without a file to carry, none of the events about files comes. */
+async function syncRecords(): Promise<void> {
+  const stopped = heard("SYNC_STOPPED");
   device.manager.startSync({ type: "ONECALLSYNC" });
-  await expect.poll(() => onServer("gone.jpg")).toEqual([]);
+  await stopped;
+}
+
+it.each(["while it goes up", "before the screen knows its new id"])(
+  "leaves nothing of a photo that is deleted %s",
+  async (moment) => {
+    photograph("gone", "gone.jpg", moment);
+    const remove = await listed("gone.jpg");
+    if (moment === "while it goes up") meanwhile = remove;
+    await sync();
+    if (!meanwhile) await remove();
+    await syncRecords();
+    expect(await onServer("gone.jpg")).toEqual([]);
+    expect([...device.files.values()]).not.toContain(moment);
+    const rows = ["SFAttachments", "Attachment"].map((table) => `SELECT Id FROM ${table} WHERE name = 'gone.jpg'`);
+    expect(device.read([...rows, "SELECT Id FROM ClientSyncLog"].join(" UNION "))).toEqual([]);
+  },
+);
+
+it("keeps no file that is deleted while it comes", async () => {
+  device.run("UPDATE SFAttachments SET downloaded = 'false' WHERE name = 'manual.pdf'");
+  meanwhile = await listed("manual.pdf");
+  await sync();
+  expect([...device.files.keys()].filter((path) => path.endsWith("manual.pdf"))).toEqual([]);
+});
+
+it("shows a renamed file all the time, and tells the server", async () => {
+  const find = async (id: string) => (await ask(ListAttachments, { recordId: ORDER }))!.find(({ Id }) => Id === id)!;
+  photograph("plan", "plan.pdf", "a plan");
+  await sync();
+  await sync(); // brings the server's record of it
+  const [{ Id }] = device.read<{ Id: string }>("SELECT Id FROM SFAttachments WHERE name = 'plan.pdf'") as [
+    { Id: string },
+  ];
+  expect(await ask(EditAttachment, { data: { Id, name: "pump.pdf", description: "New" } })).toBe(true);
+  for (let syncs = 0; syncs < 3; syncs++) {
+    photograph(`another${syncs}`, "another.jpg", "x"); // gives the sync something to carry
+    const { name, description, downloaded, file } = await find(Id);
+    expect([name, description, downloaded, device.files.get(file.getPath())]).toEqual([
+      "pump.pdf",
+      "New",
+      "true",
+      "a plan",
+    ]);
+    await sync();
+  }
+  expect(await onServer("pump.pdf")).toEqual(["a plan"]);
 });
 
 it("doesn't let a new photo wait until all other files are there", async () => {
@@ -233,6 +298,19 @@ it("doesn't let a new photo wait until all other files are there", async () => {
   await heard("SYNC_ATTACHMENTS_STOPPED");
   expect(order.indexOf("photo")).toBe(3);
   expect(device.read("SELECT Id FROM SFAttachments WHERE downloaded <> 'true'")).toEqual([]);
+});
+
+it("fetches a file again that somebody has changed", async () => {
+  const content = () => {
+    const [file] = device.read<{ path: string }>(
+      "SELECT file_path AS path FROM SFAttachments WHERE name LIKE '%note.txt'",
+    );
+    return device.files.get(file!.path);
+  };
+  expect(content()).not.toContain("behind the house");
+  org.happen("a note for WO-00001 is written anew");
+  await sync();
+  expect(content()).toContain("behind the house");
 });
 
 it("fetches a changed file again, at a tap where the device doesn't do it by itself", async () => {
@@ -287,4 +365,15 @@ it("lets the server make a PDF of a finished document when its signature has arr
   expect(await onServer("report.pdf")).toHaveLength(1);
   expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
   expect([...device.files.keys()].filter((path) => path.startsWith("{UploadDirectory}"))).toEqual([]);
+});
+
+it("makes no PDF of a document that is deleted while it goes up", async () => {
+  device.files.set("{UploadDirectory}/draft.html", "<p>Draft</p>");
+  device.run(
+    insertInto("QuillsheetHTML", { Id: "qvt_local_2", name: "draft.html", process_id: "p", record_id: ORDER }),
+  );
+  meanwhile = await listed("draft.html");
+  await sync();
+  await syncRecords();
+  expect([...(await onServer("draft.pdf")), ...(await onServer("draft.html"))]).toEqual([]);
 });

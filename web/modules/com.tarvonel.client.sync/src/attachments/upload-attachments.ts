@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
 import {
   deleteFrom,
   insertIfNotUpdated,
@@ -75,7 +76,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       try {
         id ??= (await copies.findUploaded()) ?? (await this.#upload(file));
         this.#uploadedIds.add(id);
-        await this.#takeOver(file, id);
+        await addFile(() => this.#takeOver(file, id!));
         copies.forget();
         return;
       } catch (error) {

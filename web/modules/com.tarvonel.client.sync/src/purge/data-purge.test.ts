@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { DeclaredInterface, InterfaceDefinition } from "#lib/core";
 import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
@@ -113,6 +115,21 @@ describe("files", () => {
   it("go when they have been uploaded or nobody names them", async () => {
     await purge();
     expect([...device.files.keys()]).toEqual([photo]);
+  });
+
+  it.each([0, 1, 2, 3])("stay while they are being attached, %i steps later", async (steps) => {
+    let hasEnded = false;
+    const purged = purge().then(() => {
+      hasEnded = true;
+    });
+    for (let step = 0; step < steps; step++) await new Promise(setImmediate);
+    for (let photos = 0; !hasEnded; photos++) {
+      device.files.picked = { name: `${photos}.jpg`, content: "x" };
+      await ask(AttachFile, { recordId: "a0W1" });
+    }
+    await purged;
+    const rows = device.read<{ path: string }>("SELECT file_path AS path FROM SFAttachments");
+    expect(rows.filter(({ path }) => !device.files.has(path))).toEqual([]);
   });
 
   it("stay when it cannot be told which of them are needed", async () => {

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 
@@ -14,10 +15,11 @@ const NAMED_FILES = [
   "SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetSignature",
 ];
 
-/** Deletes the files that no row names. Unless all rows can be read, none is deleted. */
+/** Deletes the files that no row names. Unless all rows can be read, and none is just being added, none is deleted. */
 export async function purgeFiles(step: SyncEvent): Promise<void> {
   // a file is there before its row
   const found = (await Promise.all(FOLDERS.map((folder) => filesIn(step, folder)))).flat();
+  if (areFilesBeingAdded()) return;
   const named = new Set<string>();
   for (const query of NAMED_FILES) {
     const rows = await readRows<{ path: string }>(step, { query });

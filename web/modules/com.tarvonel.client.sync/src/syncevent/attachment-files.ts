@@ -1,11 +1,17 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { insertIfNotUpdated, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  insertIfNotUpdated,
+  selectFrom,
+  update,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   storedFileName,
   storedFileNameSql,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
+import { deleteFile } from "../purge/files.ts";
+import { readRows } from "../upload/read-rows.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepUserInfo } from "./user-info.ts";
 
@@ -37,13 +43,15 @@ const JOINED = "Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id";
 /** The device's own files have no date of the server until its records have come: nothing has changed in them. */
 const HAS_CHANGED = "(f.last_modified_date <> '' AND f.last_modified_date < a.LastModifiedDate)";
 
+const IS_MISSING = `ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
+
 /** Files that are missing or old. */
-export const MISSING_FILES = `${JOINED} WHERE ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
+export const MISSING_FILES = `${JOINED} WHERE ${IS_MISSING}`;
 
 /** Brings the files of records to the device, and keeps account of which are there. */
 export class StepAttachmentFiles extends StepUserInfo {
   /** Files that have come and are not noted yet. */
-  readonly #arrived: string[] = [];
+  readonly #arrived: Attachment[] = [];
 
   /** Counts a file that is about to be carried, in steps that report it. */
   incrementProgress(): void {}
@@ -55,18 +63,22 @@ export class StepAttachmentFiles extends StepUserInfo {
     const missing = await this._initSQLServiceRequest<Attachment>({ query: `SELECT a.* FROM ${MISSING_FILES}` });
     await inLanes(this, missing, async (attachment) => {
       await this.#fetch(attachment);
-      if (this.#arrived.push(attachment.Id) === 1) setTimeout(() => void this.#noteArrived(), NOTE_DELAY);
+      if (this.#arrived.push(attachment) === 1) setTimeout(() => void this.#note(this.#arrived.splice(0)), NOTE_DELAY);
     });
-    await this.#noteArrived();
+    await this.#note(this.#arrived.splice(0));
   }
 
-  /** Notes all files of the server. A file that has changed there since its download is no longer there as it should be. */
+  /**
+   * Notes all files of the server. A file that has changed there since its download is no longer there as it should be; any
+   * other stays where it is, whatever its name is now.
+   */
   async _downloadAttachmentsUpsert(this: SyncEvent): Promise<void> {
     await this._initSQLServiceRequest({
       query: `INSERT OR REPLACE INTO SFAttachments (Id, parent_id, created_by_id, name, description, content_type,
           content_length, last_modified_date, file_path, downloaded)
         SELECT a.Id, a.ParentId, a.CreatedById, a.Name, a.Description, a.ContentType, a.BodyLength, a.LastModifiedDate,
-          '{DownloadDirectory}/' || ${storedFileNameSql("a.Id", "a.Name")},
+          CASE WHEN ${IS_MISSING} THEN '{DownloadDirectory}/' || ${storedFileNameSql("a.Id", "a.Name")}
+            ELSE f.file_path END,
           CASE WHEN f.downloaded = 'true' AND ${HAS_CHANGED} THEN 'false' ELSE ifnull(f.downloaded, '') END
         FROM ${JOINED}`,
     });
@@ -125,12 +137,21 @@ export class StepAttachmentFiles extends StepUserInfo {
 
   async _processDownloadAttachmentFile(this: SyncEvent, attachment: Attachment): Promise<void> {
     await this.#fetch(attachment);
-    await this._initSQLServiceRequest({ query: arrivalOf([attachment.Id]) });
+    await this.#note([attachment]);
   }
 
-  async #noteArrived(this: SyncEvent): Promise<void> {
-    const ids = this.#arrived.splice(0);
-    if (ids.length > 0) await this._initSQLServiceRequest({ query: arrivalOf(ids) });
+  /** Notes that files have arrived. Those that were deleted here meanwhile go again. */
+  async #note(this: SyncEvent, arrived: readonly Attachment[]): Promise<void> {
+    if (arrived.length === 0) return;
+    const ids = { Id: arrived.map(({ Id }) => Id) };
+    const rows = await readRows<LocalFile>(this, {
+      queryArray: [update("SFAttachments", { downloaded: "true" }, ids), selectFrom("SFAttachments", ids)],
+      doRollBack: true,
+    });
+    const kept = new Set(rows?.map(({ Id }) => Id) ?? ids.Id);
+    for (const { Id, Name } of arrived) {
+      if (!kept.has(Id)) await deleteFile(this, `{DownloadDirectory}/${storedFileName(Id, Name)}`);
+    }
   }
 
   async #fetch(this: SyncEvent, { Id, ParentId, Name }: Attachment): Promise<void> {
@@ -177,10 +198,6 @@ interface ServerFile {
   recordId: string;
   /** Its name here. */
   file: string;
-}
-
-function arrivalOf(ids: string[]): string {
-  return update("SFAttachments", { downloaded: "true" }, { Id: ids });
 }
 
 function isOlder({ last_modified_date: date }: LocalFile, than: unknown): boolean {

@@ -19,13 +19,10 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
     });
   }
 
-  /** The file keeps its name; screens show the new one. */
+  /** Screens show the new name at once. The new date comes with the file, which may have changed, too. */
   async _updateLocalAttachments(ids: string[]): Promise<void> {
-    for (const { Id, Name, Description, LastModifiedDate } of await this._getRecordsByIds<Attachment>(
-      "Attachment",
-      ids,
-    )) {
-      const values = { name: Name, description: Description, last_modified_date: LastModifiedDate };
+    for (const { Id, Name, Description } of await this._getRecordsByIds<Attachment>("Attachment", ids)) {
+      const values = { name: Name, description: Description };
       await this._initSQLServiceRequest({ query: update<string>("SFAttachments", values, { Id }) });
     }
   }
@@ -61,7 +58,6 @@ interface Attachment {
   Id: string;
   Name: string;
   Description: string;
-  LastModifiedDate: string;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class(

@@ -1,0 +1,16 @@
+/** A file lies in its folder a little before a row names it. Until then nobody may tidy up there. */
+let underWay = 0;
+
+/** Does work that brings a file into a folder and then writes the row that names it. */
+export async function addFile<Result>(work: () => Promise<Result>): Promise<Result> {
+  underWay++;
+  try {
+    return await work();
+  } finally {
+    underWay--;
+  }
+}
+
+export function areFilesBeingAdded(): boolean {
+  return underWay > 0;
+}
