@@ -9,10 +9,6 @@ import {
   ListOutputDocAttachments,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import {
-  SetupTableIdPrefixExtension,
-  SetupTableInDBExtension,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice } from "../testing/sync-device.ts";
@@ -36,8 +32,7 @@ beforeAll(async () => {
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
   await device.open();
   await carried;
-  await new SetupTableInDBExtension().perform();
-  await new SetupTableIdPrefixExtension().perform();
+  await device.readMetadata();
 });
 afterAll(async () => {
   device.stop();
