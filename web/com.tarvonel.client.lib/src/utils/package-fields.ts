@@ -30,3 +30,8 @@ export function setPackageField<Name extends FieldName>(record: object, name: Na
 export function packageName(name: string): string {
   return `${KLOR.OrgNamespace}__${name}`;
 }
+
+/** The same values by the full names of their fields. */
+export function packageFields(values: Partial<PackageFields>): object {
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [packageName(name), value]));
+}

@@ -1,6 +1,7 @@
 /** Each request of transaction pages with its command. Most of them need nothing but their operation. */
 import { KLOR } from "#lib/utils";
 import { type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import "./commands/get-page-layout.ts";
 import "./commands/invoke-events.ts";
 import "./commands/notices.ts";
 import "./commands/save-checklist.ts";

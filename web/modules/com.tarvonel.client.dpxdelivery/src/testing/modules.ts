@@ -1,5 +1,7 @@
 import { type Manifest, Module } from "#lib/core";
 import { KLOR } from "#lib/utils";
+import "#modules/com.tarvonel.client.mvc/src/module";
+import "#modules/com.tarvonel.client.offline.sal.model/src/module";
 import "#modules/com.tarvonel.client.runtime/src/module";
 import "#modules/com.tarvonel.client.dpxconsole/src/module";
 import dpxconsole from "../../../com.tarvonel.client.dpxconsole/manifest/module.json" with { type: "json" };

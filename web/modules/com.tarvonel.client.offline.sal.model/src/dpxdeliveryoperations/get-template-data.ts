@@ -16,7 +16,7 @@ import { textOf } from "./logger.ts";
 import { pageFrame } from "./page-frame.ts";
 
 /** A checklist that can be started for a record, or one that was answered for it. */
-export interface ChecklistTemplate {
+interface ChecklistTemplate {
   /** "Qualified" if it can be started. */
   status: string;
   recordId: string;

@@ -3,9 +3,17 @@ import { packageField } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import { type Org, startOrg } from "#org/org";
-import { GetDetailMappedInfo, GetPageLayout, GetRecordTypes, GetTemplateData } from "../dpxdeliveryoperations.ts";
+import {
+  CloseProcess,
+  DescribeObject,
+  GetDetailMappedInfo,
+  GetPageLayout,
+  GetRecordTypes,
+  GetTemplateData,
+  RetrieveSettings,
+} from "../dpxdeliveryoperations.ts";
 import type { Row } from "../tables.ts";
-import { DescribeObject } from "./describe-object.ts";
+import { SyncData } from "../utils.ts";
 import { fieldsIn } from "./page-layout/sections.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 import { getRecordTemplate } from "./record-templates.ts";
@@ -209,4 +217,36 @@ it("tells a page the fixed values of new lines: names in place of ids, and words
     ZAVAZ__Product__c: "01t000000999999AAA",
     ZAVAZ__Use_Price_From_Pricebook__c: "true",
   });
+});
+
+it("gives back only the records of the page that closes, and new ones belong to nobody", async () => {
+  SyncData.addOpenRecords("first", ["a0W1"]);
+  SyncData.addOpenRecords("second", ["a0W2"]);
+  SyncData.setOwnerId("second");
+  await ask(CloseProcess, { requesterId: "second" });
+  expect([SyncData.getOpenRecords(), SyncData.getOwnerId()]).toEqual([["a0W1"], null]);
+});
+
+it("has no settings while they can't be read", async () => {
+  const { stringMap } = await ask(RetrieveSettings, { moduleId: "DPX002" });
+  expect(stringMap).toContainEqual({ key: "GBL017", value: "Contains" });
+  device.refused = "MobileDeviceSettings";
+  expect(await ask(RetrieveSettings, {})).toEqual({ stringMap: [] });
+  device.refused = undefined;
+});
+
+it("lets the data sync tell web services of a transaction", async () => {
+  const transaction = { recordId: "a0W000000000001EAA", processId: "WO_EDIT", requesterId: "SYNC" };
+  const { targetRecord } = await SyncData.getSyncWebServiceData(transaction);
+  const sections = targetRecord!.detailRecords.map(({ parentColumnName, records }) => [
+    parentColumnName,
+    records.length,
+  ]);
+  expect([targetRecord!.headerRecord.objName, sections]).toEqual([
+    ORDER,
+    [
+      [ORDER, 3],
+      [ORDER, 1],
+    ],
+  ]);
 });

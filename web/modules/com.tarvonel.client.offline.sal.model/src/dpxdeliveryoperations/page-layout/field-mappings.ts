@@ -1,4 +1,4 @@
-import { packageField, packageName } from "#lib/utils";
+import { packageField, packageFields } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { execQuery } from "../../utils/query.ts";
 import type { FieldMapping, PageDescription } from "../page-layout.ts";
@@ -18,13 +18,13 @@ export async function addFieldMappings(page: PageDescription): Promise<void> {
   for (const row of rows) {
     const mapping = mappings.find(({ mapId }) => mapId === row.object_mapping_id);
     mapping?.objectMap.fields.push({
-      fieldMapRecord: {
-        [packageName("Source_Field_Name__c")]: row.source_field_name,
-        [packageName("Target_Field_Name__c")]: row.target_field_name,
-        [packageName("Display_Value__c")]: row.mapping_value,
-        [packageName("Preference_2__c")]: row.preference_2,
-        [packageName("Preference_3__c")]: row.preference_3,
-      },
+      fieldMapRecord: packageFields({
+        Source_Field_Name__c: row.source_field_name,
+        Target_Field_Name__c: row.target_field_name,
+        Display_Value__c: row.mapping_value,
+        Preference_2__c: row.preference_2,
+        Preference_3__c: row.preference_3,
+      }),
     });
   }
 }

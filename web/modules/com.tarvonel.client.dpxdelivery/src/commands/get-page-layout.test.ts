@@ -1,0 +1,58 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Answer, type Ask, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
+import { type Org, startOrg } from "#org/org";
+import { DeliveryEngineImpl, DPXChecklistPageMetaModel, type DPXPageField, type DPXPageSection } from "../engine.ts";
+import { loadModules } from "../testing/modules.ts";
+
+type Layout = Exclude<Answer<"DPXDELIVERY.GET_PAGELAYOUT">, { error: unknown }>;
+
+const ORDER = "a0W000000000001EAA";
+/** Left on the second of three sections. */
+const CHECKLIST = "a5C000000000001EAA";
+
+let org: Org;
+let device: SyncDevice;
+let engine: DeliveryEngineImpl;
+
+beforeAll(async () => {
+  loadModules();
+  engine = new DeliveryEngineImpl();
+  await engine.initAsync({ handler: () => undefined });
+  org = await startOrg();
+  device = await SyncDevice.start(org);
+  await device.open();
+  await device.readMetadata();
+});
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+function layoutFor(question: Ask<"DPXDELIVERY.GET_PAGELAYOUT">): PromiseLike<Layout> {
+  return request(engine, "DPXDELIVERY.GET_PAGELAYOUT", { recordId: ORDER, ...question }) as PromiseLike<Layout>;
+}
+
+it("opens a checklist on the page that it was answered on", async () => {
+  device.run("UPDATE SFProcess SET process_name = 'Renamed' WHERE process_unique_id = 'CL_SAFETY'");
+  const answered = await layoutFor({ processId: "CL_SAFETY", additionalInfo: { targetId: CHECKLIST } });
+  expect([answered.processTitle, answered.page.header.activeSectionIndex]).toEqual(["Site safety", 1]);
+  const fresh = await layoutFor({ processId: "CL_SAFETY", additionalInfo: { dpwActionType: "CHECKLIST" } });
+  expect([fresh.processTitle, fresh.page.header.activeSectionIndex]).toEqual(["Renamed", undefined]);
+});
+
+it.each(["", "abc", "{broken"])("says so when the page of a checklist is lost: '%s'", async (text) => {
+  device.run(`UPDATE ZAVAZ__Checklist__c SET ZAVAZ__ChecklistMetaJSON__c = '${text}' WHERE Id = '${CHECKLIST}'`);
+  const opening = layoutFor({ processId: "CL_SAFETY", additionalInfo: { targetId: CHECKLIST } });
+  await expect(opening).rejects.toThrow("Unable to parse Checklist page layout.");
+});
+
+it("makes the page on which a record's checklists are listed, a new one each time", async () => {
+  const open = () => layoutFor({ additionalInfo: { dpwActionType: "CHECKLIST" } });
+  (await open()).page.header.sections.length = 0;
+  const page = new DPXChecklistPageMetaModel(await open(), {}, engine);
+  await page.initialize();
+  const [section] = page.getHeaderMetaModel().getChildNode("sections") as DPXPageSection[];
+  const fields = section!.getChildNode("fields") as DPXPageField[];
+  expect(fields.map(({ datatype, fieldName }) => [datatype, fieldName])).toEqual([["list", "LIST_SECTION_FIELD_ID"]]);
+});

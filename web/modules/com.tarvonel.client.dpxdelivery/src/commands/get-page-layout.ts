@@ -1,0 +1,30 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Answer, type Ask, Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { checklistListLayout } from "./checklist-list-layout.ts";
+
+type Request = "DPXDELIVERY.GET_PAGELAYOUT";
+
+/** A checklist opens with the page on which it was answered, whatever the configuration is now. */
+export class GetPageLayout extends Command<Request> {
+  override async executeAsync(request: Ask<Request>, responder?: Waiting<Answer<Request>>): Promise<void> {
+    const { processId, additionalInfo = {} } = request;
+    if (additionalInfo.targetId) {
+      responderOf(responder).result(await this.#storedLayout(request, additionalInfo.targetId));
+    } else if (!processId && additionalInfo.dpwActionType === "CHECKLIST") {
+      responderOf(responder).result(checklistListLayout());
+    } else {
+      this._executeOperationAsync(request, responder, { operationId: "DPXDELIVERY.GET_PAGELAYOUT" });
+    }
+  }
+
+  async #storedLayout({ recordId, processId }: Ask<Request>, targetId: string): Promise<PageLayoutDocument> {
+    const question = { recordId, targetId, processId, qualify: false, refreshData: false };
+    const data = await this.operate("DPXDELIVERY.GET_PAGEDATA", question);
+    const layout = KLOR.toObject<PageLayoutDocument | null>(data.getValueFromPath(packageName("ChecklistMetaJSON__c")));
+    if (layout?.page) return layout;
+    throw data.getError() ?? new Error("Unable to parse Checklist page layout.");
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.commands").Class("GetPageLayout", GetPageLayout);
