@@ -90,56 +90,28 @@ describe("a condition", () => {
     expect(isBroken(record, [condition])).toBe(expected);
   });
 
-  it.each<[zone: string, string, Data, Condition, boolean]>([
-    [
-      "Europe/Berlin",
-      "today is tomorrow already",
-      { Start: "2026-12-22 23:15:00" },
-      ["Start", "lt", "Today", "Constant"],
-      false,
-    ],
-    [
-      "America/Los_Angeles",
-      "yesterday lasts longer",
-      { Start: "2026-12-22 07:59:00" },
-      ["Start", "lt", "Today", "Constant"],
-      true,
-    ],
-    ["Pacific/Auckland", "a day counts as a day", { Day: "2026-12-23" }, ["Day", "eq", "Today", "Constant"], true],
-    [
-      "America/Los_Angeles",
-      'a day that "Today" has filled stays that day',
-      { Day: "2026-12-22 00:00:00" },
-      ["Day", "eq", "2026-12-22"],
-      true,
-    ],
-    [
-      "Europe/Berlin",
-      "a time belongs to the day on the clock",
-      { Start: "2026-12-22 23:15:00" },
-      ["Start", "eq", "2026-12-23"],
-      true,
-    ],
-    [
-      "Europe/Berlin",
-      "a day is compared with the day of a time",
-      { Day: "2026-12-23", Start: "2026-12-22 23:15:00" },
-      ["Day", "le", "Start", "Field Value"],
-      true,
-    ],
-    ["Asia/Tokyo", "a minute ago is over", { Start: "2026-12-22 23:29:00" }, ["Start", "lt", "Now", "Constant"], true],
-    ["Asia/Tokyo", "in a minute is not", { Start: "2026-12-22 23:31:00" }, ["Start", "lt", "Now", "Constant"], false],
+  it.each<[zone: string, string, Data, string, boolean]>([
+    ["Europe/Berlin", "today begins at midnight", { Start: "2026-12-22 23:15:00" }, "Start lt Today", false],
+    ["America/Los_Angeles", "so does it here", { Start: "2026-12-22 07:59:00" }, "Start lt Today", true],
+    ["Pacific/Auckland", "a day is a day", { Day: "2026-12-23" }, "Day eq Today", true],
+    ["America/Los_Angeles", "also with a time", { Day: "2026-12-22 00:00:00" }, "Day eq 2026-12-22", true],
+    ["Europe/Berlin", "a time has the day on the clock", { Start: "2026-12-22 23:15:00" }, "Start eq 2026-12-23", true],
+    ["Europe/Berlin", "so it has here", { Day: "2026-12-23", Start: "2026-12-22 23:15:00" }, "Day le Start", true],
+    ["Asia/Tokyo", "a minute ago is over", { Start: "2026-12-22 23:29:00" }, "Start lt Now", true],
+    ["Asia/Tokyo", "in a minute is to come", { Start: "2026-12-22 23:31:00" }, "Start lt Now", false],
     // 02:50 and, twenty minutes later, 02:10
     [
       "Europe/Berlin",
-      "work goes on while the clock is put back",
+      "clocks go back",
       { Start: "2026-10-25 00:50:00", End: "2026-10-25 01:10:00" },
-      ["End", "lt", "Start", "Field Value"],
+      "End lt Start",
       false,
     ],
-  ])("in %s: %s", (zone, _, record, condition, expected) => {
+  ])("in %s, where %s: of %j it is right that %s: %s", (zone, _, record, condition, expected) => {
     DatetimeUtil.setTimezone(zone);
-    expect(isBroken(record, [condition])).toBe(expected);
+    const [field = "", operator = "", operand = ""] = condition.split(" ");
+    const kind = operand in fields[ORDER] ? "Field Value" : /^[TN]/.test(operand) ? "Constant" : undefined;
+    expect(isBroken(record, [[field, operator, operand, kind]])).toBe(expected);
   });
 
   it.each(["012", "Neue Anlage", "Installation", wrapped("012", "Neue Anlage")])(

@@ -69,7 +69,7 @@ it("works out the lines, and then what the header makes of them", () => {
   expect([errors, warnings]).toEqual([[], []]);
 
   const updatable = { Total: true, details: { a1: { Total: true }, a2: {} } };
-  expect(validator.getUpdatableFields(rules)).toEqual(updatable);
+  expect(validator.getUpdatableFields()).toEqual(updatable);
   const line = validator.parseResult(response.details!["a1"]!.lines[0]!, updatable.details.a1, fields);
   expect([validator.parseResult(response, updatable, fields)["Total"], line["Total"]]).toEqual([3.3, 3.3]);
   expect(data["Total"]).toBe(0);

@@ -69,7 +69,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
   }
 
   /** Of the last evaluation. */
-  getUpdatableFields(_rules?: object): UpdatableFields {
+  getUpdatableFields(): UpdatableFields {
     return this.#updatableFields;
   }
 
