@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { InterruptedWritesExtension, logInterruptedWrites } from "./data/write-intent.ts";
+import { InterruptedWritesExtension, logInterruptedWrites } from "./data/interrupted-writes.ts";
 import { type Change, parseSyncRecord } from "./sync-data/change.ts";
 import { writeSyncRecords } from "./sync-data/change-log.ts";
 import { isRecordInConflict } from "./sync-data/conflicts.ts";

@@ -2,11 +2,9 @@ import type { Outcome } from "#lib/utils";
 import { answer } from "../answer.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
-import { deleteFrom } from "../statements.ts";
 import type { Change } from "../sync-data/change.ts";
-import { allIdsOf, currentIdOf, getOwnerId, removeOpenRecord } from "../sync-data/open-records.ts";
-import { deleteDependentEntry } from "./dependent-records.ts";
-import { runWithIntent } from "./write-intent.ts";
+import { currentIdOf, getOwnerId, removeOpenRecord } from "../sync-data/open-records.ts";
+import { type Plan, runPlans } from "./planned-writes.ts";
 
 export interface DeleteRequest {
   Id: string;
@@ -22,7 +20,12 @@ export function deleteRecord(request: DeleteRequest): Outcome<Change> {
   return answer(remove(request), request.onSuccess, request.onError);
 }
 
-async function remove({ Id, parentId }: DeleteRequest): Promise<Change> {
+async function remove(request: DeleteRequest): Promise<Change> {
+  const [deleted] = await runPlans([planDeletion(request)]);
+  return deleted!.change!;
+}
+
+export function planDeletion({ Id, parentId }: DeleteRequest): Plan {
   const id = currentIdOf(Id);
   removeOpenRecord(getOwnerId(), id);
   const table = getTableForId(id);
@@ -31,7 +34,8 @@ async function remove({ Id, parentId }: DeleteRequest): Promise<Change> {
     throw new Error(`Table not found for Id=${id}`);
   }
   const change = { Id: id, parentId, objectName: table };
-  const intents = await runWithIntent(deleteFrom(table, { Id: allIdsOf(id) }), { ...change, operation: "delete" });
-  deleteDependentEntry(id);
-  return { ...change, intents };
+  return {
+    write: { ...change, operation: "delete" },
+    finish: ({ intents, logged }) => ({ isInsert: false, change: { ...change, intents, logged } }),
+  };
 }

@@ -1,7 +1,7 @@
 /** Remembers which records refer to one of the other application's that has no id of the server yet. */
 import type { DescribedField } from "../meta-data/describes.ts";
 import { execQuery } from "../query.ts";
-import { deleteFrom, insertIfNotUpdated, update } from "../statements.ts";
+import { insertIfNotUpdated, update } from "../statements.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 
 const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$/;
@@ -20,8 +20,4 @@ export function updateDependentRecords(fields: readonly DescribedField[], table:
       ],
     });
   }
-}
-
-export function deleteDependentEntry(recordId: string): void {
-  execQuery({ query: deleteFrom("SyncDependentLog", { parent_record_id: recordId }) });
 }

@@ -3,15 +3,15 @@ import { answer } from "../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
-import { insertInto } from "../statements.ts";
 import { type Change, isLocalId } from "../sync-data/change.ts";
 import { addOpenRecords, currentIdOf, getOwnerId } from "../sync-data/open-records.ts";
 import { changedValues, columnValues, type RecordData } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { newIdFor } from "./local-ids.ts";
+import { type Plan, runPlans, type Written } from "./planned-writes.ts";
 import { knownRow, rememberSaved } from "./row-as-read.ts";
-import { forgetIntents, runWithIntent, updateWithIntent } from "./write-intent.ts";
+import { forgetIntents } from "./write-intent.ts";
 
 export interface WriteRequest {
   /**
@@ -28,11 +28,6 @@ export interface WriteRequest {
   onError?(reason: string): void;
 }
 
-export interface Written {
-  isInsert: boolean;
-  change: Change | null;
-}
-
 /** Inserts a record, or updates the one that has its id. The caller hands the change on to the change log. */
 export function writeRecord(request: WriteRequest): Outcome<Written> {
   const { onSuccess, onError } = request;
@@ -44,11 +39,19 @@ export function writeRecord(request: WriteRequest): Outcome<Written> {
 }
 
 async function write(request: WriteRequest): Promise<Written> {
-  const { data, type } = request;
-  const describe = await shareDescribe(type);
-  const updated = getTableForId(data.Id) && (await update(request, describe));
-  if (updated) return updated;
+  const describe = await shareDescribe(request.type);
+  if (getTableForId(request.data.Id)) {
+    const update = planUpdate(request, describe);
+    if (!update) return { isInsert: false, change: null };
+    const [updated] = await runPlans([update]);
+    if (updated) return updated;
+  }
+  const [inserted] = await runPlans([planInsert(request, describe)]);
+  return inserted!;
+}
 
+export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescribe>): Plan {
+  const { data, type } = request;
   data.Id = currentIdOf(data.Id) || newIdFor(type);
   const values = { Id: data.Id, ...columnValues(data, describe, true) };
   const change = changeOf(request);
@@ -60,39 +63,37 @@ async function write(request: WriteRequest): Promise<Written> {
     gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
   const takeBack = rememberSaved(data, values, true);
   if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
-  const intents = await runWithIntent(insertInto(type, values), { ...change, operation: "insert" }).catch((reason) => {
-    takeBack();
-    throw reason;
-  });
-  if (!changed) return { isInsert: true, change: { ...change, intents } };
-  const { oldValues, newValues } = changed;
-  return { isInsert: false, change: { ...change, oldValues, newValues, intents } };
+  return {
+    write: { ...change, operation: "insert", values },
+    takeBack,
+    finish({ intents, logged }) {
+      if (!changed) return { isInsert: true, change: { ...change, intents, logged } };
+      const { oldValues, newValues } = changed;
+      return { isInsert: false, change: { ...change, oldValues, newValues, intents, logged } };
+    },
+  };
 }
 
-/** Answers nothing when there is no such record. */
-async function update(request: WriteRequest, describe: Readonly<ObjectDescribe>): Promise<Written | undefined> {
+/** Nothing when the record is still as it was read. */
+export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescribe>): Plan | undefined {
   const { data, type } = request;
   data.Id = currentIdOf(data.Id);
   const known = knownRow(data);
   const values = known ? changedValues(data, known, describe) : columnValues(data, describe, false);
-  if (Object.keys(values).length === 0) return { isInsert: false, change: null };
+  if (Object.keys(values).length === 0) return undefined;
 
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
-  const takeBack = rememberSaved(data, values, false);
-  const updated = await updateWithIntent(change, values).catch((reason) => {
-    takeBack();
-    throw reason;
-  });
-  if (!updated) {
-    takeBack();
-    return undefined;
-  }
-  const { intents, logged, before, after } = updated;
-  const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
-  if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents, logged } };
-  forgetIntents(intents);
-  return { isInsert: false, change: null };
+  return {
+    write: { ...change, operation: "update", values },
+    takeBack: rememberSaved(data, values, false),
+    finish({ intents, logged, before, after }) {
+      const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
+      if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents, logged } };
+      forgetIntents(intents);
+      return { isInsert: false, change: null };
+    },
+  };
 }
 
 function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName: string } {

@@ -54,10 +54,10 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
 
 async function write(changes: Changes): Promise<void> {
   const all = listsOf(changes).flat();
-  const [only, ...others] = all;
-  if (!only) return;
-  if (only.logged && others.length === 0) {
-    const writing = runAsOne([asSeen(only.logged), ...merge(changes, only.logged.rows)]);
+  const logged = all[0]?.logged;
+  if (all.length === 0) return;
+  if (logged && all.every((change) => change.logged === logged)) {
+    const writing = runAsOne([asSeen(logged), ...merge(changes, logged.rows)]);
     const isWritten = writing.then(() => true);
     if (await withFallback(isWritten, () => false)) return;
   }

@@ -19,11 +19,10 @@ export function readRows(recordIds: string[], headerIds: string[] = []): Outcome
   return execQuery<LoggedRow>({ query: rowsOf(recordIds, headerIds) });
 }
 
-/** Lets another SELECT bring the rows of a record along, as two columns for `seenRows`. */
-export function columnsOfRows(recordIds: string[]): string {
+/** The same as a column of another SELECT; `seenRows` reads it. */
+export function jsonOfRows(recordIds: string[], headerIds: string[] = []): string {
   const members = [...COLUMNS.split(", "), "sent", "object_name", "change_type"].map((name) => `'${name}', ${name}`);
-  const rows = `SELECT json_group_array(json_object(${members})) || '' FROM (${rowsOf(recordIds)})`;
-  return `(${rows}) AS klor_logged, total_changes() AS klor_writes`;
+  return `(SELECT json_group_array(json_object(${members})) || '' FROM (${rowsOf(recordIds, headerIds)}))`;
 }
 
 export function seenRows(logged: unknown, writes: unknown): SeenRows {

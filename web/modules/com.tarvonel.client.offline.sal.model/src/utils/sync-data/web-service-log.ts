@@ -1,13 +1,13 @@
 /** Calls of web services that belong to saves. The next data sync makes them, since the device may be offline now. */
 import type { AbstractOperation, Responds } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { bindSqlValues } from "#lib/utils/sql-literal";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";
 import type { SaveRequest } from "../../targetrecord/save-request.ts";
 import { DPXTargetRecord, type PageLayout, type SaveContext } from "../../targetrecord/target-record.ts";
 import { answer } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
-import { insertInto } from "../statements.ts";
 
 type Action = Row<"DpxWebServiceActionsLog">;
 
@@ -44,39 +44,30 @@ export function writeSyncWebServiceRecords(request: {
   callback?(): void;
 }): Outcome<void> {
   const { wsInfo, isSuccessive, callback } = request;
-  const written = wsInfo?.actions.length ? writeActions(wsInfo, isSuccessive) : Promise.resolve();
+  const written = wsInfo?.actions.length
+    ? execQuery({ query: webServiceStatement(wsInfo, isSuccessive) }).then(() => {})
+    : Promise.resolve();
   return answer(
-    written.catch((reason) => logger().error(reason)),
+    Promise.resolve(written).catch((reason) => logger().error(reason)),
     callback,
   );
+}
+
+/** The statement for it, for who has others that it belongs to. */
+export function webServiceStatement(info: WebServiceInfo, isSuccessive?: boolean): string {
+  const actions = info.actions.map(({ eventType, methodName, callType }) => [eventType, methodName, callType]);
+  const query = `INSERT INTO DpxWebServiceActionsLog
+      (event_type, method_name, call_type, Id, record_type, dpx_process_id, process_type, action_time, sync_type)
+    SELECT *, ?, 'master', ?, ?, ?, ? FROM (VALUES ${actions.map(() => "(?)")}) AS action
+    WHERE action.column1 NOT IN (SELECT event_type FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?)`;
+  const { recordId, processId, processType, actionTime } = info;
+  const common = [recordId, processId, processType, String(actionTime), isSuccessive ? "successive" : ""];
+  return bindSqlValues(query, [...common, ...actions, recordId, processId]);
 }
 
 /** What a service is told about the transaction: its records as they are now. */
 export function getSyncWebServiceData(request: WebServiceRequest): Outcome<WebServiceData> {
   return answer(readTransaction(request));
-}
-
-async function writeActions(info: WebServiceInfo, isSuccessive?: boolean): Promise<void> {
-  const { recordId: Id, processId: dpx_process_id, processType, actionTime } = info;
-  const query = "SELECT Id, event_type FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?";
-  const known = execQuery<Action>({ query, queryBinds: [Id, dpx_process_id] });
-  const logged = await withFallback(known, () => []);
-  const queryArray = info.actions
-    .filter(({ eventType }) => !logged.some(({ event_type }) => event_type === eventType))
-    .map(({ eventType, methodName, callType }) =>
-      insertInto("DpxWebServiceActionsLog", {
-        Id,
-        record_type: "master",
-        dpx_process_id,
-        event_type: eventType,
-        process_type: processType,
-        action_time: String(actionTime),
-        method_name: methodName,
-        call_type: callType,
-        sync_type: isSuccessive ? "successive" : "",
-      }),
-    );
-  if (queryArray.length > 0) await execQuery({ queryArray });
 }
 
 async function readTransaction(request: WebServiceRequest): Promise<WebServiceData> {

@@ -1,0 +1,69 @@
+import { AbstractExtension } from "#lib/api";
+import { type Outcome, withFallback } from "#lib/utils";
+import { answer } from "../answer.ts";
+import { shareDescribe } from "../meta-data/describes.ts";
+import { reportUnreadable } from "../meta-data/object-maps.ts";
+import { execQuery, logger } from "../query.ts";
+import { selectFrom } from "../statements.ts";
+import type { Change } from "../sync-data/change.ts";
+import { writeSyncRecords } from "../sync-data/change-log.ts";
+import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
+import { compareRows, type StoredRow } from "./compare-rows.ts";
+import { forgetIntents, type Intent, rowOf } from "./write-intent.ts";
+
+/** Writes down the changes of saves that were broken off. Goes on in any case: what fails now is done the next time. */
+export function logInterruptedWrites(): Outcome<void> {
+  return withFallback(answer(logNotes()), (reason) =>
+    logger().error(`Changes of interrupted saves are not in the change log yet: ${reason}`),
+  );
+}
+
+/** Sees to it when the framework loads: the page may have been closed in the middle of a save. */
+export class InterruptedWritesExtension extends AbstractExtension {
+  override perform(): Outcome<void> {
+    return logInterruptedWrites();
+  }
+}
+
+async function logNotes(): Promise<void> {
+  const read = execQuery<Intent>({ query: "SELECT * FROM ClientWriteIntent ORDER BY local_id" });
+  const notes = await withFallback(read, (reason) => {
+    reportUnreadable("ClientWriteIntent", reason);
+    return [];
+  });
+  const byRecord = new Map<string, Intent[]>();
+  for (const note of notes) {
+    const id = currentIdOf(note.Id);
+    byRecord.set(id, [...(byRecord.get(id) ?? []), note]);
+  }
+
+  const changes: Record<Intent["operation"], Change[]> = { insert: [], update: [], delete: [] };
+  const settled: number[] = [];
+  for (const [Id, ofRecord] of byRecord) {
+    const intents = ofRecord.map(({ local_id }) => local_id);
+    const { object_name: objectName, parent_id } = ofRecord[0]!;
+    const found = await findChange(Id, ofRecord);
+    if (!found) settled.push(...intents);
+    else changes[found.operation].push({ Id, parentId: parent_id, objectName, intents, ...found.values });
+  }
+  if (settled.length > 0) forgetIntents(settled);
+  const { insert: insertRecords, update: updateRecords, delete: deleteRecords } = changes;
+  await writeSyncRecords({ insertRecords, updateRecords, deleteRecords });
+}
+
+/** What all writes together have made of the record. */
+async function findChange(
+  recordId: string,
+  notes: Intent[],
+): Promise<{ operation: Intent["operation"]; values?: Pick<Change, "oldValues" | "newValues"> } | undefined> {
+  if (notes.at(-1)!.operation === "delete") return { operation: "delete" };
+  const query = selectFrom(notes[0]!.object_name, { Id: allIdsOf(recordId) });
+  const [row] = await execQuery<StoredRow>({ query });
+  if (!row) return undefined;
+  if (notes.some(({ operation }) => operation === "insert")) return { operation: "insert" };
+  const before = Object.assign({}, ...notes.map((note) => rowOf(note.before)).reverse());
+  const { fields } = await shareDescribe(notes[0]!.object_name);
+  const written = Object.keys(before).map((column) => [column, row[column] ?? null]);
+  const { isUpdated, ...values } = compareRows(before, Object.fromEntries(written), fields);
+  return isUpdated ? { operation: "update", values } : undefined;
+}

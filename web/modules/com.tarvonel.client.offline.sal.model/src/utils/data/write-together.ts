@@ -1,0 +1,137 @@
+import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
+import { getTableForId } from "../meta-data/object-maps.ts";
+import { execQuery, logger } from "../query.ts";
+import { type Change, isLocalId } from "../sync-data/change.ts";
+import { type DeleteRequest, deleteRecord, planDeletion } from "./delete-record.ts";
+import { type Plan, runPlans, type Written } from "./planned-writes.ts";
+import { knownRow } from "./row-as-read.ts";
+import type { PlannedWrite } from "./write-intent.ts";
+import { planInsert, planUpdate, type WriteRequest, writeRecord } from "./write-record.ts";
+
+export type RecordRequest = WriteRequest | DeleteRequest;
+
+/** What one save writes. */
+export interface Bundle {
+  /** In the order in which the records are stored: a header comes before its lines. */
+  requests: readonly RecordRequest[];
+  /** Written only when all of the others are. */
+  afterwards?: readonly WriteRequest[];
+  /** Statements that go with what is written. */
+  also?(writes: readonly PlannedWrite[]): string[];
+}
+
+/** The changes are for the change log. */
+export interface BundleOutcome {
+  insertRecords: Change[];
+  updateRecords: Change[];
+  deleteRecords: Change[];
+  /** What isn't written, with the reasons; null where a record had to wait for another one. */
+  failures: ReadonlyMap<RecordRequest, string | null>;
+}
+
+/** Writes records in one go. Where that fails each goes alone, so that one that can't be written keeps no other back. */
+export async function writeTogether(bundle: Bundle): Promise<BundleOutcome> {
+  const types = new Set(
+    bundle.requests.concat(bundle.afterwards ?? []).flatMap((each) => (isWrite(each) ? each.type : [])),
+  );
+  const describes = await Promise.all([...types].map(async (type) => [type, await shareDescribe(type)] as const));
+  return new BundleWriter(bundle, new Map(describes)).write();
+}
+
+class BundleWriter {
+  readonly #plans = new Map<RecordRequest, Plan>();
+  readonly #done = new Map<RecordRequest, Written>();
+  readonly #failures = new Map<RecordRequest, string | null>();
+
+  constructor(
+    private readonly bundle: Bundle,
+    private readonly describes: ReadonlyMap<string, Readonly<ObjectDescribe>>,
+  ) {}
+
+  async write(): Promise<BundleOutcome> {
+    this.#makePlans(); // in one go with the request that follows, so that all ids are the latest ones
+    if (this.#plans.size > 0 && !(await this.#writeAll())) await this.#writeRest();
+    const changes = [...this.#done].flatMap(([request, { isInsert, change }]) =>
+      change ? { change, isInsert, isDeletion: !isWrite(request) } : [],
+    );
+    return {
+      insertRecords: changes.filter(({ isInsert }) => isInsert).map(({ change }) => change),
+      updateRecords: changes.filter(({ isInsert, isDeletion }) => !isInsert && !isDeletion).map(({ change }) => change),
+      deleteRecords: changes.filter(({ isDeletion }) => isDeletion).map(({ change }) => change),
+      failures: this.#failures,
+    };
+  }
+
+  #makePlans(): void {
+    for (const request of [...this.bundle.requests, ...(this.bundle.afterwards ?? [])]) {
+      try {
+        if (this.#hasToWait(request)) continue;
+        const plan = this.#planFor(request);
+        if (plan) this.#plans.set(request, plan);
+      } catch (error) {
+        this.#failures.set(request, (error as Error).message);
+      }
+    }
+  }
+
+  #planFor(request: RecordRequest): Plan | undefined {
+    if (!isWrite(request)) return planDeletion(request);
+    const describe = this.describes.get(request.type)!;
+    return isNew(request) ? planInsert(request, describe) : planUpdate(request, describe);
+  }
+
+  /** Answers whether nothing is left to do. */
+  async #writeAll(): Promise<boolean> {
+    try {
+      const written = await runPlans([...this.#plans.values()], this.#accompanying(this.#plans.keys()));
+      for (const [index, request] of [...this.#plans.keys()].entries()) {
+        if (written[index]) this.#done.set(request, written[index]);
+      }
+      return this.#done.size === this.#plans.size;
+    } catch {
+      return false;
+    }
+  }
+
+  /** One after the other: all, or those that a sync has removed while they were open here. */
+  async #writeRest(): Promise<void> {
+    const rest = [...this.#plans.keys()].filter((request) => !this.#done.has(request));
+    for (const request of rest) {
+      try {
+        if (this.#hasToWait(request)) continue;
+        const isInsert = false;
+        this.#done.set(
+          request,
+          isWrite(request) ? await writeRecord(request) : { isInsert, change: await deleteRecord(request) },
+        );
+      } catch (reason) {
+        this.#failures.set(request, String(reason));
+      }
+    }
+    const queryArray = this.#accompanying(rest.filter((request) => this.#done.has(request)));
+    if (queryArray.length > 0) await execQuery({ queryArray }).fail((reason) => logger().error(String(reason)));
+  }
+
+  #accompanying(requests: Iterable<RecordRequest>): string[] {
+    const writes = [...requests].map((request) => this.#plans.get(request)!.write);
+    return (writes.length > 0 && this.bundle.also?.(writes)) || [];
+  }
+
+  /** New lines have no place without their header. */
+  #hasToWait(request: RecordRequest): boolean {
+    const failed = [...this.#failures.keys()];
+    const isLast = this.bundle.afterwards?.some((last) => last === request);
+    const isHeader = (other: RecordRequest) => isWrite(other) && isNew(other) && other.data.Id === request.parentId;
+    const hasToWait = isLast ? failed.length > 0 : failed.some(isHeader);
+    if (hasToWait) this.#failures.set(request, null);
+    return hasToWait;
+  }
+}
+
+function isWrite(request: RecordRequest): request is WriteRequest {
+  return "data" in request;
+}
+
+function isNew({ data }: WriteRequest): boolean {
+  return !getTableForId(data.Id) || (isLocalId(data.Id!) && !knownRow(data));
+}
