@@ -26,4 +26,5 @@ export * from "./dpxdeliveryoperations/record-state.ts";
 export type * from "./dpxdeliveryoperations/requests.ts";
 export * from "./dpxdeliveryoperations/retrieve-settings.ts";
 export type * from "./dpxdeliveryoperations/save-state.ts";
+export * from "./dpxdeliveryoperations/save-target-record.ts";
 export type * from "./dpxdeliveryoperations/transaction-describe.ts";

@@ -20,6 +20,8 @@ import { emptyDevice } from "./empty-device.ts";
 export class TestDevice {
   /** What a running sync would change. */
   isSyncRunning = false;
+  /** How often a save has asked for an upload. */
+  uploadsAsked = 0;
   /** After so many requests the power goes, and nothing reaches the disk any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
   readonly files = new DeviceFiles();
@@ -35,7 +37,10 @@ export class TestDevice {
     KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
     AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
       getUserInfo: (): UserInfo => ({ UserId: "005000000000001AAA", UserName: "Ann" }),
-      getSyncImpl: () => ({ isSuccessiveSyncEnabled: () => device.isSyncRunning }),
+      getSyncImpl: () => ({
+        isSuccessiveSyncEnabled: () => device.isSyncRunning,
+        performAggressiveSync: () => void device.uploadsAsked++,
+      }),
     });
     for (const statement of emptyDevice()) device.run(statement);
     await device.readMetadata();

@@ -39,6 +39,8 @@ export interface Synchronizer {
   /** Called before something is written, and after it: then it may go to the server at once. */
   onSaveStarted(): void;
   onSaveCompleted(): void;
+  /** Sends what was saved at once, where the org wants that. */
+  performAggressiveSync(): void;
 }
 
 /** The signed-in technician. */

@@ -9,7 +9,7 @@ export type RecordData = { Id?: string } & Record<string, unknown>;
 
 type Values = Record<string, SqlValue>;
 
-const NUMBERS = ["int", "double", "percent", "currency"];
+export const NUMBERS = ["int", "double", "percent", "currency"];
 const FLAGS = ["bool", "boolean"];
 const DATES = ["date", "datetime"];
 
@@ -33,10 +33,15 @@ export function changedValues(
   earlier: RecordData,
   { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
 ): Values {
-  const compared = { name: "", label: "", fields: fields.filter(({ name }) => name in earlier), recordTypeInfos };
+  // most values are the very same, which is quickly seen
+  const differing = fields.filter(
+    ({ name }) => name !== "Id" && name in earlier && storedPart(data[name]) !== earlier[name],
+  );
+  if (differing.length === 0) return {};
+  const compared = { name: "", label: "", fields: differing, recordTypeInfos };
   const [values, known] = [data, earlier].map((each) => columnValues(each, compared, false)) as [Values, Values];
-  const changed = compared.fields.filter(
-    ({ name, type }) => name !== "Id" && shownValue(values[name], type) !== shownValue(known[name], type),
+  const changed = differing.filter(
+    ({ name, type }) => shownValue(values[name], type) !== shownValue(known[name], type),
   );
   return Object.fromEntries(changed.map(({ name }) => [name, values[name]]));
 }

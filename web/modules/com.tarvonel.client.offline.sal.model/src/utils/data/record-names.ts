@@ -29,10 +29,15 @@ export function insertUpdateRecordIntoNameTable(
       const row = { Id: reference.key || recordId, Name: reference.value ?? "" };
       const query = known
         ? update("SFRecordName", row, { Id: recordId }).replace("UPDATE", "UPDATE OR REPLACE")
-        : insertInto("SFRecordName", row).replace("INSERT", "INSERT OR REPLACE");
+        : nameStatement(row);
       return execQuery({ query });
     })
     .fail((reason) => logger().error(`The name of ${recordId} was not written: ${reason}`));
+}
+
+/** Writes a name over the one that the record had. */
+export function nameStatement(row: Row<"SFRecordName">): string {
+  return insertInto("SFRecordName", row).replace("INSERT", "INSERT OR REPLACE");
 }
 
 export function getRefDisplayValue(

@@ -29,7 +29,9 @@ export function rememberRow({ attributes }: DataRecord, row: StoredRow): void {
 /** The row that the record's values began with; nothing when nobody knows it. */
 export function knownRow(data: RecordData): FieldValues | undefined {
   const asRead = asReadOf(data);
-  return asRead ? { ...asRead.row, ...saved.get(asRead.reading) } : saved.get(madeHere(data.Id) ?? "");
+  if (!asRead) return saved.get(madeHere(data.Id) ?? "");
+  const since = saved.get(asRead.reading);
+  return since ? { ...asRead.row, ...since } : asRead.row;
 }
 
 /** For whoever saves next, who need not wait until this save has ended. Answers how to take it back if it fails. */

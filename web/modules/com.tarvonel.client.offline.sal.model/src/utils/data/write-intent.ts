@@ -48,7 +48,12 @@ export async function runWithIntents(
   writes: readonly PlannedWrite[],
   also: readonly string[] = [],
 ): Promise<(Stored | undefined)[]> {
-  const rows = await runAsOne<NotedRow>([...writes.flatMap(statementsFor), ...also, outcomeOf(writes)]);
+  const rows = await runAsOne<NotedRow>([
+    ...notesOf(writes),
+    ...writes.flatMap(statementsFor),
+    ...also,
+    outcomeOf(writes),
+  ]);
   const noted = new Map(rows.map((row) => [row.klor_id, row]));
   const last = rows.find(({ klor_logged }) => klor_logged);
   const logged = last && seenRows(last.klor_logged, last.klor_writes);
@@ -62,22 +67,39 @@ export async function runWithIntents(
   });
 }
 
+/** Notes what the updates find, with one statement for all that write the same columns. */
+function notesOf(writes: readonly PlannedWrite[]): string[] {
+  const groups = new Map<string, PlannedWrite[]>();
+  for (const write of writes) {
+    if (write.operation !== "update") continue;
+    const isRenamed = allIdsOf(write.Id).length > 1;
+    const key = [
+      isRenamed ? write.Id : "",
+      write.objectName,
+      write.parentId,
+      ...Object.keys(write.values ?? {}),
+    ].join();
+    groups.set(key, [...(groups.get(key) ?? []), write]);
+  }
+  return [...groups.values()].map((group) => {
+    const { Id, objectName, operation, parentId, values = {} } = group[0]!;
+    const ids = group.flatMap((write) => allIdsOf(write.Id));
+    // two rows may stand for the record, until the sync has replaced its old id everywhere
+    const [id, limit] = ids.length > group.length ? [sqlLiteral(Id), "LIMIT 1"] : ["Id", ""];
+    return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
+      SELECT ${id}, ${sqlLiteral([objectName, operation, parentId ?? ""])}, ${jsonOf(["Id", ...Object.keys(values)])}
+      FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)}) ${limit}`;
+  });
+}
+
 function statementsFor({ Id, parentId, objectName, operation, values = {} }: PlannedWrite): string[] {
   const note = { Id, object_name: objectName, operation, parent_id: parentId ?? "", before: "" };
   const ids = { Id: allIdsOf(Id) };
   if (operation === "insert") return [insertInto<string>(objectName, values), insertInto("ClientWriteIntent", note)];
-  if (operation === "delete") {
-    const references = deleteFrom("SyncDependentLog", { parent_record_id: Id });
-    return [deleteFrom<string>(objectName, ids), references, insertInto("ClientWriteIntent", note)];
-  }
-  const written = { ...values, Id };
-  return [
-    `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
-      SELECT ${sqlLiteral([Id, objectName, operation, parentId ?? ""])}, ${jsonOf(Object.keys(written))}
-      FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids.Id)}) LIMIT 1`,
-    // two rows may stand for the record, until the sync has replaced its old id everywhere
-    update<string>(objectName, written, ids).replace("UPDATE", "UPDATE OR REPLACE"),
-  ];
+  if (operation === "update")
+    return [update<string>(objectName, { ...values, Id }, ids).replace("UPDATE", "UPDATE OR REPLACE")];
+  const references = deleteFrom("SyncDependentLog", { parent_record_id: Id });
+  return [deleteFrom<string>(objectName, ids), references, insertInto("ClientWriteIntent", note)];
 }
 
 /** Selects a `NotedRow` for each write. The latest note brings along what the logs hold. */

@@ -3,7 +3,7 @@ import { answer } from "../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
-import { type Change, isLocalId } from "../sync-data/change.ts";
+import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { addOpenRecords, currentIdOf, getOwnerId } from "../sync-data/open-records.ts";
 import { changedValues, columnValues, type RecordData } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
@@ -72,6 +72,12 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
       return { isInsert: false, change: { ...change, oldValues, newValues, intents, logged } };
     },
   };
+}
+
+/** Whether there is nothing to write of a record. */
+export function isAsRead(data: RecordData, describe: Readonly<ObjectDescribe>): boolean {
+  const known = data.Id && knownRow(data);
+  return Boolean(known) && Object.keys(changedValues(data, known as FieldValues, describe)).length === 0;
 }
 
 /** Nothing when the record is still as it was read. */

@@ -1,6 +1,6 @@
 /** Calls of web services that belong to saves. The next data sync makes them, since the device may be offline now. */
 import type { AbstractOperation, Responds } from "#lib/api";
-import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { bindSqlValues } from "#lib/utils/sql-literal";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";

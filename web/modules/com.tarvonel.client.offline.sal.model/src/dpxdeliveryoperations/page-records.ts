@@ -1,0 +1,133 @@
+import { packageField, packageName, setPackageField } from "#lib/utils";
+import type { DeletedLine, DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { TransactionRecord } from "../impl/page-data.ts";
+import { getUserInfo } from "../utils/colleagues.ts";
+import type { RecordData } from "../utils/data/column-values.ts";
+import type { DeleteRequest } from "../utils/data/delete-record.ts";
+import { generateId } from "../utils/data/local-ids.ts";
+import { isAsRead, type WriteRequest } from "../utils/data/write-record.ts";
+import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
+import type { PageLayoutDocument } from "./page-layout.ts";
+import type { ProcessComponent } from "./process-components.ts";
+
+declare module "#lib/utils" {
+  interface PackageFields {
+    /** Whose appointment it is. */
+    Technician__c: string;
+  }
+}
+
+/** The objects of a page, by name. */
+export type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
+
+/** What there is to be written of a page. */
+export interface PageRecords {
+  describes: Describes;
+  header: PageRecord;
+  /** New ones, and those that have changed. */
+  lines: PageLine[];
+  removed: RemovedLine[];
+}
+
+/** A record as its page has it, and what a save makes of it: the page goes on showing its own. */
+export interface PageRecord {
+  record: TransactionRecord;
+  request: WriteRequest;
+}
+
+export interface PageLine extends PageRecord {
+  /** Where the technician finds it, such as "Parts 2". */
+  place: string;
+}
+
+export interface RemovedLine {
+  entry: DeletedLine;
+  request: DeleteRequest;
+  place: string;
+}
+
+/** The lines of one layout id. */
+interface Section {
+  title: string;
+  objectName: string;
+  /** The field that points to the header. */
+  parentColumn: string;
+  lines: TransactionRecord[];
+  removed: DeletedLine[];
+}
+
+/** Fails where the process or an object of the page is not as it should be: then nothing can be written. */
+export async function recordsOf(
+  data: DPXDeliveryData,
+  layout: PageLayoutDocument,
+  components: readonly ProcessComponent[],
+): Promise<PageRecords> {
+  const record = data.getRawValues();
+  const type = record.attributes?.type ?? "";
+  const sections = sectionsOf(data, layout, components);
+  const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
+  const header = { record, request: { data: headerValues(record, type), type } };
+  const parentId = header.request.data.Id;
+  return {
+    describes,
+    header,
+    lines: sections.flatMap((section) => linesOf(section, parentId, describes)),
+    removed: sections.flatMap(({ removed, title }) =>
+      removed.map((entry) => ({ entry, request: { Id: entry.id }, place: title })),
+    ),
+  };
+}
+
+function sectionsOf(
+  data: DPXDeliveryData,
+  layout: PageLayoutDocument,
+  components: readonly ProcessComponent[],
+): Section[] {
+  return Object.entries(data.getRawValues().details ?? {}).flatMap(([alias, { lines }]) => {
+    const removed = data.getDeletedRecords().filter((entry) => entry.alias === alias);
+    if (lines.length + removed.length === 0) return [];
+    const component = components.find(({ layout_id }) => layout_id === alias);
+    if (!component) throw new Error(`The process has no lines ${alias}`);
+    const { parent_column: parentColumn, target_object_name } = component;
+    const objectName = lines[0]?.attributes?.type || target_object_name;
+    const section = layout.page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
+    return {
+      title: packageField(section?.DetailLayout, "Name__c") || objectName,
+      objectName,
+      parentColumn,
+      lines,
+      removed,
+    };
+  });
+}
+
+async function describeAll(objectNames: string[]): Promise<Describes> {
+  const describe = async (objectName: string) => {
+    try {
+      return [objectName, await shareDescribe(objectName)] as const;
+    } catch (reason) {
+      const message = `Describe Object Failed for SaveTargetRecord while requesting ${objectName}`;
+      throw new Error(reason ? `${message}; ${reason}` : message);
+    }
+  };
+  return new Map(await Promise.all([...new Set(objectNames)].map(describe)));
+}
+
+function headerValues(record: TransactionRecord, type: string): RecordData {
+  const values: RecordData = { ...record, Id: record.Id || generateId(type) };
+  const { UserTechId } = getUserInfo();
+  if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
+  return values;
+}
+
+function linesOf(
+  { title, objectName: type, parentColumn, lines }: Section,
+  parentId: string | undefined,
+  describes: Describes,
+): PageLine[] {
+  return lines.flatMap((record, index) => {
+    if (isAsRead(record, describes.get(type)!)) return [];
+    const data: RecordData = { ...record, [parentColumn]: parentId };
+    return { record, request: { data, type, parentId }, place: `${title} ${index + 1}` };
+  });
+}

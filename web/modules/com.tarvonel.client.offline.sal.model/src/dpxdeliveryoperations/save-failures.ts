@@ -1,0 +1,23 @@
+import { storedPart } from "../utils/data/column-values.ts";
+import type { BundleOutcome, RecordRequest } from "../utils/data/write-together.ts";
+import { getNameField } from "../utils/meta-data/object-maps.ts";
+import type { Describes, PageRecords } from "./page-records.ts";
+
+/** Tells the technician which records are not saved, and why. */
+export function failureText({ lines, removed, describes }: PageRecords, failures: BundleOutcome["failures"]): string {
+  const places = new Map<RecordRequest, string>([...lines, ...removed].map(({ request, place }) => [request, place]));
+  const reasons = [...failures].flatMap(([request, reason]) => {
+    if (reason === null) return [];
+    const place = places.get(request) ?? labelOf(request, describes);
+    return `${[place, nameOf(request)].filter((part) => part).join(" ")}: ${reason}`;
+  });
+  return ["Not everything could be saved.", ...reasons].join("\n");
+}
+
+function labelOf(request: RecordRequest, describes: Describes): string | undefined {
+  return "data" in request ? describes.get(request.type)?.label : undefined;
+}
+
+function nameOf(request: RecordRequest): string {
+  return "data" in request ? String(storedPart(request.data[getNameField(request.type)]) ?? "") : "";
+}

@@ -1,0 +1,155 @@
+import { KLOR, packageField, withFallback } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Module } from "../impl/activator.ts";
+import type { DPXDeliveryData } from "../impl/delivery-data.ts";
+import type { TransactionRecord } from "../impl/page-data.ts";
+import { getConsole } from "../utils/colleagues.ts";
+import { storedPart } from "../utils/data/column-values.ts";
+import type { WriteRequest } from "../utils/data/write-record.ts";
+import { type BundleOutcome, writeTogether } from "../utils/data/write-together.ts";
+import { getProcess, type ProcessWithMappings } from "../utils/meta-data/processes.ts";
+import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { type WebServiceInfo, webServiceStatement } from "../utils/sync-data/web-service-log.ts";
+import { logger } from "./logger.ts";
+import type { EventRecord } from "./page-layout.ts";
+import { type PageRecords, recordsOf } from "./page-records.ts";
+import { getProcessComponents } from "./process-components.ts";
+import { namesOfReferences } from "./reference-names.ts";
+import { failureText } from "./save-failures.ts";
+import type { SaveState } from "./save-state.ts";
+import { changeSource, changeSources } from "./source-object-update.ts";
+
+type Save = Ask<"DPXDELIVERY.SAVE_TARGETRECORD">;
+
+/** Sources that were changed by a save which failed elsewhere: the next try must not change them once more. */
+const changedSources = new WeakMap<DPXDeliveryData, Set<string>>();
+
+/** Writes what was changed on a page into the local database, and notes it for the next data sync. */
+export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD"> {
+  /** Applies one line of a process's configuration to a record in memory. */
+  readonly executeOneSourceObjectUpdate = changeSource;
+
+  protected override async perform(save: Save): Promise<SaveState> {
+    const { data, metadata } = save;
+    const { processId = "" } = save.additionalInfo;
+    const actionTime = Date.now();
+    // whatever concerns the whole save fails here, before anything is written
+    const [[process], { components }] = await Promise.all([
+      getProcess({ processId }),
+      getProcessComponents({ processId }),
+    ]);
+    if (!process) throw new Error(`The process ${processId} is not on this device`);
+    const records = await recordsOf(data, metadata, components);
+    const requests = [records.header, ...records.lines].map(({ request }) => request);
+    const sources = await sourcesOf(save, process, requests);
+
+    const actions = getWebServiceActions(metadata.page.header?.pageEvents);
+    const outcome = await writeTogether({
+      requests: [...requests, ...records.removed.map(({ request }) => request)],
+      afterwards: sources,
+      also: (writes) => {
+        const names = namesOfReferences(writes, requests, records.describes);
+        if (actions.length === 0) return names;
+        const recordId = currentIdOf(requests[0]!.data.Id!);
+        const info = { recordId, processId, processType: metadata.response.dpxProcessType, actionTime, actions };
+        return [...names, webServiceStatement(info, getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled())];
+      },
+    });
+
+    tellPage(data, records, outcome);
+    rememberSources(data, sources, outcome);
+    await withFallback(writeSyncRecords(outcome), () => {}); // the writes have left their notes for later
+    const state = stateOf(requests[0]!, process.process_type, outcome);
+    if (outcome.failures.size > 0) return { ...state, error: failureText(records, outcome.failures) };
+    this.#finish(save);
+    return state;
+  }
+
+  protected override recover(reason: unknown, { data }: Save): SaveState {
+    const error = reason instanceof Error ? reason.message : String(reason);
+    const { details: _, ...header } = data.getRawValues();
+    return { error, data: header, syncInsertRecords: [], syncUpdateRecords: [], syncDeleteRecords: [] };
+  }
+
+  #finish({ skipAggressiveSync }: Save): void {
+    try {
+      Module.instance.checkResponseStatus();
+    } catch (error) {
+      logger().error(error); // the records are stored, whatever becomes of the notice
+    }
+    // the page has its answer first
+    if (!skipAggressiveSync) KLOR.doLater(() => getConsole()?.getSyncImpl?.()?.performAggressiveSync());
+  }
+}
+
+/** What the process changes beside the page. */
+async function sourcesOf(
+  save: Save,
+  { process_id, process_type }: ProcessWithMappings,
+  requests: readonly WriteRequest[],
+): Promise<WriteRequest[]> {
+  const isChecklist = process_type === "CHECKLIST" && save.doSourceObjectUpdate;
+  if (!isChecklist && !["SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"].includes(process_type)) return [];
+  const header = save.data.getRawValues();
+  const sourceId = sourceIdOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
+  const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
+  const descendants = lines.map((record) => ({ record, sourceId: sourceIdOf(record) }));
+  const sources = await changeSources(
+    process_id,
+    [{ record: header, sourceId, isHeader: true }, ...descendants],
+    requests,
+  );
+  return sources.filter(({ data }) => !changedSources.get(save.data)?.has(data.Id!));
+}
+
+/** Code snippets may have made a pair of it. */
+function sourceIdOf({ sourceRecordId, sourceRecordID }: TransactionRecord): string | undefined {
+  const id = storedPart(sourceRecordId || sourceRecordID) as string | { key?: string } | undefined;
+  return (typeof id === "object" ? id.key : id) || undefined;
+}
+
+function rememberSources(data: DPXDeliveryData, sources: readonly WriteRequest[], { failures }: BundleOutcome): void {
+  if (failures.size === 0) return void changedSources.delete(data);
+  const changed = sources.filter((source) => !failures.has(source)).map((source) => source.data.Id!);
+  changedSources.set(data, new Set([...(changedSources.get(data) ?? []), ...changed]));
+}
+
+/** The page learns the ids of its new records, so that the next save finds them. Removed lines are dealt with. */
+function tellPage(data: DPXDeliveryData, { header, lines, removed }: PageRecords, { failures }: BundleOutcome): void {
+  for (const { record, request } of [header, ...lines]) if (!failures.has(request)) record.Id ||= request.data.Id;
+  const gone = removed.filter(({ request }) => !failures.has(request)).map(({ entry }) => entry);
+  const left = data.getDeletedRecords().filter((entry) => !gone.includes(entry));
+  data.getDeletedRecords().splice(0, Number.POSITIVE_INFINITY, ...left);
+}
+
+/** The calls that the page's configuration wants with a save. One before an insert isn't possible any more. */
+export function getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
+  return events.flatMap((event) => {
+    const [callType, eventType] = [packageField(event, "Event_Call_Type__c"), packageField(event, "Event_Type__c")];
+    if (callType !== "WEBSERVICE" || !eventType || eventType === "Before Save/Insert") return [];
+    return {
+      callType,
+      eventType,
+      methodName: packageField(event, "Target_Call__c")!,
+    } as WebServiceInfo["actions"][number];
+  });
+}
+
+function stateOf({ data, type }: WriteRequest, processType: string, outcome: BundleOutcome): SaveState {
+  const values = Object.entries(data).filter(([name]) => name !== "details");
+  const { insertRecords, updateRecords, deleteRecords } = outcome;
+  return {
+    data: Object.fromEntries(values.map(([name, value]) => [name, storedPart(value)])),
+    processType,
+    objectName: type,
+    syncInsertRecords: insertRecords,
+    syncUpdateRecords: updateRecords,
+    syncDeleteRecords: deleteRecords,
+  };
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(
+  "SaveTargetRecord",
+  SaveTargetRecord,
+);
