@@ -18,6 +18,7 @@ export * from "./dpxdeliveryoperations/get-page-layout.ts";
 export * from "./dpxdeliveryoperations/get-record-types.ts";
 export * from "./dpxdeliveryoperations/get-template-data.ts";
 export * from "./dpxdeliveryoperations/get-url-and-parameters.ts";
+export * from "./dpxdeliveryoperations/invoke-event.ts";
 export * from "./dpxdeliveryoperations/list-attachments.ts";
 export type * from "./dpxdeliveryoperations/lookup.ts";
 export * from "./dpxdeliveryoperations/order-history.ts";

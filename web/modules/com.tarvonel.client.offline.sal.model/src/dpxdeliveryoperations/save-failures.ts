@@ -15,7 +15,7 @@ export function failureText({ lines, removed, describes }: PageRecords, failures
 }
 
 function labelOf(request: RecordRequest, describes: Describes): string | undefined {
-  return "data" in request ? describes.get(request.type)?.label : undefined;
+  return "data" in request ? (describes.get(request.type)?.label ?? request.type) : undefined;
 }
 
 function nameOf(request: RecordRequest): string {

@@ -1,9 +1,13 @@
-import { afterEach, beforeEach, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
+import type { Row } from "../tables.ts";
+import { DPXTargetRecord } from "../targetrecord.ts";
 import { TestDevice } from "../testing/device.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
-import { Data, OfflineRecord } from "../utils.ts";
+import { Cache, Data, OfflineRecord, SyncData } from "../utils.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 import type { SaveState } from "./save-state.ts";
 import { SaveTargetRecord } from "./save-target-record.ts";
@@ -11,7 +15,7 @@ import { SaveTargetRecord } from "./save-target-record.ts";
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
 const KNOWN = "a0W000000000001AAA";
-const lineId = (number: number) => `a0L00000000000${number}AAA`;
+const [FIRST, SECOND, THIRD] = [1, 2, 3].map((number) => `a0L00000000000${number}AAA`) as [string, string, string];
 
 let device: TestDevice;
 
@@ -21,81 +25,341 @@ beforeEach(async () => {
 
 afterEach(() => device.stop());
 
-/** An order in Rome with three lines, which the process "EDIT" shows as parts. */
+/** An order in Rome with three parts, and a process for each road to a page. */
 async function prepared(): Promise<TestDevice> {
   const device = await TestDevice.start();
-  device.fill("SFProcess", [{ process_id: "P1", process_unique_id: "EDIT", process_type: "STANDALONE EDIT" }]);
-  device.fill("SFProcessComponent", [
-    { Id: "C1", process_id: "P1", component_type: "TARGET", object_name: ORDER, layout_id: "" },
-    {
-      Id: "C2",
-      process_id: "P1",
-      component_type: "TARGETCHILD",
-      object_name: LINE,
-      layout_id: "PARTS",
-      parent_column: "ZAVAZ__Service_Order__c",
-    },
-  ]);
-  device.fill(ORDER, [{ Id: KNOWN, Name: "WO-1", ZAVAZ__City__c: "Rome" }]);
+  const types = { EDIT: "STANDALONE EDIT", FOLLOW: "SOURCE TO TARGET ALL", CHECK: "CHECKLIST" };
+  const lines = { layout_id: "PARTS", parent_column: "ZAVAZ__Service_Order__c" };
+  for (const [id, process_type] of Object.entries(types)) {
+    device.fill("SFProcess", [{ process_id: id, process_unique_id: id, process_type }]);
+    device.fill("SFProcessComponent", [
+      { Id: `${id}-HEAD`, process_id: id, component_type: "TARGET", object_name: ORDER },
+      { Id: `${id}-LINES`, process_id: id, component_type: "TARGETCHILD", object_name: LINE, ...lines },
+    ]);
+  }
+  device.fill(ORDER, [{ Id: KNOWN, Name: "WO-1", ZAVAZ__City__c: "Rome", ZAVAZ__Latitude__c: 5 }]);
+  const parts = { [FIRST]: "pump", [SECOND]: "seal", [THIRD]: "belt" };
   device.fill(
     LINE,
-    [1, 2, 3].map((number) => ({
-      Id: lineId(number),
-      Name: `L-${number}`,
+    Object.entries(parts).map(([Id, text]) => ({
+      Id,
       ZAVAZ__Service_Order__c: KNOWN,
-      ZAVAZ__Billing_Information__c: `part ${number}`,
+      ZAVAZ__Billing_Information__c: text,
     })),
   );
   return device;
 }
 
-const layout = {
-  page: {
-    header: { pageEvents: [] },
-    details: [{ dtlLayoutId: "PARTS", DetailLayout: { ZAVAZ__Name__c: "Parts" } }],
-  },
-  response: { dpxProcessType: "STANDALONE EDIT" },
-} as unknown as PageLayoutDocument;
-
+/** The order and its parts, as an edit page has them. */
 async function openPage(): Promise<DPXDeliveryData> {
-  const lines = device
-    .read<StoredRow>(`SELECT * FROM ${LINE}`)
-    .map((row) => ({ sobjectinfo: OfflineRecord.ofRow(row, LINE) }));
+  const rows = device.read<StoredRow>(`SELECT * FROM ${LINE}`);
   return new DPXDeliveryData({
     pageDataSet: { sobjectinfo: await Data.getRecord({ Id: KNOWN, convertPicklists: true }) },
-    detailDataSet: { aliasName: "PARTS", pageDataSet: lines },
+    detailDataSet: {
+      aliasName: "PARTS",
+      pageDataSet: rows.map((row) => ({ sobjectinfo: OfflineRecord.ofRow(row, LINE) })),
+    },
   });
 }
 
-function save(data: DPXDeliveryData, more: object = {}): Promise<SaveState> {
-  const request = { data, metadata: layout, additionalInfo: { processId: "EDIT" }, ...more };
-  return new Promise((result, fault) => new SaveTargetRecord().performAsync(request, { result, fault }));
+/** A new order with new lines, made from others. */
+function newPage(sourceRecordId: string, lines: [text: string, source?: string][] = []): DPXDeliveryData {
+  return new DPXDeliveryData({
+    pageDataSet: { sobjectinfo: { attributes: { type: ORDER }, sourceRecordId, ZAVAZ__City__c: "Oslo" } },
+    detailDataSet: {
+      aliasName: "PARTS",
+      pageDataSet: lines.map(([text, source]) => ({ sobjectinfo: { ...part(text), sourceRecordId: source } })),
+    },
+  });
 }
 
-const linesOf = (data: DPXDeliveryData) => data.getRawValues().details!["PARTS"]!.lines;
 const part = (ZAVAZ__Billing_Information__c: string): TransactionRecord => ({
   attributes: { type: LINE },
   ZAVAZ__Billing_Information__c,
 });
 
-/** The texts of all lines, and the log in short. */
-const stored = () =>
-  device.read<{ text: string }>(`SELECT ZAVAZ__Billing_Information__c AS text FROM ${LINE}`).map(({ text }) => text);
-const log = () =>
-  device.read(`SELECT operation || ' ' || Id AS entry FROM ClientSyncLog ORDER BY rowid`).map(({ entry }) => entry);
+const linesOf = (page: DPXDeliveryData) => page.getRawValues().details!["PARTS"]!.lines;
 
-it("stores", async () => {
-  const page = await openPage();
-  linesOf(page)[1]!["ZAVAZ__Billing_Information__c"] = "pump";
-  linesOf(page).push(part("seal"), part("belt"));
-  page.deleteDetailRecords([{ rowIndex: 0 }], "PARTS");
-  const state = await save(page);
-  console.log(
-    state.error,
-    stored(),
-    log(),
-    linesOf(page).map(({ Id }) => Id),
-    device.read("SELECT * FROM ClientWriteIntent"),
+function write(page: DPXDeliveryData, ...texts: (string | undefined)[]): void {
+  for (const [index, text] of texts.entries()) if (text) linesOf(page)[index]!["ZAVAZ__Billing_Information__c"] = text;
+}
+
+interface Options {
+  processId?: string;
+  events?: object[];
+  doSourceObjectUpdate?: boolean;
+  sourceRecordId?: string;
+}
+
+const layoutWith = (pageEvents: object[] = []) =>
+  ({
+    page: {
+      header: { hdrLayoutId: "HEAD", headerLayout: { ZAVAZ__Object_Name__c: ORDER }, pageEvents },
+      details: [{ dtlLayoutId: "PARTS", DetailLayout: { ZAVAZ__Object_Name__c: LINE, ZAVAZ__Name__c: "Parts" } }],
+    },
+    response: { dpxProcessType: "STANDALONE EDIT", stringMap: [] },
+  }) as unknown as PageLayoutDocument;
+
+function save(data: DPXDeliveryData, { processId = "EDIT", events, ...more }: Options = {}): PromiseLike<SaveState> {
+  return ask(SaveTargetRecord, { data, metadata: layoutWith(events), additionalInfo: { processId }, ...more });
+}
+
+/** As a code snippet hands it back that has nothing to change. */
+function passThroughSnippet(page: DPXDeliveryData): void {
+  page.copyFromTargetRecord(KLOR.cloneObject(new DPXTargetRecord(page, layoutWith(), {}).getRequest()));
+}
+
+const texts = () =>
+  device.read<{ text: string }>(`SELECT ZAVAZ__Billing_Information__c AS text FROM ${LINE}`).map(({ text }) => text);
+
+/** The log in short: "update seal > joint". */
+function log(table: "ClientSyncLog" | "ClientSuccSyncLog" = "ClientSyncLog"): string[] {
+  return device.read<Row<"ClientSyncLog">>(`SELECT * FROM ${table} ORDER BY rowid`).map((row) => {
+    const { operation, oldValues, newValues } = SyncData.parseSyncRecord(row);
+    const values = Object.keys(newValues ?? {}).filter((field) => field !== "Id");
+    return [operation, ...values.map((field) => `${oldValues![field]} > ${newValues![field]}`)].join(" ");
+  });
+}
+
+describe("a save", () => {
+  it("stores what was changed on the page and nothing else, and finds it again when it comes once more", async () => {
+    const page = await openPage();
+    device.run(`UPDATE ${LINE} SET ZAVAZ__Line_Type__c = 'Parts', ZAVAZ__Billing_Information__c = 'a sync'`);
+    write(page, undefined, "joint");
+    linesOf(page).push(part("hose"), part("valve"));
+    page.deleteDetailRecords([{ rowIndex: 0 }], "PARTS");
+    const state = await save(page);
+    expect(state).toMatchObject({ data: { Id: KNOWN }, processType: "STANDALONE EDIT" });
+    expect(state.error).toBeUndefined();
+    const saved = [
+      ["joint", "a sync", "hose", "valve"],
+      ["insert", "insert", "update a sync > joint", "delete"],
+    ];
+    expect([texts(), log()]).toEqual(saved);
+    expect(device.read(`SELECT DISTINCT ZAVAZ__Service_Order__c AS parent FROM ${LINE}`)).toEqual([{ parent: KNOWN }]);
+
+    passThroughSnippet(page);
+    device.requestsLeft = 2; // the process and its components
+    expect((await save(page)).error).toBeUndefined();
+    expect([texts(), log()]).toEqual(saved);
+  });
+
+  it.each<[string, () => Promise<DPXDeliveryData>, string, string[]]>([
+    [
+      "an order",
+      async () => {
+        const page = await openPage();
+        page.getRawValues()["ZAVAZ__City__c"] = "Oslo";
+        write(page, undefined, undefined, "chain");
+        linesOf(page).push(part("hose"));
+        page.deleteDetailRecords([{ rowIndex: 0 }], "PARTS");
+        return page;
+      },
+      "EDIT",
+      ["pump,seal,belt ", "seal,chain,hose delete,insert,update Rome > Oslo,update belt > chain"],
+    ],
+    [
+      "a new order with its source",
+      async () => newPage(KNOWN, [["hose"]]),
+      "FOLLOW",
+      ["pump,seal,belt ", "pump,seal,belt,hose insert,insert,update 5 > 6"],
+    ],
+  ])(
+    "of %s is whole or not there when the power fails between any two requests",
+    async (_, open, processId, expected) => {
+      const outcomes = new Set<string>();
+      for (let requests = 0, isDone = false; !isDone; requests++) {
+        device.stop();
+        device = await prepared();
+        const field = { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" } as const;
+        const row = { target_process_node: "FOLLOW-HEAD", configuration_type: "Source Update", ...field };
+        device.fill("SFSourceUpdate", [row]);
+        const page = await open();
+        device.requestsLeft = requests;
+        await save(page, { processId });
+        isDone = device.requestsLeft > 0;
+        device.restart();
+        await SyncData.logInterruptedWrites();
+        outcomes.add(`${texts()} ${log().sort()}`);
+      }
+      expect([...outcomes]).toEqual(expected);
+    },
   );
-  console.log((await save(page)).error, stored(), log());
+
+  it("queues behind a sync that is running, and asks for the next one", async () => {
+    const events = [
+      {
+        ZAVAZ__Event_Call_Type__c: "WEBSERVICE",
+        ZAVAZ__Event_Type__c: "After Save/Update",
+        ZAVAZ__Target_Call__c: "A.b",
+      },
+      {
+        ZAVAZ__Event_Call_Type__c: "WEBSERVICE",
+        ZAVAZ__Event_Type__c: "Before Save/Insert",
+        ZAVAZ__Target_Call__c: "A.c",
+      },
+      { ZAVAZ__Event_Call_Type__c: "JAVASCRIPT", ZAVAZ__Event_Type__c: "On Load", ZAVAZ__Target_Call__c: "" },
+    ];
+    const page = await openPage();
+    await save(page, { events });
+    const actions = () => device.read("SELECT Id, method_name, sync_type FROM DpxWebServiceActionsLog");
+    expect(actions()).toEqual([]);
+    device.isSyncRunning = true;
+    write(page, "motor");
+    await save(page, { events });
+    write(page, "engine");
+    await save(page, { events });
+    expect([log(), log("ClientSuccSyncLog")]).toEqual([[], ["update pump > engine"]]);
+    expect(actions()).toEqual([{ Id: KNOWN, method_name: "A.b", sync_type: "successive" }]);
+    await expect.poll(() => device.uploadsAsked).toBe(3);
+  });
+
+  it("keeps the name of a machine that is only on the server", async () => {
+    const page = await openPage();
+    const fieldvalue = { key: "a0I000000000009AAA", value: "Mixer 9" };
+    linesOf(page)[0]!["ZAVAZ__Component__c"] = { fieldapiname: "ZAVAZ__Component__c", fieldvalue };
+    await save(page);
+    expect(device.read("SELECT * FROM SFRecordName")).toEqual([{ Id: "a0I000000000009AAA", Name: "Mixer 9" }]);
+  });
+});
+
+describe("a record that can't be written", () => {
+  it("is named, keeps no other back, and is the only one that the next save writes", async () => {
+    device.run(`CREATE TRIGGER refuse_line BEFORE UPDATE ON ${LINE} WHEN NEW.ZAVAZ__Billing_Information__c = 'lead'
+      BEGIN SELECT RAISE(ABORT, 'no lead here'); END`);
+    device.run(
+      `CREATE TRIGGER refuse_deletion BEFORE DELETE ON ${LINE} BEGIN SELECT RAISE(ABORT, 'still in use'); END`,
+    );
+    const page = await openPage();
+    write(page, "lead", undefined, "chain");
+    linesOf(page).push(part("hose"), { ...part("valve"), ZAVAZ__Actual_Quantity2__c: "many" });
+    page.deleteDetailRecords([{ rowIndex: 1 }], "PARTS");
+    const { error } = await save(page);
+    expect(error!.split("\n").slice(1)).toEqual([
+      'Parts 4: ZAVAZ__Actual_Quantity2__c takes a number, not "many"',
+      "Parts 1: no lead here",
+      "Parts: still in use",
+    ]);
+    expect([texts(), log().sort()]).toEqual([
+      ["pump", "seal", "chain", "hose"],
+      ["insert", "update belt > chain"],
+    ]);
+
+    device.run("DROP TRIGGER refuse_deletion");
+    write(page, "gold");
+    linesOf(page)[3]!["ZAVAZ__Actual_Quantity2__c"] = "2";
+    expect((await save(page)).error).toBeUndefined();
+    expect(texts()).toEqual(["gold", "chain", "hose", "valve"]);
+    expect(log().sort()).toEqual(["delete", "insert", "insert", "update belt > chain", "update pump > gold"]);
+    expect(page.getDeletedRecords()).toEqual([]);
+  });
+
+  it("lets its new lines wait", async () => {
+    const page = newPage("", [["hose"]]);
+    page.getRawValues()["ZAVAZ__Latitude__c"] = "north";
+    const { error } = await save(page, { processId: "FOLLOW" });
+    expect(error).toContain(`${ORDER}: ZAVAZ__Latitude__c takes a number, not "north"`);
+    expect([texts(), log()]).toEqual([["pump", "seal", "belt"], []]);
+  });
+
+  it.each<[string, string, string]>([
+    ["the process", "DELETE FROM SFProcess", "The process EDIT is not on this device"],
+    ["the database", "ALTER TABLE SFProcessComponent RENAME TO Elsewhere", "no such table: SFProcessComponent"],
+    ["a line section", "UPDATE SFProcessComponent SET layout_id = 'OTHER'", "The process has no lines PARTS"],
+    [
+      "the describe of the lines",
+      `DELETE FROM SFObjectDescribe WHERE object_name = '${LINE}'`,
+      `Describe Object Failed for SaveTargetRecord while requesting ${LINE}; The device has no describe of ${LINE}`,
+    ],
+  ])("keeps all others back when it is %s that is missing", async (_, loss, expected) => {
+    const page = await openPage();
+    page.getRawValues()["ZAVAZ__City__c"] = "Oslo";
+    write(page, "engine");
+    device.run(loss);
+    Cache.resetAllJSCaches();
+    expect((await save(page)).error).toBe(expected);
+    expect([texts(), log()]).toEqual([["pump", "seal", "belt"], []]);
+    expect(page.getRawValues()["ZAVAZ__City__c"]).toBe("Oslo");
+  });
+});
+
+describe("what a new order changes in the records that it is made from", () => {
+  const update = (process: string, node: "HEAD" | "LINES", row: Partial<Row<"SFSourceUpdate">>) =>
+    device.fill("SFSourceUpdate", [
+      { target_process_node: `${process}-${node}`, configuration_type: "Source Update", action: "Set", ...row },
+    ]);
+  const order = (field: string) =>
+    device.read<{ value: unknown }>(`SELECT ZAVAZ__${field}__c AS value FROM ${ORDER} WHERE Id = '${KNOWN}'`)[0]!.value;
+
+  it.each<[string, Partial<Row<"SFSourceUpdate">>[], unknown]>([
+    ["a fixed value", [{ source_field_name: "ZAVAZ__City__c", display_value: "Done" }], "Done"],
+    [
+      "a value of the new order",
+      [{ source_field_name: "ZAVAZ__City__c", target_field_name: "ZAVAZ__City__c" }],
+      "Oslo",
+    ],
+    [
+      "sums, one after the other",
+      [
+        { source_field_name: "ZAVAZ__Latitude__c", display_value: "3", action: "Increase" },
+        { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Decrease" },
+        { source_field_name: "ZAVAZ__Longitude__c", display_value: "x", action: "Increase" },
+        { source_field_name: "ID", display_value: "x" },
+        { source_field_name: "Unknown", display_value: "x" },
+      ],
+      7,
+    ],
+    [
+      "a moment",
+      [{ source_field_name: "ZAVAZ__Scheduled_Date_Time__c", display_value: "Now" }],
+      expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/),
+    ],
+  ])("is %s", async (_, rows, expected) => {
+    for (const row of rows) update("FOLLOW", "HEAD", row);
+    const state = await save(newPage(KNOWN), { processId: "FOLLOW" });
+    expect(state.error).toBeUndefined();
+    const field = /ZAVAZ__(.*)__c/.exec(rows[0]!.source_field_name!)![1]!;
+    expect(order(field)).toEqual(expected);
+    expect(log()).toEqual(["insert", expect.stringContaining(`> ${order(field)}`)]);
+  });
+
+  it("is changed once, also when the save takes several tries", async () => {
+    update("FOLLOW", "HEAD", { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" });
+    const quantity = "ZAVAZ__Actual_Quantity2__c";
+    update("FOLLOW", "LINES", { source_field_name: quantity, target_field_name: quantity, action: "Increase" });
+    device.run(`CREATE TRIGGER refuse_source BEFORE UPDATE ON ${LINE} WHEN NEW.Id = '${FIRST}'
+      BEGIN SELECT RAISE(ABORT, 'not now'); END`);
+    const page = newPage(KNOWN, [["hose", FIRST], ["valve", SECOND], ["wire"]]);
+    for (const [index, value] of ["2", "many", "9"].entries()) linesOf(page)[index]![quantity] = value;
+    const quantities = () => device.read(`SELECT ${quantity} AS n FROM ${LINE}`).map(({ n }) => n);
+
+    expect((await save(page, { processId: "FOLLOW" })).error).toContain("Parts 2");
+    expect([order("Latitude"), quantities()]).toEqual([5, [null, null, null, 2, 9]]);
+    linesOf(page)[1]![quantity] = "3";
+    expect((await save(page, { processId: "FOLLOW" })).error).toContain("not now");
+    expect([order("Latitude"), quantities()]).toEqual([6, [null, 3, null, 2, 9, 3]]);
+    device.run("DROP TRIGGER refuse_source");
+    expect((await save(page, { processId: "FOLLOW" })).error).toBeUndefined();
+    expect([order("Latitude"), quantities()]).toEqual([6, [2, 3, null, 2, 9, 3]]);
+  });
+
+  it("goes into the same order where that is saved too", async () => {
+    device.run("UPDATE SFProcess SET process_type = 'SOURCE TO TARGET CHILD' WHERE process_id = 'EDIT'");
+    update("EDIT", "LINES", { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" });
+    const page = await openPage();
+    Object.assign(page.getRawValues(), { ZAVAZ__City__c: "Oslo", ZAVAZ__Latitude__c: 8 });
+    linesOf(page).push({ ...part("hose"), sourceRecordID: { key: KNOWN, value: KNOWN } as unknown as string });
+    await save(page);
+    expect([order("City"), order("Latitude")]).toEqual(["Oslo", 9]);
+  });
+
+  it("waits until a checklist is submitted", async () => {
+    update("CHECK", "HEAD", { source_field_name: "ZAVAZ__City__c", display_value: "Checked" });
+    const page = newPage("");
+    const options = { processId: "CHECK", sourceRecordId: KNOWN };
+    await save(page, options);
+    expect(order("City")).toBe("Rome");
+    await save(page, { ...options, doSourceObjectUpdate: true });
+    expect(order("City")).toBe("Checked");
+  });
 });

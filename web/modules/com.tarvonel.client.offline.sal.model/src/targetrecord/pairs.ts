@@ -5,7 +5,7 @@ import type { Pair } from "./save-request.ts";
 
 const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
 
-/** The fields of a record: those of its object, or whatever a plain record holds. */
+/** The fields of a record, and what its page has put in besides, such as the answers of a checklist. */
 export function pairsOf(record: TransactionRecord): Pair[] {
   return fieldsOf(record).flatMap((key): Pair[] => {
     const value = record[key];
@@ -20,10 +20,10 @@ export function pairsOf(record: TransactionRecord): Pair[] {
 }
 
 function fieldsOf(record: TransactionRecord): string[] {
-  const names: string[] = [];
-  if (record instanceof DataRecord) record.forEachField(({ name }) => names.push(name));
-  else names.push(...Object.keys(record));
-  return names.filter((name) => !/^_|__key$/.test(name) && !/^(attributes|sourceRecordI[dD])$/.test(name));
+  const names = new Set<string>();
+  if (record instanceof DataRecord) record.forEachField(({ name }) => names.add(name));
+  for (const name of Object.keys(record)) names.add(name);
+  return [...names].filter((name) => !/^_|__key$/.test(name) && !/^(attributes|sourceRecordI[dD])$/.test(name));
 }
 
 /** Pricing reads times in their stored form only. */

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, packageField } from "#lib/utils";
+import type { EventContext } from "../dpxdeliveryoperations/requests.ts";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import { pairsOf } from "./pairs.ts";
@@ -8,7 +9,7 @@ import type { DetailSection, SavedRecord, SaveRequest } from "./save-request.ts"
 /** A transaction's page layout, as far as it says what the records are. */
 export interface PageLayout {
   page: {
-    header: { hdrLayoutId: string; headerLayout: Record<string, unknown> };
+    header: { hdrLayoutId: string; headerLayout: object };
     details: DetailLayout[];
   };
   response: {
@@ -20,13 +21,7 @@ export interface PageLayout {
 
 export interface DetailLayout {
   dtlLayoutId: string;
-  DetailLayout: Record<string, unknown>;
-}
-
-export interface SaveContext {
-  dpxProcessId?: string;
-  processId?: string;
-  eventType?: string;
+  DetailLayout: object;
 }
 
 /** Writes the records of an open transaction as lists of fields, for code snippets and web services. */
@@ -34,7 +29,7 @@ export class DPXTargetRecord extends BaseObject {
   constructor(
     private readonly data: DPXDeliveryData,
     private readonly layout: PageLayout,
-    private readonly context: SaveContext,
+    private readonly context: EventContext,
   ) {
     super();
   }
@@ -135,15 +130,15 @@ function savedLine(line: TransactionRecord): SavedRecord {
   };
 }
 
-function objectNameIn(layout: Record<string, unknown>): string {
-  return layout[`${KLOR.OrgNamespace}__Object_Name__c`] as string;
+function objectNameIn(layout: object): string {
+  return packageField(layout, "Object_Name__c")!;
 }
 
 function sequenceOf({ DetailLayout }: DetailLayout): number {
-  return Number(DetailLayout[`${KLOR.OrgNamespace}__Sequence__c`]);
+  return Number(packageField(DetailLayout, "Sequence__c"));
 }
 
-KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.targetrecord.impl").Class(
-  "DPXTargetRecord",
-  DPXTargetRecord,
-);
+// snippets and web services each know it by a name of their own
+for (const name of ["offline.sal.model.dpxdelivery.targetrecord.impl", "dpxdelivery.operationutils"]) {
+  KLOR.Package(`com.tarvonel.client.${name}`).Class("DPXTargetRecord", DPXTargetRecord);
+}

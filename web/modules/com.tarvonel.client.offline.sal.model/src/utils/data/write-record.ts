@@ -61,7 +61,8 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const gone = isLocalId(data.Id) ? undefined : knownRow(data);
   const changed =
     gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
-  const takeBack = rememberSaved(data, values, true);
+  // without what is put in for new records, which the data know nothing of
+  const takeBack = rememberSaved(data, { ...columnValues(data, describe, false), Id: data.Id }, true);
   if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
     write: { ...change, operation: "insert", values },

@@ -14,7 +14,7 @@ export type RecordRequest = WriteRequest | DeleteRequest;
 export interface Bundle {
   /** In the order in which the records are stored: a header comes before its lines. */
   requests: readonly RecordRequest[];
-  /** Written only when all of the others are. */
+  /** Written only when all of those are. */
   afterwards?: readonly WriteRequest[];
   /** Statements that go with what is written. */
   also?(writes: readonly PlannedWrite[]): string[];
@@ -120,9 +120,9 @@ class BundleWriter {
   /** New lines have no place without their header. */
   #hasToWait(request: RecordRequest): boolean {
     const failed = [...this.#failures.keys()];
-    const isLast = this.bundle.afterwards?.some((last) => last === request);
+    const isLast = (other: RecordRequest) => Boolean(this.bundle.afterwards?.some((last) => last === other));
     const isHeader = (other: RecordRequest) => isWrite(other) && isNew(other) && other.data.Id === request.parentId;
-    const hasToWait = isLast ? failed.length > 0 : failed.some(isHeader);
+    const hasToWait = isLast(request) ? !failed.every(isLast) : failed.some(isHeader);
     if (hasToWait) this.#failures.set(request, null);
     return hasToWait;
   }

@@ -2,10 +2,11 @@
 import type { AbstractOperation, Responds } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { bindSqlValues } from "#lib/utils/sql-literal";
+import type { EventContext } from "../../dpxdeliveryoperations/requests.ts";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";
 import type { SaveRequest } from "../../targetrecord/save-request.ts";
-import { DPXTargetRecord, type PageLayout, type SaveContext } from "../../targetrecord/target-record.ts";
+import { DPXTargetRecord, type PageLayout } from "../../targetrecord/target-record.ts";
 import { answer } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
 
@@ -21,7 +22,7 @@ export interface WebServiceInfo {
   actions: { eventType: Action["event_type"]; methodName: string; callType: Action["call_type"] }[];
 }
 
-export interface WebServiceRequest extends SaveContext {
+export interface WebServiceRequest extends EventContext {
   recordId: string;
   processId: string;
   requesterId: string;

@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import "#lib/framework";
+import "#modules/com.tarvonel.client.runtime/src/jsee";
+import "#modules/com.tarvonel.client.dpxconsole/src/expressionbridge";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { DPXDeliveryData } from "../impl/delivery-data.ts";
+import { TestDevice } from "../testing/device.ts";
+import { OfflineRecord, SyncData } from "../utils.ts";
+import { InvokeEvent } from "./invoke-event.ts";
+import type { PageLayoutDocument } from "./page-layout.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const LOCAL_ID = "a0W_local_1700000000000_77";
+
+let device: TestDevice;
+
+beforeEach(async () => {
+  device = await TestDevice.start();
+});
+
+afterEach(() => device.stop());
+
+const metadata = {
+  page: { header: { hdrLayoutId: "H", headerLayout: { ZAVAZ__Object_Name__c: ORDER } }, details: [] },
+  response: { dpxProcessType: "STANDALONE EDIT", stringMap: [] },
+} as unknown as PageLayoutDocument;
+
+/** Runs snippets on a checklist's page, where an answer stands beside the fields. */
+async function run(snippets: string[], callType = "JAVASCRIPT") {
+  device.fill(
+    "ZAVAZ__Code_Snippet__c",
+    snippets.map((ZAVAZ__Data__c, index) => ({ Id: `S${index}`, ZAVAZ__Data__c })),
+  );
+  device.fill(
+    "ZAVAZ__Code_Snippet_Manifest__c",
+    snippets.slice(1).map((_, index) => ({
+      Id: `M${9 - index}`,
+      ZAVAZ__Code_Snippet__c: "S0",
+      ZAVAZ__Referenced_Code_Snippet__c: `S${index + 1}`,
+    })),
+  );
+  const sobjectinfo = new OfflineRecord({ Id: LOCAL_ID, ZAVAZ__City__c: "Rome", QUESTION_1: "yes" }, ORDER);
+  await new Promise<void>((go) => sobjectinfo.onReady(() => go()));
+  const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo } });
+  const event = {
+    callType,
+    target: "",
+    eventType: "On Load",
+    eventRawData: { Id: "E1", ZAVAZ__Code_Snippet__c: "S0" },
+  };
+  await ask(InvokeEvent, { event, data, metadata, additionalInfo: { processId: "P1" } });
+  const values = data.getRawValues({ referenceValue: "key" });
+  return { city: values["ZAVAZ__City__c"], answer: values["QUESTION_1"], data };
+}
+
+const SET_CITY =
+  "context.headerRecord.records[0].targetRecordAsKeyValue.find((pair) => pair.key === 'ZAVAZ__City__c').value";
+
+it.each<[string, string[], string]>([
+  [
+    "a snippet with those that it refers to",
+    [
+      `setCity();&#10;`,
+      `function setCity() { ${SET_CITY} = name(); `,
+      "$RETURN(context) }",
+      "function name() { return context.eventType }",
+    ],
+    "On Load",
+  ],
+  [
+    "one that answers later",
+    [`Promise.resolve("Oslo").then((name) => { ${SET_CITY} = name; $RETURN(context) })`],
+    "Oslo",
+  ],
+  ["one that stops early", [`${SET_CITY} = "Oslo"; $RETURN(context); return; fail()`], "Oslo"],
+  ["one that fails half-way", [`${SET_CITY} = "Oslo"; fail()`], "Rome"],
+  ["one that fails after its answer", [`${SET_CITY} = "Oslo"; $RETURN(context); fail()`], "Oslo"],
+  ["one that can't run at all", ["if ("], "Rome"],
+  ["one that answers with nothing of use", ["$RETURN({})"], "Rome"],
+  ["none", [""], "Rome"],
+])("lets the page go on after %s", async (_, snippets, expected) => {
+  const { city, answer } = await run(snippets);
+  expect([city, answer]).toEqual([expected, "yes"]);
+});
+
+it("works with the id that the server has given to the record meanwhile", async () => {
+  SyncData.addOpenRecordRemoteId(LOCAL_ID, "a0W000000000077AAA");
+  const { data, city } = await run([`${SET_CITY} = context.headerRecord.records[0].targetRecordId; $RETURN(context)`]);
+  expect([data.getTargetRecordId(), city]).toEqual(["a0W000000000077AAA", "a0W000000000077AAA"]);
+});
+
+it("leaves web services to the sync", async () => {
+  expect((await run([`${SET_CITY} = "Oslo"; $RETURN(context)`], "WEBSERVICE")).city).toBe("Rome");
+});

@@ -1,0 +1,64 @@
+import { KLOR, packageField, packageName } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { SaveRequest } from "../targetrecord/save-request.ts";
+import { DPXTargetRecord } from "../targetrecord/target-record.ts";
+import { execQuery } from "../utils/query.ts";
+import { sqlName } from "../utils/statements.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
+
+/** Runs what the configuration wants when something happens on a page. Only code snippets run on the device. */
+export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
+  protected override async perform(ask: Ask<"DPXDELIVERY.INVOKE_EVENT">): Promise<undefined> {
+    const { event, data, metadata, additionalInfo } = ask;
+    additionalInfo.eventType = event.eventType;
+    const snippet = event.callType === "JAVASCRIPT" ? await readSnippet(event.eventRawData) : "";
+    const targetId = data.getTargetRecordId();
+    if (targetId) data.setTargetRecordId(currentIdOf(targetId));
+    if (!snippet) return;
+    const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
+    data.copyFromTargetRecord(await run(snippet, request));
+  }
+
+  /** The page stays as it is, and goes on. */
+  protected override recover(): undefined {}
+}
+
+/** A snippet and those that it refers to, as one text. */
+async function readSnippet(event: object): Promise<string> {
+  const id = packageField(event, "Code_Snippet__c") ?? "";
+  const [snippets, manifest] = ["Code_Snippet__c", "Code_Snippet_Manifest__c"].map((name) =>
+    sqlName(packageName(name)),
+  );
+  const [text, owner, other] = ["Data__c", "Code_Snippet__c", "Referenced_Code_Snippet__c"].map((name) =>
+    sqlName(packageName(name)),
+  );
+  const read = (query: string) => execQuery<{ text: string | null }>({ query, queryBinds: [id] });
+  const found = await Promise.all([
+    read(`SELECT ${text} AS text FROM ${snippets} WHERE Id = ?`),
+    read(`SELECT snippet.${text} AS text FROM ${manifest} AS manifest
+      JOIN ${snippets} AS snippet ON snippet.Id = manifest.${other}
+      WHERE manifest.${owner} = ? ORDER BY manifest.rowid`),
+  ]);
+  return found
+    .flat()
+    .map((row) => row.text ?? "")
+    .join("")
+    .replaceAll("&#10;", "\n");
+}
+
+/** The snippet works on a copy, so that one that fails changes nothing. */
+function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
+  const guarded = `try {
+      (function () {${snippet}
+      }).call(this);
+    } catch (error) {
+      $EXPR.Logger.error("JS Snippet Error: " + error);
+      $RETURN();
+    }`;
+  return new Promise((resolve) => {
+    const copy = KLOR.toJSON(request);
+    $EXPR.KLOREvalExpression(guarded, copy, (result) => resolve(KLOR.toObject<SaveRequest>(result) ?? request));
+  });
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("InvokeEvent", InvokeEvent);
