@@ -4,7 +4,7 @@ import type { TransactionRecord } from "../impl/page-data.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
 import type { RecordData } from "../utils/data/column-values.ts";
 import type { DeleteRequest } from "../utils/data/delete-record.ts";
-import { generateId } from "../utils/data/local-ids.ts";
+import { newIdFor } from "../utils/data/local-ids.ts";
 import { isAsRead, type WriteRequest } from "../utils/data/write-record.ts";
 import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
@@ -114,7 +114,7 @@ async function describeAll(objectNames: string[]): Promise<Describes> {
 }
 
 function headerValues(record: TransactionRecord, type: string): RecordData {
-  const values: RecordData = { ...record, Id: record.Id || generateId(type) };
+  const values: RecordData = { ...record, Id: record.Id || newIdFor(type) };
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
   return values;
