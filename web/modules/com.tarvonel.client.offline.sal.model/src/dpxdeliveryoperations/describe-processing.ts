@@ -63,8 +63,8 @@ function hasBit(bytes: string, index: number): boolean {
 function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>): RecordType {
   const positionsOf = ({ picklistName, picklistValues }: AllowedValues): Positions =>
     listOf(picklistValues)
-      // a value that the field doesn't have counts as its first one
-      .map(({ value }) => Math.max(0, values.get(picklistName)?.indexOf(value) ?? 0))
+      // a value that the field doesn't have counts as its first one; "true" has come as a truth value
+      .map(({ value }) => Math.max(0, values.get(picklistName)?.indexOf(String(value)) ?? 0))
       .join(";");
   return {
     ...mapping,

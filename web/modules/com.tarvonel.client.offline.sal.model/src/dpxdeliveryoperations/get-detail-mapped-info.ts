@@ -49,13 +49,16 @@ function isLiteral(value: string): boolean {
 /** Leaves out fields that the technician may not see. */
 async function shownValues(objectName: string, values: MappedValue[]): Promise<MappedValue[]> {
   const fields = await FieldSet.getFieldSet(objectName);
-  const shown = values.map(async ({ key, value }) => {
-    const type = fields.getFieldType(key);
-    if (!type) return logger().error(`User does not have permission to use: ${key}`);
-    if (type === "boolean") return { key, value: value.toLowerCase() };
-    return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOf(value) : value };
-  });
-  return (await Promise.all(shown)).filter((each) => each) as MappedValue[];
+  const hidden = values.filter(({ key }) => !fields.getFieldType(key));
+  for (const { key } of hidden) logger().error(`User does not have permission to use: ${key}`);
+  const shown = values.filter((each) => !hidden.includes(each));
+  return Promise.all(
+    shown.map(async ({ key, value }) => {
+      const type = fields.getFieldType(key);
+      if (type === "boolean") return { key, value: value.toLowerCase() };
+      return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOf(value) : value };
+    }),
+  );
 }
 
 /** The id itself for a record that isn't on the device. */
