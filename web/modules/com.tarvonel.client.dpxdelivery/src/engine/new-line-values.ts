@@ -69,14 +69,8 @@ class NewLine {
 
   #meaningOf(text: string, type?: string): Pair {
     const copied = mappedField(text);
-    if (copied) return pairOf(copied.isOfHeader ? this.#headerValue(copied.field) : this.line[copied.field]);
+    if (copied) return pairOf(copied.isOfHeader ? this.model.getHeldValue(copied.field) : this.line[copied.field]);
     return mappedReference(text) ?? pairOf(mappedMoment(text, type) ?? text);
-  }
-
-  /** What the technician sees there now may not be in the record yet. */
-  #headerValue(field: string): unknown {
-    const shown = this.model.getBindingHash()[field]?.getValue();
-    return shown === undefined ? this.model.getReferenceValueFromPath(field) : shown;
   }
 
   /** Only references store something else than what they show. */
