@@ -24,15 +24,15 @@ const ORDER = ["In Process", "Qualified"];
 /** A process is listed until it has its first checklist. The next one starts from those that are completed. */
 export function checklistsToShow(rows: ChecklistRow[]): ShownChecklist[] {
   const known = rows.map((row) => ({ ...row, status: statusOf(row) }));
+  const statesOf = (process: string) => known.filter(({ processId }) => processId === process).map((row) => row.status);
   return known
+    .filter((row) => row.status !== "Qualified" || statesOf(row.processId).every((status) => status === "Qualified"))
     .map((row) => {
-      const states = known.filter(({ processId }) => processId === row.processId).map(({ status }) => status);
+      const states = statesOf(row.processId);
       const allowNew = states.includes("Qualified") && !states.includes("In Process");
       const actionLabel = allowNew && row.status === "Completed" ? translate("TAG0096", "Start New") : "";
-      const isListed = row.status !== "Qualified" || states.every((status) => status === "Qualified");
-      return { ...row, statusLabel: labelOf(row.status), actionLabel, allowNew, isListed };
+      return { ...row, statusLabel: labelOf(row.status), actionLabel, allowNew };
     })
-    .filter(({ isListed }) => isListed)
     .sort(
       (a, b) =>
         compare(a.processName, b.processName) ||
