@@ -212,6 +212,22 @@ describe("a save", () => {
     expect([log(), log("ClientSuccSyncLog")]).toEqual([[], ["update pump > engine"]]);
     expect(actions()).toEqual([{ Id: KNOWN, method_name: "A.b", sync_type: "successive" }]);
     await expect.poll(() => device.uploadsAsked).toBe(3);
+
+    device.run("DROP TABLE DpxWebServiceActionsLog");
+    write(page, undefined, "joint");
+    expect((await save(page, { events })).error).toBeUndefined();
+    expect(log("ClientSuccSyncLog")).toEqual(["update pump > engine", "update seal > joint"]);
+  });
+
+  it("brings a line back that a sync has removed while the technician was working on it", async () => {
+    const page = await openPage();
+    device.run(`DELETE FROM ${LINE} WHERE Id <> '${FIRST}'`);
+    write(page, "motor", "joint");
+    expect((await save(page)).error).toBeUndefined();
+    expect([texts(), log()]).toEqual([
+      ["motor", "joint"],
+      ["update pump > motor", "update seal > joint"],
+    ]);
   });
 
   it("keeps the name of a machine that is only on the server", async () => {
@@ -339,7 +355,7 @@ describe("what a new order changes in the records that it is made from", () => {
     expect((await save(page, { processId: "FOLLOW" })).error).toContain("not now");
     expect([order("Latitude"), quantities()]).toEqual([6, [null, 3, null, 2, 9, 3]]);
     device.run("DROP TRIGGER refuse_source");
-    expect((await save(page, { processId: "FOLLOW" })).error).toBeUndefined();
+    for (const _ of [1, 2]) expect((await save(page, { processId: "FOLLOW" })).error).toBeUndefined();
     expect([order("Latitude"), quantities()]).toEqual([6, [2, 3, null, 2, 9, 3]]);
   });
 

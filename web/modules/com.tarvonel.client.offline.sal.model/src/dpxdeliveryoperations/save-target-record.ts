@@ -22,7 +22,7 @@ import { changeSource, changeSources } from "./source-object-update.ts";
 
 type Save = Ask<"DPXDELIVERY.SAVE_TARGETRECORD">;
 
-/** Sources that were changed by a save which failed elsewhere: the next try must not change them once more. */
+/** Sources that have had their change from a page. It comes once, however often the technician saves. */
 const changedSources = new WeakMap<DPXDeliveryData, Set<string>>();
 
 /** Writes what was changed on a page into the local database, and notes it for the next data sync. */
@@ -110,7 +110,6 @@ function sourceIdOf({ sourceRecordId, sourceRecordID }: TransactionRecord): stri
 }
 
 function rememberSources(data: DPXDeliveryData, sources: readonly WriteRequest[], { failures }: BundleOutcome): void {
-  if (failures.size === 0) return void changedSources.delete(data);
   const changed = sources.filter((source) => !failures.has(source)).map((source) => source.data.Id!);
   changedSources.set(data, new Set([...(changedSources.get(data) ?? []), ...changed]));
 }

@@ -1,3 +1,4 @@
+import { withFallback } from "#lib/utils";
 import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
@@ -64,8 +65,8 @@ class BundleWriter {
 
   #makePlans(): void {
     for (const request of [...this.bundle.requests, ...(this.bundle.afterwards ?? [])]) {
+      if (this.#hasToWait(request)) continue;
       try {
-        if (this.#hasToWait(request)) continue;
         const plan = this.#planFor(request);
         if (plan) this.#plans.set(request, plan);
       } catch (error) {
@@ -97,19 +98,16 @@ class BundleWriter {
   async #writeRest(): Promise<void> {
     const rest = [...this.#plans.keys()].filter((request) => !this.#done.has(request));
     for (const request of rest) {
+      if (this.#hasToWait(request)) continue;
       try {
-        if (this.#hasToWait(request)) continue;
-        const isInsert = false;
-        this.#done.set(
-          request,
-          isWrite(request) ? await writeRecord(request) : { isInsert, change: await deleteRecord(request) },
-        );
+        this.#done.set(request, await writeAlone(request));
       } catch (reason) {
         this.#failures.set(request, String(reason));
       }
     }
     const queryArray = this.#accompanying(rest.filter((request) => this.#done.has(request)));
-    if (queryArray.length > 0) await execQuery({ queryArray }).fail((reason) => logger().error(String(reason)));
+    if (queryArray.length > 0)
+      await withFallback(execQuery({ queryArray }), (reason) => logger().error(String(reason)));
   }
 
   #accompanying(requests: Iterable<RecordRequest>): string[] {
@@ -126,6 +124,11 @@ class BundleWriter {
     if (hasToWait) this.#failures.set(request, null);
     return hasToWait;
   }
+}
+
+async function writeAlone(request: RecordRequest): Promise<Written> {
+  if (isWrite(request)) return writeRecord(request);
+  return { isInsert: false, change: await deleteRecord(request) };
 }
 
 function isWrite(request: RecordRequest): request is WriteRequest {
