@@ -78,7 +78,8 @@ function isLookup({ type, parameters }: Command): boolean {
 
 const WORK: Record<string, (parameters: Record<string, string>) => Promise<unknown>> = {
   UPLOAD: async ({ parentId, file = "", name }) => {
-    const content = device.files.get(file)!;
+    const content = device.files.get(file);
+    if (content === undefined) throw new Error("File Not Found");
     const Body = btoa(content);
     await meanwhile?.(content);
     const upload = { ParentId: parentId, Name: name, Body };
@@ -230,19 +231,26 @@ async function syncRecords(): Promise<void> {
   await stopped;
 }
 
-it.each(["while it goes up", "before the screen knows its new id"])(
+it.each(["while others go up", "while it goes up", "before the screen knows its new id"])(
   "leaves nothing of a photo that is deleted %s",
   async (moment) => {
+    if (moment === "while others go up") for (const id of [1, 2, 3]) photograph(`${id}`, `${id}.jpg`, "x");
     photograph("gone", "gone.jpg", moment);
     const remove = await listed("gone.jpg");
-    if (moment === "while it goes up") meanwhile = remove;
+    if (!moment.startsWith("before")) {
+      meanwhile = () => {
+        meanwhile = undefined;
+        return remove();
+      };
+    }
     await sync();
-    if (!meanwhile) await remove();
+    if (moment.startsWith("before")) await remove();
     await syncRecords();
     expect(await onServer("gone.jpg")).toEqual([]);
     expect([...device.files.values()]).not.toContain(moment);
     const rows = ["SFAttachments", "Attachment"].map((table) => `SELECT Id FROM ${table} WHERE name = 'gone.jpg'`);
-    expect(device.read([...rows, "SELECT Id FROM ClientSyncLog"].join(" UNION "))).toEqual([]);
+    const notes = ["SELECT Id FROM ClientSyncLog", "SELECT key FROM ClientCache WHERE key LIKE 'FILES_BEFORE_UPLOAD%'"];
+    expect(device.read([...rows, ...notes].join(" UNION "))).toEqual([]);
   },
 );
 

@@ -7,6 +7,7 @@ import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import {
   deleteFrom,
   insertIfNotUpdated,
+  selectFrom,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
@@ -65,9 +66,12 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 
   /** Without a connection the file waits; what the server refuses stays here, and the technician is told. */
-  async __processUploadAttachmentRecord(file: LocalFile): Promise<void> {
+  async __processUploadAttachmentRecord(listed: LocalFile): Promise<void> {
     if (this.__stopped) return;
     this.incrementProgress();
+    const query = selectFrom("SFAttachments", { Id: listed.Id });
+    const [file] = (await readRows<LocalFile>(this, { query })) ?? [listed];
+    if (!file) return; // deleted while it waited for its turn
     const copies = new ServerCopies(file, this.#uploadedIds);
     let id: string | undefined;
     let attempts = 0;
