@@ -6,6 +6,7 @@ import { measureFiles } from "./files.ts";
 import { measureInitialSync } from "./initial-sync.ts";
 import { measureRecords } from "./records.ts";
 import { measureRestart } from "./restart.ts";
+import { measureRules } from "./rules.ts";
 import { measureStart } from "./start.ts";
 import { measureUpload } from "./upload.ts";
 import { measureWidgets } from "./widgets.ts";
@@ -22,6 +23,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   events: measureEvents,
   bridge: measureBridge,
   records: measureRecords,
+  rules: measureRules,
   sync: measureInitialSync,
   upload: measureUpload,
   files: measureFiles,

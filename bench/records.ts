@@ -1,8 +1,6 @@
-import { startOrg } from "#org/org";
-import { Device } from "../journeys/device.ts";
-import { openBrowser } from "../journeys/stage.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
+import { onTablet } from "./tablet.ts";
 
 const RECORDS = 1000;
 
@@ -16,18 +14,11 @@ declare const com: {
 };
 
 /** Work orders saved and edited with their change log, and read with their references, against plain statements. */
-export async function measureRecords(): Promise<Measurement[]> {
-  const [org, browser] = await Promise.all([startOrg(), openBrowser()]);
-  const device = new Device(browser, "tablet", org.address);
-  try {
-    await device.start();
-    await device.signIn();
-    await device.page.locator("#dataSyncButton").waitFor();
-
+export function measureRecords(): Promise<Measurement[]> {
+  return onTablet(async (page) => {
     const name = `${RECORDS.toLocaleString("en")} records`;
     const against = async (what: string, work: Work, plain: Work, goal: number): Promise<Measurement> => {
-      const run = async () =>
-        (await device.page.evaluate(work, RECORDS)) / (await device.page.evaluate(plain, RECORDS));
+      const run = async () => (await page.evaluate(work, RECORDS)) / (await page.evaluate(plain, RECORDS));
       return { name: `${name} ${what}`, ratio: await median(5, run), goal };
     };
     return [
@@ -35,17 +26,13 @@ export async function measureRecords(): Promise<Measurement[]> {
       await against("read with their references", readWithReferences, selectPlainly, 2),
       await against("edited one after the other", edit, updatePlainly, 3),
     ];
-  } finally {
-    await device.throwAway();
-    await browser.close();
-    await org.stop();
-  }
+  });
 }
 
 /** Runs in the page and answers how long it took. */
 type Work = (records: number) => Promise<number>;
 
-async function save(records: number): Promise<number> {
+export async function save(records: number): Promise<number> {
   const { Data } = com.tarvonel.client.offline.sal.model.utils;
   const start = performance.now();
   const changes = [];
