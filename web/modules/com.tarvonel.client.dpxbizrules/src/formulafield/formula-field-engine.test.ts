@@ -13,7 +13,7 @@ beforeEach(() => {
   DatetimeUtil.setTimezone("Europe/Berlin");
   engine = new FormulaFieldEngine();
   engine.initialize({ contextRoots: ["$D"] });
-  engine.addContext({ ORDER: { ...ORDER }, LINES: lines, NONE: [] }, "$D");
+  engine.addContext({ ORDER, LINES: lines, NONE: [] }, "$D");
 });
 
 afterEach(() => void vi.useRealTimers());
@@ -89,11 +89,4 @@ it.each([
   "$D.constructor.constructor('alert(1)')",
 ])("%s can't be worked out", (formula) => {
   expect(engine.resolveFormula(formula)).toEqual({ error: "Warning: Error found in configured formula." });
-});
-
-it("changes fields that a record has, and no others", () => {
-  engine.updateValue("ORDER", "Hours", 8);
-  engine.updateValue("ORDER", "Price", 1);
-  engine.updateValue("MISSING", "Hours", 1);
-  expect(engine.getContext("ORDER")).toEqual({ ...ORDER, Hours: 8 });
 });

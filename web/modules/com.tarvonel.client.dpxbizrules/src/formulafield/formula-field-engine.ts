@@ -11,15 +11,11 @@ declare module "#lib/utils" {
 
 type Members = Record<string, unknown>;
 
-/** Where formulas find their records. */
-const RECORDS = "$D";
-
 export const FORMULA_ERROR = { error: "Warning: Error found in configured formula." };
 
 /** Works out formulas such as `$SUMOF($D.WO_PARTS,"Price__c")` over named records and lists of lines. */
 export class FormulaFieldEngine extends BaseObject {
   #roots: Record<string, Members> = {};
-  readonly #properties = new Map<string, unknown>();
   readonly #failed = new Set<string>();
 
   /** Begins anew, with these names for formulas to start from. */
@@ -31,26 +27,7 @@ export class FormulaFieldEngine extends BaseObject {
     Object.assign(this.#roots[root]!, members);
   }
 
-  /** Changes a field that the record has already. */
-  updateValue(alias: string, field: string, value: unknown): void {
-    const record = this.getContext(alias) as Members | undefined;
-    if (record && Object.hasOwn(record, field)) record[field] = value;
-  }
-
-  /** A record, or the lines of a section. */
-  getContext(alias: string): unknown {
-    return this.#roots[RECORDS]?.[alias];
-  }
-
-  setProperty(name: string, value: unknown): void {
-    this.#properties.set(name, value);
-  }
-
-  getProperty(name: string): unknown {
-    return this.#properties.get(name);
-  }
-
-  /** The value of a formula, or an object that says that it has none. A number beyond all numbers is no value for a field. */
+  /** The value of a formula, or an object that says that there is none. What is divided by 0 is empty. */
   resolveFormula(formula: string): unknown {
     try {
       const value = this.#valueOf(parseExpression(formula));

@@ -75,18 +75,6 @@ it("works out the lines, and then what the header makes of them", () => {
   expect(data["Total"]).toBe(0);
 });
 
-it("finds new lines again, also when others have been added since", () => {
-  const data = orderWith({}, [{}, { Id: "a0L1" }, {}], [{}]);
-  const idsOf = ({ details = {} }: Order) => Object.values(details).map(({ lines }) => lines.map(({ Id }) => Id));
-  const request = { rules: rulesFor([]), data, fields, pageModel };
-  const first = validator.evaluateFieldUpdateRules(request).response;
-  expect(idsOf(data)).toEqual([["tempChildId_0", "a0L1", "tempChildId_1"], ["tempChildId_0"]]);
-  expect(idsOf(first)).toEqual(idsOf(data));
-  data.details!["a1"]!.lines.unshift({ attributes: { type: "Line" } });
-  validator.evaluateFieldUpdateRules(request);
-  expect(idsOf(data)[0]).toEqual(["tempChildId_0", "tempChildId_1", "a0L1", "tempChildId_2"]);
-});
-
 it("warns once of formulas that fail, and works the others out", () => {
   const rules = rulesFor(
     formulas(["Note", "$NOBODY()"], ["Total", "$ADD(1,1)"], ["Day", "$D.WO_PARTS"]),

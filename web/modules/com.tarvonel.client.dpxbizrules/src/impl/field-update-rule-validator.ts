@@ -22,11 +22,8 @@ export type UpdatableFields = Record<string, unknown> & { details: Record<string
 /** A field with the formula that fills it. */
 type Formula = [field: string, formula: string];
 
-const TEMPORARY_ID = "tempChildId_";
-
 /** Computes the fields of a transaction that follow from others. */
 export class FieldUpdateRuleValidator extends BaseObject {
-  #fieldTypes: FieldTypes = {};
   #updatableFields: UpdatableFields = { details: {} };
 
   /**
@@ -34,9 +31,8 @@ export class FieldUpdateRuleValidator extends BaseObject {
    * formula fails, its field stays as it is.
    */
   evaluateFieldUpdateRules({ rules, data, fields, pageModel }: RulesRequest): ComputedFields {
-    this.#fieldTypes = fields;
     this.#updatableFields = { details: {} };
-    const response = this.getRawData(data, pageModel, true);
+    const response = pageModel ? copyForFormulas(data, fields) : data;
     const engine = new FormulaFieldEngine();
     engine.initialize({ contextRoots: ["$D"] });
     let hasFailed = false;
@@ -73,33 +69,6 @@ export class FieldUpdateRuleValidator extends BaseObject {
     return this.#updatableFields;
   }
 
-  /** A record with what it shows of wrapped values; if asked, in the form that formulas use. */
-  getRawValues(record: TransactionRecord, fieldTypes: FieldTypes, convert: boolean): TransactionRecord {
-    const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
-    const copy: TransactionRecord = {};
-    for (const [field, value] of Object.entries(record)) {
-      if (field === "details") copy[field] = record.details;
-      else copy[field] = convert ? forFormulas(unwrap(value), types[field]) : unwrap(value);
-    }
-    return copy;
-  }
-
-  /**
-   * Such copies of a header and its lines. New lines get temporary ids, by which whoever takes the results over finds them
-   * again; the ids have to be removed then.
-   */
-  getRawData(data: TransactionRecord, pageModel: object | null | undefined, convert: boolean): TransactionRecord {
-    if (!pageModel) return data;
-    const copy = this.getRawValues(data, this.#fieldTypes, convert);
-    if (!data.details) return copy;
-    copy.details = {};
-    for (const [key, { lines }] of Object.entries(data.details)) {
-      nameNewLines(lines);
-      copy.details[key] = { lines: lines.map((line) => this.getRawValues(line, this.#fieldTypes, convert)) };
-    }
-    return copy;
-  }
-
   /** One record of a result, with its updatable fields as they are stored. */
   parseResult(record: TransactionRecord, updatableFields: object, fieldTypes: FieldTypes): TransactionRecord {
     const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
@@ -111,12 +80,21 @@ export class FieldUpdateRuleValidator extends BaseObject {
   }
 }
 
-/** Ids that an earlier evaluation has left are given anew: lines may have been added since. */
-function nameNewLines(lines: TransactionRecord[]): void {
-  let count = 0;
-  for (const line of lines) {
-    if (!line.Id || line.Id.startsWith(TEMPORARY_ID)) line.Id = TEMPORARY_ID + count++;
+/** A record and its lines, with their values in the form that formulas use. */
+function copyForFormulas(record: TransactionRecord, fieldTypes: FieldTypes): TransactionRecord {
+  const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
+  const { details, ...values } = record;
+  const copy: TransactionRecord = {};
+  for (const [field, value] of Object.entries(values)) copy[field] = forFormulas(unwrap(value), types[field]);
+  if (details) {
+    copy.details = Object.fromEntries(
+      Object.entries(details).map(([key, { lines }]) => [
+        key,
+        { lines: lines.map((line) => copyForFormulas(line, fieldTypes)) },
+      ]),
+    );
   }
+  return copy;
 }
 
 function formulasOf(rules: RuleSet | undefined): Formula[] {

@@ -39,9 +39,7 @@ export class PageRules {
     const pageModel = this.page.getDataModel().getData()!;
     const data = pageModel.getRawValues();
     const fields = this.page.getFieldTypes();
-    const newLines = linesOf(data).filter(({ Id }) => !Id);
     const { response, errors, warnings } = this.#formulas.evaluateFieldUpdateRules({ rules, data, fields, pageModel });
-    for (const line of newLines) delete line.Id; // a temporary one
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
     return { errors, warnings };
   }
@@ -78,10 +76,6 @@ export class PageRules {
       record[field] = fieldvalue ? wrap(field, results[field]) : results[field];
     }
   }
-}
-
-function linesOf({ details = {} }: TransactionRecord): TransactionRecord[] {
-  return Object.values(details).flatMap(({ lines }) => lines);
 }
 
 /** The rules of one kind, each where it belongs. */
