@@ -1,9 +1,9 @@
 import { type Manifest, Module } from "#lib/core";
 import { KLOR } from "#lib/utils";
-import "#modules/com.tarvonel.client.mvc/src/module";
-import "#modules/com.tarvonel.client.offline.sal.model/src/module";
 import "#modules/com.tarvonel.client.runtime/src/module";
 import "#modules/com.tarvonel.client.dpxconsole/src/module";
+import "#modules/com.tarvonel.client.mvc/src/module";
+import "#modules/com.tarvonel.client.offline.sal.model/src/module";
 import dpxconsole from "../../../com.tarvonel.client.dpxconsole/manifest/module.json" with { type: "json" };
 import mvc from "../../../com.tarvonel.client.mvc/manifest/module.json" with { type: "json" };
 import offline from "../../../com.tarvonel.client.offline.sal.model/manifest/module.json" with { type: "json" };
@@ -21,4 +21,6 @@ export function loadModules(): void {
   const modules = manifests.map((manifest) => new Module(KLOR.getClient(), manifest));
   for (const module of modules) module.resolveDefinitions();
   for (const module of modules) module.resolveServices();
+  for (const module of modules) module.createActivator();
+  for (const module of modules) module.afterInitialize();
 }

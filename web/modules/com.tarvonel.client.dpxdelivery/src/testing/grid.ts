@@ -1,0 +1,60 @@
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { DPXPageDetail, FlatLine, FlatLines, LineRow } from "../engine.ts";
+
+interface GridNotice {
+  type: "ADDED" | "DELETED";
+}
+
+/** Holds the lines of a section, and edits one at a time, as a grid on a screen would. */
+export class Grid {
+  rows: (LineRow & { data: FlatLine })[] = [];
+
+  constructor(readonly section: DPXPageDetail) {
+    section.createBinding(this.#show as never, this.#read as never, this);
+  }
+
+  get lines(): FlatLine[] {
+    return this.rows.map(({ data }) => data);
+  }
+
+  /** Adds a line, fills it in, and answers where it stands. */
+  async add(values: Record<string, unknown> = {}): Promise<number> {
+    const isAdded = new Promise<number>((onAddRecordsComplete) => void this.section.addNew({ onAddRecordsComplete }));
+    if ((await isAdded) !== 1) throw new Error(`No line was added to ${this.section.title}`);
+    this.edit(this.rows.length - 1, values);
+    return this.rows.length - 1;
+  }
+
+  /** Opens the editor of a line, changes fields, and confirms. */
+  edit(index: number, values: Record<string, unknown>): void {
+    this.section.setExtendedEditRowBindingContext(this.rows[index]);
+    this.section.executeBindings();
+    for (const [name, value] of Object.entries(values)) this.section.getBindingHash()[name]!.setValue(value);
+    this.section.extendedEditPersistBindings();
+  }
+
+  /** As when the technician has agreed to it. */
+  async remove(rowIndex: number): Promise<void> {
+    const { root, layoutId: alias } = this.section;
+    const data = root.getDataModel().getData()!;
+    await request(root.getDeliveryEngine(), "DPXDELIVERY.DELETE_RECORDS", { alias, data, records: [{ rowIndex }] });
+  }
+
+  #show(this: Grid, records: FlatLines | { rowIndex: number }[], notice?: GridNotice): void {
+    if (Array.isArray(records)) {
+      for (const { rowIndex } of records) this.rows.splice(rowIndex, 1);
+      return;
+    }
+    const rows = records.lines.map((data) => {
+      const set = (name: string, value: unknown) => {
+        data[name] = value;
+      };
+      return { data, raw: { ...data }, set };
+    });
+    this.rows = notice?.type === "ADDED" ? [...this.rows, ...rows] : rows;
+  }
+
+  #read(this: Grid): FlatLines {
+    return { lines: this.lines };
+  }
+}

@@ -1,0 +1,135 @@
+import { ExtensionRunner } from "#lib/api";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { PageSave } from "../commands/save-target-record.ts";
+import { DeliveryEngineImpl, type DPXPageDetail, type DPXPageField, type DPXPageSection } from "../engine.ts";
+import { Grid } from "./grid.ts";
+import { HeaderEditor } from "./header-editor.ts";
+
+/** Why a save went no further. */
+export interface Stop {
+  stoppedBy: string;
+  messages: string[];
+}
+
+const STOPS = [
+  "DPXDELIVERY.VALIDATION_ERROR",
+  "DPXDELIVERY.SAVE_TARGETRECORD_WARNING",
+  "DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR",
+  "DPXDELIVERY.ADV_VALIDATION_ERROR",
+  "DPXDELIVERY.NOTIFY_APP_ERROR",
+];
+
+/** A transaction with an editor for each of its fields and a grid for each of its line sections, but nothing to look at. */
+export class OpenPage {
+  readonly engine = new DeliveryEngineImpl();
+  readonly editors = new Map<string, HeaderEditor>();
+  /** By title. */
+  readonly grids = new Map<string, Grid>();
+  isClosed = false;
+  /** Nobody can tap anything then. */
+  #isBlocked = false;
+
+  /** Answers when the record is shown, or when it can't be. */
+  async open(processId: string, recordId?: string, additionalInfo?: object): Promise<this> {
+    await this.engine.initAsync({ handler: () => undefined });
+    this.engine.getEventBus().bind("DPXDELIVERY.CHANGE_APP_STATE", ({ data }) => {
+      this.#isBlocked = (data as { newState?: string }).newState === "block";
+    });
+    const shown = this.hears("DATA_LOADED");
+    const failed = new Promise((handler) =>
+      this.engine.run({
+        KLOR_processId: processId,
+        KLOR_recordId: recordId,
+        additionalInfo,
+        onReady: { handler: () => this.#build() },
+        requestClose: { handler: () => this.close() },
+        onLoadFailed: { handler },
+      }),
+    );
+    await Promise.race([shown, failed]);
+    while (this.#isBlocked) await this.hears("DPXDELIVERY.CHANGE_APP_STATE");
+    return this;
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.engine.destroy();
+  }
+
+  /** Leaves the page without a save. */
+  cancel(): void {
+    this.engine.handleInplaceBackwardNavigation();
+  }
+
+  type(fieldName: string, value: unknown): void {
+    this.editors.get(fieldName)!.change(value);
+  }
+
+  valueOf(fieldName: string): unknown {
+    return this.editors.get(fieldName)!.value;
+  }
+
+  grid(title: string): Grid {
+    return this.grids.get(title)!;
+  }
+
+  /** As the button does. `more` is what the technician has confirmed. */
+  async save(more: Partial<PageSave> = {}): Promise<SaveState | Stop> {
+    const page = this.engine.getPageMetaData()!;
+    const save: PageSave = {
+      data: page.getDataModel().getData()!,
+      sourceRecordId: this.engine.getSourceRecordId(),
+      metadata: page.getRawPageMetaData(),
+      deliveryEngine: this.engine,
+      ...more,
+      additionalInfo: {
+        processId: this.engine.processId,
+        eventType: "save",
+        returnWarningsWithErrors: true,
+        ...more.additionalInfo,
+      },
+    };
+    const answer = request(this.engine, "DPXDELIVERY.SAVE_TARGETRECORD", save);
+    const stopped = Promise.race(STOPS.map((name) => this.hears(name).then((data) => stopOf(name, data))));
+    const outcome = await Promise.race([answer, stopped]);
+    if ("stoppedBy" in outcome || outcome.error) return outcome;
+    const { details = {}, ...header } = save.data.getRawValues();
+    const changedData = [header, ...Object.values(details).flatMap(({ lines }) => lines)];
+    await ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", {
+      type: "EDIT",
+      engine: this.engine,
+      changedData,
+    });
+    return outcome;
+  }
+
+  hears(name: string): Promise<unknown> {
+    const bus = this.engine.getEventBus();
+    return new Promise((resolve) => {
+      const hear = ({ data }: { data?: unknown }) => {
+        bus.unbind(name, hear);
+        resolve(data);
+      };
+      bus.bind(name, hear);
+    });
+  }
+
+  #build(): void {
+    this.editors.clear();
+    this.grids.clear();
+    const page = this.engine.getPageMetaData()!;
+    const sections = page.getHeaderMetaModel().getChildNode("sections") as DPXPageSection[];
+    for (const field of sections.flatMap((section) => section.getChildNode("fields") as DPXPageField[])) {
+      this.editors.set(field.fieldName, new HeaderEditor(field));
+    }
+    const details = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
+    for (const section of details) this.grids.set(section.title, new Grid(section));
+  }
+}
+
+function stopOf(stoppedBy: string, data: unknown): Stop {
+  const { request } = data as { request: { result?: Record<string, { message: string }[]>; message?: unknown } };
+  const issues = Object.values(request.result ?? {}).flat();
+  return { stoppedBy, messages: issues.length > 0 ? issues.map(({ message }) => message) : [String(request.message)] };
+}

@@ -1,0 +1,74 @@
+import { ExtensionRunner } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
+import type { Org } from "#org/org";
+import { loadModules } from "./modules.ts";
+import { OpenPage } from "./open-page.ts";
+
+/** Works by configured transactions on a device with the org's own configuration, but without a screen. */
+export class Technician {
+  /** What the device has told since it was last asked. */
+  messages: MessageOptions[] = [];
+
+  private constructor(readonly device: SyncDevice) {}
+
+  /** Signs in, and waits for the first sync. */
+  static async start(org: Org): Promise<Technician> {
+    loadModules();
+    const technician = new Technician(await SyncDevice.start(org));
+    technician.#listen();
+    await technician.device.open();
+    await ExtensionRunner.run(technician, "com.tarvonel.client.onFrameworkLoad"); // as the page does when its data are there
+    return technician;
+  }
+
+  /** The power comes back, and the application opens anew. */
+  restart(): void {
+    this.device.restart();
+    this.#listen();
+  }
+
+  /** Answers whether everything has reached the org. Syncs that saves have set off end first. */
+  async sync(): Promise<boolean> {
+    const { application, manager } = this.device;
+    while (manager.getIsRunning()) await this.device.hears("SYNC_STOPPED");
+    const isCompleted = new Promise<boolean>((resolve) => {
+      application.bind("SYNC_COMPLETED", () => resolve(true));
+      application.bind("SYNC_FAILED", () => resolve(false));
+    });
+    manager.startSync({ type: "ONECALLSYNC" });
+    return isCompleted;
+  }
+
+  /** What the org holds now. */
+  async askOrg(q: string): Promise<Record<string, unknown>[]> {
+    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const { body } = await this.device.technician.get<{ records: Record<string, unknown>[] }>(path);
+    return body.records.map(({ attributes: _, ...values }) => values);
+  }
+
+  /** Opens a record in a process. */
+  open(processId: string, recordId?: string, additionalInfo?: object): Promise<OpenPage> {
+    return new OpenPage().open(processId, recordId, additionalInfo);
+  }
+
+  /** Closes the message that is shown. */
+  confirm(button = "ok"): void {
+    this.messages.shift()?.handler?.(button);
+  }
+
+  #listen(): void {
+    const showMessage = (message: MessageOptions) => void this.messages.push(message);
+    const ui = { showMessage, showQuickMessage() {}, changeApplicationState() {}, notifyApplicationError() {} };
+    Object.assign(this.device.application, {
+      setApplicationStateHandler() {},
+      setApplicationErrorHandler() {},
+      getApplicationStateHandler: () => ui,
+      getApplicationErrorHandler: () => ui,
+      getApplicationMessageUIHandler: () => ui,
+      getApplicationQuickMessageHandler: () => ui,
+    });
+    KLOR.getClient().addApplicationParameter("client-type", "mobile");
+  }
+}

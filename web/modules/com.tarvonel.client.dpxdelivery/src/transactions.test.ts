@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { type Org, startOrg } from "#org/org";
+import type { OpenPage } from "./testing/open-page.ts";
+import { Technician } from "./testing/technician.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const LINE = "ZAVAZ__Service_Order_Line__c";
+const WORK_ORDER = "a0W000000000001EAA";
+
+let org: Org;
+let technician: Technician;
+
+beforeAll(async () => {
+  org = await startOrg();
+  technician = await Technician.start(org);
+});
+afterAll(async () => {
+  technician.device.stop();
+  await org.stop();
+});
+
+async function save(page: OpenPage): Promise<SaveState> {
+  const outcome = await page.save({ confirmed: true, fieldValidatioConfirmed: true });
+  expect(outcome).not.toHaveProperty("stoppedBy");
+  expect(outcome).not.toHaveProperty("error");
+  page.cancel();
+  return outcome as SaveState;
+}
+
+const logged = () => technician.device.read<{ Id: string; new_values: string }>("SELECT * FROM ClientSyncLog");
+
+it("opens every record in every process that edits it, and saves nothing but what formulas say anew", async () => {
+  const processes = technician.device.read<{ id: string; object: string }>(
+    `SELECT process_unique_id AS id, object_name AS object FROM SFProcess JOIN SFProcessComponent USING (process_id)
+     WHERE component_type = 'TARGET' AND process_type IN ('VIEW RECORD', 'STANDALONE EDIT')`,
+  );
+  expect(processes.length).toBeGreaterThan(15);
+  for (const { id, object } of processes) {
+    for (const { Id } of technician.device.read<{ Id: string }>(`SELECT Id FROM \`${object}\` LIMIT 20`)) {
+      const page = await technician.open(id, Id);
+      const [message] = technician.messages;
+      technician.messages = [];
+      if (message)
+        expect([id, message.text]).toEqual([expect.anything(), expect.stringMatching(/open orders|canceled/)]);
+      else if (!page.engine.getPageMetaData()!.isDisplayOnly) await save(page);
+      page.close();
+    }
+  }
+  const changed = logged().flatMap(({ new_values }) => Object.keys(JSON.parse(new_values)));
+  expect([...new Set(changed)].sort()).toEqual(["Id", "ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Estimated_Total__c"]);
+});
+
+it("takes a technician's work to the org, exactly as it was done", async () => {
+  const edited = await technician.open("WO_EDIT", WORK_ORDER);
+  edited.type("ZAVAZ__City__c", "Plön");
+  const grid = edited.grid("Parts");
+  await grid.add({ ZAVAZ__Product__c: { key: "01t000000000001AAA", value: "Pump" }, ZAVAZ__Actual_Quantity2__c: 4 });
+  grid.edit(0, { ZAVAZ__Actual_Quantity2__c: 7 });
+  await grid.remove(1);
+  await save(edited);
+
+  const followUp = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  followUp.type("ZAVAZ__Problem_Description__c", "Look after the pump's seal");
+  await save(followUp);
+  await save(await technician.open("WO_REORDER", "a0W000000000003EAA"));
+
+  expect(await technician.sync()).toBe(true);
+  expect(logged()).toEqual([]);
+  const one = async (fields: string, where: string) => (await technician.askOrg(`SELECT ${fields} ${where}`))[0];
+  const fields = "ZAVAZ__City__c, ZAVAZ__Visit_Count__c, ZAVAZ__Estimated_Total__c";
+  expect(await one(fields, `FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`)).toEqual({
+    ZAVAZ__City__c: "Plön",
+    ZAVAZ__Visit_Count__c: 4, // the follow-up order counts
+    ZAVAZ__Estimated_Total__c: 567.5,
+  });
+  const madeFrom = `FROM ${ORDER} WHERE ZAVAZ__Problem_Description__c = 'Look after the pump\\'s seal'`;
+  expect(await one("ZAVAZ__City__c, ZAVAZ__Order_Status__c", madeFrom)).toEqual({
+    ZAVAZ__City__c: "Plön",
+    ZAVAZ__Order_Status__c: "Open",
+  });
+  const linesOf = async (where: string) =>
+    (await technician.askOrg(`SELECT Name, ZAVAZ__Actual_Quantity2__c FROM ${LINE} WHERE ${where} ORDER BY Name`)).map(
+      (line) => line["ZAVAZ__Actual_Quantity2__c"],
+    );
+  const parts = "ZAVAZ__Line_Type__c = 'Parts' AND ZAVAZ__Service_Order__c";
+  expect(await linesOf(`${parts} = '${WORK_ORDER}'`)).toEqual([7, 1, 4]);
+  expect(await linesOf(`${parts} = 'a0W000000000003EAA'`)).toEqual([1, 1]);
+  const { Id: followUpId } = (await one("Id", madeFrom))!;
+  expect((await linesOf(`${parts} = '${followUpId}'`)).sort()).toEqual([1, 4, 7]);
+});
