@@ -8,6 +8,7 @@ import { measureRecords } from "./records.ts";
 import { measureRestart } from "./restart.ts";
 import { measureRules } from "./rules.ts";
 import { measureStart } from "./start.ts";
+import { measureTransactions } from "./transactions.ts";
 import { measureUpload } from "./upload.ts";
 import { measureWidgets } from "./widgets.ts";
 
@@ -24,6 +25,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   bridge: measureBridge,
   records: measureRecords,
   rules: measureRules,
+  transactions: measureTransactions,
   sync: measureInitialSync,
   upload: measureUpload,
   files: measureFiles,

@@ -1,0 +1,117 @@
+import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { Measurement } from "./bench.ts";
+import { median } from "./median.ts";
+import { onTablet } from "./tablet.ts";
+
+const LINES = 200;
+const CHANGED = 20;
+const HEADER = "SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = 'a0W000000000001EAA'";
+
+/** How scripts of the page find what they need. */
+declare const com: {
+  tarvonel: {
+    client: {
+      lib: { api: typeof import("#lib/api") };
+      dpxdelivery: { engine: typeof import("#modules/com.tarvonel.client.dpxdelivery/src/engine") };
+      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+    };
+  };
+};
+declare global {
+  var openedOrder: DeliveryEngineImpl;
+}
+
+/** A work order with many lines, opened and saved as a page does it, against the statements that read and write its rows. */
+export function measureTransactions(): Promise<Measurement[]> {
+  return onTablet(async (page) => {
+    await page.evaluate(openOrder, LINES);
+    const opened = async () => (await page.evaluate(load)) / (await page.evaluate(readPlainly, HEADER));
+    const saved = async () => (await page.evaluate(save, CHANGED)) / (await page.evaluate(writePlainly, CHANGED));
+    return [
+      { name: `order with ${LINES} lines loaded`, ratio: await median(15, opened), goal: 2 },
+      { name: `${CHANGED} of ${LINES} lines saved`, ratio: await median(15, saved), goal: 3 },
+    ];
+  });
+}
+
+/** Gives the order its lines, and opens it. */
+async function openOrder(lines: number): Promise<void> {
+  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const columns =
+    "Id, Name, ZAVAZ__Service_Order__c, ZAVAZ__Line_Type__c, ZAVAZ__Product__c, ZAVAZ__Actual_Quantity2__c";
+  await execQuery({
+    query: `INSERT INTO ZAVAZ__Service_Order_Line__c (${columns})
+      WITH RECURSIVE line(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM line WHERE n < ${lines})
+      SELECT 'a0Lbench' || (1000000000 + n), 'WD-' || n, 'a0W000000000001EAA', 'Parts', '01t000000000001AAA', n FROM line`,
+  });
+  globalThis.openedOrder = new com.tarvonel.client.dpxdelivery.engine.DeliveryEngineImpl();
+  await openedOrder.initAsync({ handler: () => undefined });
+  const bus = openedOrder.getEventBus();
+  await new Promise((shown) => {
+    bus.bind("DATA_LOADED", shown);
+    openedOrder.run({ KLOR_processId: "WO_PRICE", KLOR_recordId: "a0W000000000001EAA" });
+  });
+}
+
+async function load(): Promise<number> {
+  const bus = openedOrder.getEventBus();
+  const start = performance.now();
+  await new Promise<void>((shown) => {
+    const show = () => {
+      bus.unbind("DATA_LOADED", show);
+      shown();
+    };
+    bus.bind("DATA_LOADED", show);
+    openedOrder.processPageData();
+  });
+  return performance.now() - start;
+}
+
+async function readPlainly(header: string): Promise<number> {
+  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const start = performance.now();
+  await execQuery({ query: header });
+  await execQuery({
+    query:
+      "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = 'a0W000000000001EAA' ORDER BY Name",
+  });
+  return performance.now() - start;
+}
+
+async function save(changed: number): Promise<number> {
+  const page = openedOrder.getPageMetaData()!;
+  const data = page.getDataModel().getData()!;
+  const [section] = Object.values(data.getRawValues().details!);
+  for (const line of section!.lines.slice(-changed)) line["ZAVAZ__Actual_Quantity2__c"] = Math.random();
+  const request: PageSave = {
+    data,
+    metadata: page.getRawPageMetaData(),
+    deliveryEngine: openedOrder,
+    skipAggressiveSync: true,
+    additionalInfo: { processId: openedOrder.processId },
+  };
+  const start = performance.now();
+  const state = await new Promise<{ error?: string }>((result, fault) => {
+    const ask = { request, responder: { result, fault } };
+    const { Event } = com.tarvonel.client.lib.api;
+    openedOrder.getEventBus().triggerEvent(new Event("DPXDELIVERY.SAVE_TARGETRECORD", openedOrder, ask));
+  });
+  if (state.error) throw new Error(state.error);
+  return performance.now() - start;
+}
+
+async function writePlainly(changed: number): Promise<number> {
+  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const statements = Array.from({ length: changed }, (_, line) => {
+    const id = `'a0Lbench${1000000001 + line}'`;
+    return [
+      `UPDATE ZAVAZ__Service_Order_Line__c SET ZAVAZ__Actual_Quantity2__c = ${Math.random()} WHERE Id = ${id}`,
+      `DELETE FROM ClientSyncLog WHERE Id = ${id}`,
+      `INSERT INTO ClientSyncLog (Id, operation, new_values) VALUES (${id}, 'update', '{"ZAVAZ__Actual_Quantity2__c":1}')`,
+    ];
+  });
+  const start = performance.now();
+  await execQuery({ queryArray: statements.flat(), doRollBack: true });
+  return performance.now() - start;
+}
