@@ -12,6 +12,8 @@ export class FieldSet extends BaseObject {
   readonly fieldsByLabel: Record<string, Field> = Object.create(null);
   /** The name of the field that stands for a record on screen. */
   readonly nameField?: string;
+  /** Records go through these lists very often. */
+  readonly #all: readonly Field[];
   readonly #byType = new Map<string | undefined, Field[]>();
 
   constructor(
@@ -25,7 +27,8 @@ export class FieldSet extends BaseObject {
       if (field.label) this.fieldsByLabel[field.label] = field;
       if (describe.nameField) this.nameField = describe.name;
     }
-    for (const field of Object.values(this.fields)) {
+    this.#all = Object.values(this.fields);
+    for (const field of this.#all) {
       this.#byType.set(field.type, [...(this.#byType.get(field.type) ?? []), field]);
     }
     FieldSet.registerFieldSet(tableName, this);
@@ -54,13 +57,12 @@ export class FieldSet extends BaseObject {
     return this.nameField ? this.fields[this.nameField] : undefined;
   }
 
-  /** Every new record asks for some. */
   getFieldsByType(type: string): readonly Field[] {
     return this.#byType.get(type) ?? [];
   }
 
   forEach(callback: (field: Field) => void): void {
-    for (const field of Object.values(this.fields)) callback(field);
+    for (const field of this.#all) callback(field);
   }
 }
 

@@ -39,31 +39,18 @@ export class DataRecord extends BaseObject {
   declare attributes: { type?: string; [attribute: string]: unknown };
   declare details?: Details;
 
-  declare protected _fields?: FieldSet;
-  declare protected _references: Record<string, DataRecord>;
-  declare protected _displayValues: Record<string, unknown>;
-  declare protected _isSavedToServer: boolean;
-  declare private __listeners: Map<string, ListenerReference[]>;
-  declare private __listenerCount: number;
-  declare private __waiting?: (() => void)[];
-  declare private __jobName?: string;
+  // private members, since everything else counts as a field; hundreds of records are made at once
+  #fields?: FieldSet;
+  #references?: Record<string, DataRecord>;
+  readonly #displayValues: Record<string, unknown> = {};
+  #isSavedToServer = false;
+  #listeners?: Map<string, ListenerReference[]>;
+  #listenerCount = 0;
+  #waiting: (() => void)[] = [];
+  #jobName?: string;
 
   constructor(data: DataRecord | Row = {}, tableName?: string) {
     super();
-    const hidden = {
-      _fields: undefined,
-      _references: {},
-      _displayValues: {},
-      _isSavedToServer: false,
-      __listeners: new Map(),
-      __listenerCount: 0,
-      __waiting: [],
-      __jobName: undefined,
-    };
-    for (const [name, value] of Object.entries(hidden)) {
-      Object.defineProperty(this, name, { value, writable: true, configurable: true });
-    }
-
     const source = data instanceof DataRecord ? data.__ownValues() : data;
     Object.assign(this, source);
     const table = tableName ?? (data as Partial<DataRecord>).attributes?.type;
@@ -76,16 +63,14 @@ export class DataRecord extends BaseObject {
 
   /** From here on the record's fields can be used. */
   protected _useFieldSet(fields: FieldSet): void {
-    this._fields = fields;
-    for (const { name } of fields.getFieldsByType("picklist")) this._displayValues[name] = this[name];
-    const waiting = this.__waiting ?? [];
-    this.__waiting = undefined;
-    for (const callback of waiting) callback();
+    this.#fields = fields;
+    for (const { name } of fields.getFieldsByType("picklist")) this.#displayValues[name] = this[name];
+    for (const callback of this.#waiting.splice(0)) callback();
   }
 
   onReady(callback: (record: this) => void): void {
-    if (this._fields) callback(this);
-    else this.__waiting?.push(() => callback(this));
+    if (this.#fields) callback(this);
+    else this.#waiting.push(() => callback(this));
   }
 
   /** Supplied by the data layer. */
@@ -94,11 +79,11 @@ export class DataRecord extends BaseObject {
   }
 
   setIsSavedToServer(value: unknown): void {
-    this._isSavedToServer = Boolean(value);
+    this.#isSavedToServer = Boolean(value);
   }
 
   getIsSavedToServer(): boolean {
-    return this._isSavedToServer;
+    return this.#isSavedToServer;
   }
 
   /** Calls back after changes of the field, or of any field when none is named. Remove the listener with what it answers. */
@@ -109,24 +94,25 @@ export class DataRecord extends BaseObject {
   ): ListenerReference {
     const known = field ? this.getFieldDef(field) : undefined;
     const bound = context ? listener.bind(context) : listener;
-    const reference = { listener: bound, field: known, number: this.__listenerCount++ };
+    const reference = { listener: bound, field: known, number: this.#listenerCount++ };
     const key = known?.name ?? WHOLE_RECORD;
-    this.__listeners.set(key, [...(this.__listeners.get(key) ?? []), reference]);
+    this.#listeners ??= new Map();
+    this.#listeners.set(key, [...(this.#listeners.get(key) ?? []), reference]);
     return reference;
   }
 
   removeListener({ field, number }: ListenerReference): void {
     const key = field?.name ?? WHOLE_RECORD;
-    const listeners = this.__listeners.get(key);
+    const listeners = this.#listeners?.get(key);
     if (listeners)
-      this.__listeners.set(
+      this.#listeners!.set(
         key,
         listeners.filter((each) => each.number !== number),
       );
   }
 
   getFieldsByType(type: string): readonly Field[] {
-    return this._fields?.getFieldsByType(type) ?? [];
+    return this.#fields?.getFieldsByType(type) ?? [];
   }
 
   /** Null for a field that the user may not see. */
@@ -135,7 +121,7 @@ export class DataRecord extends BaseObject {
   }
 
   getFieldDef(field: Field | string): Field | undefined {
-    return this._fields?.getField(field);
+    return this.#fields?.getField(field);
   }
 
   getValue(field: Field | string): unknown {
@@ -146,33 +132,34 @@ export class DataRecord extends BaseObject {
     const { name, type } = this.__field(field);
     if (this[name] === value) return;
     this[name] = value;
-    if (type === "reference") this._displayValues[name] = undefined; // whose name it was
-    if (type === "picklist") this._displayValues[name] = value;
+    if (type === "reference") this.#displayValues[name] = undefined; // whose name it was
+    if (type === "picklist") this.#displayValues[name] = value;
     this.__notify(this.__field(field), value);
   }
 
   /** What a person reads: the name of a referenced record, the translated text of a choice. */
   getDisplayValue(field: Field | string): unknown {
     const { name, type } = this.__field(field);
-    return type === "reference" || type === "picklist" ? this._displayValues[name] : this[name];
+    return type === "reference" || type === "picklist" ? this.#displayValues[name] : this[name];
   }
 
   protected __setDisplayValue(field: Field | string, value: unknown): void {
     const { name, type } = this.__field(field);
-    if (type === "reference" || type === "picklist") this._displayValues[name] = value;
+    if (type === "reference" || type === "picklist") this.#displayValues[name] = value;
   }
 
   getNameValue(): unknown {
-    const field = this._fields?.getNameField();
+    const field = this.#fields?.getNameField();
     return field && this[field.name];
   }
 
   protected __setReferenceRecord(field: Field | string, record: DataRecord): void {
-    this._references[this.__field(field).name] = record;
+    this.#references ??= {};
+    this.#references[this.__field(field).name] = record;
   }
 
   getReferenceRecord(field: Field | string): DataRecord | undefined {
-    return this._references[this.__field(field).name];
+    return this.#references?.[this.__field(field).name];
   }
 
   /** The record as plain data. Only fields that the table has take part. */
@@ -210,7 +197,7 @@ export class DataRecord extends BaseObject {
   }
 
   forEachField(callback: (field: Field) => void): void {
-    this._fields?.forEach(callback);
+    this.#fields?.forEach(callback);
   }
 
   getTableName(): string | undefined {
@@ -240,10 +227,10 @@ export class DataRecord extends BaseObject {
 
   /** Tells each listener once after a burst of changes, when the code that made them is done. */
   private __notify(field: Field, value: unknown): void {
-    this.__jobName ??= `${this.getTableName()}-record${KLOR.generateGUID()}`; // new records share an empty id
+    this.#jobName ??= `${this.getTableName()}-record${KLOR.generateGUID()}`; // new records share an empty id
     for (const key of [field.name, WHOLE_RECORD]) {
-      KLOR.timer.job(`${this.__jobName}.${key}`, 1, () => {
-        for (const { listener } of this.__listeners.get(key) ?? []) listener(field, value);
+      KLOR.timer.job(`${this.#jobName}.${key}`, 1, () => {
+        for (const { listener } of this.#listeners?.get(key) ?? []) listener(field, value);
       });
     }
   }

@@ -102,11 +102,16 @@ it("has the records of every process, and finds nothing to save in those that ar
 
 describe("a page", () => {
   it("names what its records refer to, and sorts their lines", async () => {
-    device.run(`UPDATE ${LINE} SET CreatedById = 'nobody', Name = 'A first part' WHERE Id = '${lineId(3)}'`);
+    const options = JSON.stringify({ lstSortingRec: [{ queryField: "ZAVAZ__Product__r.Name" }] });
+    device.run(`UPDATE SFProcessComponent SET advanced_options = '${options}'`);
+    device.run(`UPDATE ${LINE} SET CreatedById = 'nobody' WHERE Id = '${lineId(3)}'`);
     device.run(`UPDATE ${LINE} SET ZAVAZ__Account__c = '001000000000004AAA' WHERE Id = '${lineId(3)}'`);
     device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('001000000000004AAA', 'Old Mill Bakery')");
     const data = await open("WO_VIEW", FULL_ORDER, {
-      lookupDisplayFieldMap: { head: { ZAVAZ__Company__c: "BillingCity", ZAVAZ__Contact__c: "" }, details: {} },
+      lookupDisplayFieldMap: {
+        head: { ZAVAZ__Company__c: "BillingCity", ZAVAZ__Contact__c: "" },
+        details: { DL_WO_VIEW_PARTS: { ZAVAZ__Product__c: "Family", RecordTypeId: "" } },
+      },
     });
     const reference = (fieldapiname: string, fieldvalue: object) => ({ [fieldapiname]: { fieldapiname, fieldvalue } });
     expect(data.getRawValues()).toMatchObject({
@@ -117,7 +122,7 @@ describe("a page", () => {
     const [parts, labour] = linesOf(data);
     expect(parts!.map(({ Id }) => Id)).toEqual([3, 1, 2].map(lineId));
     expect(parts![0]).toMatchObject({
-      ...reference("ZAVAZ__Product__c", { key: "01t000000000002AAA", value: "Dosing Pump P-4", hasViewDPX: true }),
+      ...reference("ZAVAZ__Product__c", { key: "01t000000000002AAA", value: "Pumps", hasViewDPX: true }),
       ...reference("ZAVAZ__Account__c", { value: "Old Mill Bakery", isNameSyncData: true }),
       ...reference("CreatedById", { key: "nobody", value: "nobody ", hasViewDPX: false, isNameSyncData: true }),
       ...reference("ZAVAZ__Work_Detail__c", { key: "", value: "", hasViewDPX: false, isNameSyncData: true }),
@@ -180,7 +185,9 @@ describe("a page", () => {
   });
 
   it("shows all lines where nobody knows how they are chosen or sorted", async () => {
-    const options = JSON.stringify({ lstSortingRec: [{ queryField: "Nothing__r.Name", sortingOrder: "ASC" }] });
+    const options = JSON.stringify({
+      lstSortingRec: [{ queryField: "ZAVAZ__Product__r.Nothing", sortingOrder: "ASC" }],
+    });
     device.run(`UPDATE SFProcessComponent SET expression_id = 'EXP_NOTHING', advanced_options = '${options}'`);
     expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([4, 4]);
   });

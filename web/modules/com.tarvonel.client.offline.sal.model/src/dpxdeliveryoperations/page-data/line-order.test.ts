@@ -36,14 +36,11 @@ it("sorts by the next field what the first leaves open, and a price counts befor
 });
 
 it("names columns of lines and of what they refer to, and nothing else", () => {
-  const fields = new FieldSet([{ name: "Name" }], "Line");
-  const entries = [
-    by("Name", "DESC; DROP TABLE Account"),
-    by("Missing"),
-    by("Product__r.Name`", "desc"),
-    by(".Name"),
-    {},
-  ];
-  expect(orderOfLines(entries, fields)).toBe(" ORDER BY MAIN.`Name` ASC, `Product__rTable`.`Name``` DESC");
-  expect(orderOfLines([by("Missing")], fields)).toBe("");
+  const product = { name: "Part", type: "reference", relationshipName: "Part__r", referenceTo: ["Product2"] };
+  const fields = new FieldSet([{ name: "Name" }, product], "Line");
+  const order = (...entries: SortEntry[]) => orderOfLines(entries, fields).replace(/\s+/g, " ");
+  expect(order(by("Name", "DESC; DROP TABLE Account"), by("Part__r.Name`", "desc"))).toBe(
+    " ORDER BY MAIN.`Name` ASC, (SELECT referred.`Name``` FROM `Product2` AS referred WHERE referred.Id = MAIN.`Part`) DESC",
+  );
+  expect(order(by("Missing"), by("Missing__r.Name"), by(".Name"), {})).toBe("");
 });

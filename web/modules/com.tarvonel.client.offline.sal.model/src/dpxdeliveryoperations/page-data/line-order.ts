@@ -10,17 +10,26 @@ export function sortingOf({ advanced_options }: ProcessComponent): readonly Sort
   return advanced_options?.lstSortingRec ?? [];
 }
 
-/** For a statement that reads the table `MAIN` with its references. Fields that the lines don't have are left out. */
+/** For a statement that reads the table `MAIN`. Fields that the lines don't have are left out. */
 export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): string {
-  const columns = entries.flatMap((entry) => {
-    const { queryField = "" } = entry;
-    const [, reference, column] = /^([^.]+)\.(.*)$/.exec(queryField) ?? [];
-    const field = fields.getField(queryField);
-    if (!reference && !field) return [];
-    const name = reference ? `${sqlName(`${reference}Table`)}.${sqlName(column!)}` : `MAIN.${sqlName(field!.name)}`;
-    return `${name} ${isDescending(entry) ? "DESC" : "ASC"}`;
+  const terms = entries.flatMap((entry) => {
+    const column = columnFor(entry, fields);
+    return column ? `${column} ${isDescending(entry) ? "DESC" : "ASC"}` : [];
   });
-  return columns.length > 0 ? ` ORDER BY ${columns.join(", ")}` : "";
+  return terms.length > 0 ? ` ORDER BY ${terms.join(", ")}` : "";
+}
+
+/** "ZAVAZ__Product__r.Name" is a column of the product. */
+function columnFor({ queryField = "" }: SortEntry, fields: FieldSet): string | undefined {
+  const [, relationship, column] = /^([^.]+)\.(.*)$/.exec(queryField) ?? [];
+  if (!relationship) {
+    const field = fields.getField(queryField);
+    return field && `MAIN.${sqlName(field.name)}`;
+  }
+  const field = fields.getFieldsByType("reference").find(({ relationshipName }) => relationshipName === relationship);
+  if (!field?.referenceTo?.length) return undefined;
+  return `(SELECT referred.${sqlName(column!)} FROM ${sqlName(field.referenceTo.at(-1)!)} AS referred
+    WHERE referred.Id = MAIN.${sqlName(field.name)})`;
 }
 
 /** Lines that are equal in all entries stay as they were read. */

@@ -1,6 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { buildQuery, type DisplayFields } from "../../utils/data/reading-statement.ts";
+import type { DisplayFields } from "../../utils/data/reading-statement.ts";
 import { evaluate } from "../../utils/expressions/evaluate.ts";
 import { shareDescribe } from "../../utils/meta-data/describes.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
@@ -10,7 +10,7 @@ import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import { logger } from "../logger.ts";
 import type { ProcessComponent, SortEntry } from "../process-components.ts";
 import { orderOfLines } from "./line-order.ts";
-import { type LineRow, readLineRows } from "./line-rows.ts";
+import { type LineRow, namedReferences, readLineRows } from "./line-rows.ts";
 
 interface LinesWanted {
   sorting?: readonly SortEntry[];
@@ -29,12 +29,13 @@ export class LineReader {
     { target_object_name: table, parent_column }: ProcessComponent,
     { sorting = [], expressionId, displayFields }: LinesWanted,
   ): Promise<OfflineRecord[]> {
-    const { fields } = await shareDescribe(table);
+    const references = namedReferences((await shareDescribe(table)).fields, displayFields);
     const rowsInOrder = (order: string) => {
-      const condition = `MAIN.${sqlName(parent_column)} IN (${sqlLiteral(allIdsOf(this.parentId))})`;
-      const query = buildQuery(condition, table, fields, order, displayFields);
-      const reading = this.#readings.get(query) ?? readLineRows(query, table, fields);
-      this.#readings.set(query, reading);
+      const isLine = `MAIN.${sqlName(parent_column)} IN (${sqlLiteral(allIdsOf(this.parentId))})`;
+      const query = `SELECT * FROM ${sqlName(table)} AS MAIN WHERE ${isLine}${order}`;
+      const key = JSON.stringify([query, references]);
+      const reading = this.#readings.get(key) ?? readLineRows(query, references);
+      this.#readings.set(key, reading);
       return reading;
     };
     const order = orderOfLines(sorting, await FieldSet.getFieldSet(table));
@@ -43,7 +44,7 @@ export class LineReader {
       if (!order) throw reason;
       return rowsInOrder(""); // an order that the database doesn't understand must not hide the lines
     });
-    const wanted = await qualifying(rows, ({ values }) => values, expressionId);
+    const wanted = await qualifying(rows, ({ values }) => ({ ...values, attributes: { type: table } }), expressionId);
     await FieldSet.getFieldSet(table); // a new configuration may just have replaced it
     return wanted.map((row) => lineOf(row, table));
   }

@@ -1,52 +1,93 @@
 import { withFallback } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "../../tables.ts";
 import type { StoredRow } from "../../utils/data/compare-rows.ts";
 import { referenceTo } from "../../utils/data/read-record.ts";
-import { type ReferenceColumn, referenceColumns } from "../../utils/data/reading-statement.ts";
+import type { DisplayFields } from "../../utils/data/reading-statement.ts";
 import { getFromRecordNameTable } from "../../utils/data/record-names.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
+import { getNameField, isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
+import { sqlName } from "../../utils/statements.ts";
+import { logger } from "../logger.ts";
 
 export interface LineRow {
   /** As the table holds it. */
   stored: StoredRow;
-  /** As pages hold it: nothing is an empty text, and references have names. With the table among the attributes. */
+  /** As pages hold it: nothing is an empty text, and references have names. */
   values: Record<string, unknown>;
 }
 
-/** Runs a statement that joins what the lines refer to. Names that it can't find are looked up all at once. */
-export async function readLineRows(
-  query: string,
-  table: string,
+/** A reference field, and where the names of what it refers to stand: a piece of SQL, or nothing. */
+export interface NamedReference {
+  field: string;
+  names: string;
+}
+
+interface FoundName extends Row<"SFRecordName"> {
+  names: string;
+}
+
+export function namedReferences(
   fields: readonly DescribedField[],
-): Promise<LineRow[]> {
+  displayFields: DisplayFields = {},
+): NamedReference[] {
+  return fields
+    .filter(({ type }) => type === "reference")
+    .map(({ name: field, referenceTo }) => {
+      const table = referenceTo?.at(-1) ?? "";
+      const column = displayFields[field] || getNameField(table);
+      return { field, names: isTableInDatabase(table) ? `${sqlName(column)} AS Name FROM ${sqlName(table)}` : "" };
+    });
+}
+
+/**
+ * Names are looked up by themselves, each once: hundreds of lines refer to a handful of records, and joins would repeat
+ * these for every line.
+ */
+export async function readLineRows(query: string, references: readonly NamedReference[]): Promise<LineRow[]> {
   const rows = await execQuery<StoredRow>({ query });
-  const references = referenceColumns(fields);
-  const names = await readMissingNames(rows, references);
-  const joined = new Set(references.map(({ column }) => column));
-  const columns = Object.keys(rows[0] ?? {}).filter((column) => !joined.has(column));
-  return rows.map((row) => {
-    const [stored, values]: [StoredRow, LineRow["values"]] = [{}, { attributes: { type: table } }];
-    for (const column of columns) {
-      stored[column] = row[column]!;
-      values[column] = row[column] ?? "";
-    }
-    for (const { field, column } of references) {
-      const id = row[field.name];
+  const known = await readNames(rows, references);
+  return rows.map((stored) => {
+    // objects that are filled member by member are slow, and there are hundreds of them
+    const values: LineRow["values"] = { ...stored };
+    for (const column in stored) if (stored[column] === null) values[column] = "";
+    for (const { field, names } of references) {
+      const id = stored[field];
       // a blank tells an id that has no name from one that is still to be looked up
-      values[field.name] = referenceTo(field.name, id, row[column], names.get(id) || (id && `${id} `));
+      const otherName = known.get(String(id)) || (id && `${id} `);
+      values[field] = referenceTo(field, id, names && known.get(`${names}${id}`), otherName);
     }
     return { stored, values };
   });
 }
 
-async function readMissingNames(
+/** By place and id; what only the list of names knows, by the id alone. */
+async function readNames(
   rows: readonly StoredRow[],
-  references: readonly ReferenceColumn[],
-): Promise<Map<unknown, string>> {
-  const ids = new Set<string>();
-  for (const { field, column } of references) {
-    for (const row of rows) if (row[field.name] && !row[column]) ids.add(String(row[field.name]));
+  references: readonly NamedReference[],
+): Promise<Map<string, string>> {
+  const wanted = new Map<string, Set<string>>();
+  for (const { field, names } of references) {
+    const ids = wanted.get(names) ?? new Set();
+    for (const row of rows) if (row[field]) ids.add(String(row[field]));
+    if (ids.size > 0) wanted.set(names, ids);
   }
-  const names = await withFallback(getFromRecordNameTable([...ids]), () => []);
-  return new Map(names.map(({ Id, Name }) => [Id, Name]));
+  const query = [...wanted]
+    .filter(([names]) => names)
+    .map(([names, ids]) => `SELECT ${sqlLiteral(names)} AS names, Id, ${names} WHERE Id IN (${sqlLiteral([...ids])})`)
+    .join(" UNION ALL ");
+  const found = query ? await withFallback(execQuery<FoundName>({ query }), nothing) : [];
+  const known = new Map(found.map(({ names, Id, Name }) => [`${names}${Id}`, Name]));
+  const nameless = [...wanted].flatMap(([names, ids]) =>
+    [...ids].filter((id) => !names || !known.get(`${names}${id}`)),
+  );
+  const others = await withFallback(getFromRecordNameTable([...new Set(nameless)]), nothing);
+  for (const { Id, Name } of others) known.set(Id, Name);
+  return known;
+}
+
+function nothing(reason: unknown): [] {
+  logger().error(`Lines show ids, since names cannot be read: ${reason}`);
+  return [];
 }
