@@ -13,6 +13,9 @@ export const NUMBERS = ["int", "double", "percent", "currency"];
 const FLAGS = ["bool", "boolean"];
 const DATES = ["date", "datetime"];
 
+/** New records get a value here, where the data have none. */
+export const COMPLETED_FIELDS = ["OwnerId", "RecordTypeId"];
+
 /** What the columns of a record's table get: all of them, so that a field which the data lack is cleared. */
 export function columnValues(
   data: RecordData,

@@ -8,7 +8,7 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { execQuery, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto, sqlName, update } from "../statements.ts";
-import type { Change } from "../sync-data/change.ts";
+import { type Change, isLocalId } from "../sync-data/change.ts";
 import { jsonOfRows, seenRows } from "../sync-data/logged-rows.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
 import type { StoredRow } from "./compare-rows.ts";
@@ -113,15 +113,16 @@ function outcomeOf(writes: readonly PlannedWrite[]): string {
     ([table, names]) =>
       `WHEN ${sqlLiteral(table)} THEN (SELECT ${jsonOf([...names])} || '' FROM ${sqlName(table)} AS MAIN WHERE MAIN.Id = intent.Id)`,
   );
-  const ids = writes.map(({ Id }) => Id);
-  const deleted = writes.filter(({ operation }) => operation === "delete").flatMap(({ Id }) => allIdsOf(Id));
+  // the logs can't hold anything of records that are being made here
+  const known = writes.filter(({ Id, operation }) => operation !== "insert" || !isLocalId(Id));
+  const deleted = writes.filter(({ operation }) => operation === "delete");
+  const [ids, headerIds] = [known, deleted].map((list) => list.flatMap(({ Id }) => allIdsOf(Id)));
   const latest = "(SELECT max(local_id) FROM ClientWriteIntent)";
   return `SELECT intent.local_id AS klor_intent, intent.Id AS klor_id, intent.before AS klor_before,
       ${looks.length > 0 ? `CASE intent.object_name ${looks.join(" ")} END` : "NULL"} AS klor_after,
-      CASE WHEN intent.local_id = ${latest} THEN ${jsonOfRows(ids.flatMap(allIdsOf), deleted)} END AS klor_logged,
+      CASE WHEN intent.local_id = ${latest} THEN ${known.length > 0 ? jsonOfRows(ids!, headerIds) : "'[]'"} END AS klor_logged,
       total_changes() AS klor_writes
-    FROM ClientWriteIntent AS intent WHERE intent.local_id IN
-      (SELECT max(local_id) FROM ClientWriteIntent WHERE Id IN (${sqlLiteral(ids)}) GROUP BY Id)`;
+    FROM ClientWriteIntent AS intent WHERE intent.local_id > ${latest} - ${writes.length}`;
 }
 
 export function forgetIntents(intents: number[]): void {

@@ -5,7 +5,7 @@ import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { addOpenRecords, currentIdOf, getOwnerId } from "../sync-data/open-records.ts";
-import { changedValues, columnValues, type RecordData } from "./column-values.ts";
+import { COMPLETED_FIELDS, changedValues, columnValues, type RecordData, storedPart } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
 import { newIdFor } from "./local-ids.ts";
@@ -61,8 +61,9 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const gone = isLocalId(data.Id) ? undefined : knownRow(data);
   const changed =
     gone && compareRows(gone as StoredRow, { ...changedValues(data, gone, describe), Id: data.Id }, describe.fields);
-  // without what is put in for new records, which the data know nothing of
-  const takeBack = rememberSaved(data, { ...columnValues(data, describe, false), Id: data.Id }, true);
+  // the data know nothing of what is put in for new records
+  const given = Object.fromEntries(COMPLETED_FIELDS.map((name) => [name, storedPart(data[name]) ?? ""]));
+  const takeBack = rememberSaved(data, { ...values, ...given }, true);
   if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
     write: { ...change, operation: "insert", values },
