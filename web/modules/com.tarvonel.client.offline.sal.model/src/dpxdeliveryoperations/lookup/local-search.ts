@@ -3,6 +3,7 @@ import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
 import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
+import { isText, matchesPattern } from "../../utils/text-patterns.ts";
 import type { DescribedField } from "../../utils.ts";
 import { logger } from "../logger.ts";
 import type { LookupQuestion, SearchOperator } from "../lookup.ts";
@@ -15,11 +16,15 @@ import type { NamedSearch } from "./named-search.ts";
 
 /** "%" and "_" in a keyword are the technician's own jokers. */
 const MATCHES: Record<SearchOperator, (keyword: string) => string> = {
-  contains: (keyword) => `LIKE ${sqlLiteral(`%${keyword}%`)}`,
-  sw: (keyword) => `LIKE ${sqlLiteral(`${keyword}%`)}`,
-  ew: (keyword) => `LIKE ${sqlLiteral(`%${keyword}`)}`,
-  eq: (keyword) => `= ${sqlLiteral(keyword)}`,
+  contains: (keyword) => matchesPattern(`%${patternOf(keyword)}%`),
+  sw: (keyword) => matchesPattern(`${patternOf(keyword)}%`),
+  ew: (keyword) => matchesPattern(`%${patternOf(keyword)}`),
+  eq: isText,
 };
+
+function patternOf(keyword: string): string {
+  return keyword.replaceAll("\\", "\\\\");
+}
 
 export async function searchDevice(statement: string): Promise<FoundRow[]> {
   try {

@@ -8,8 +8,8 @@ import { toServerText } from "./server-text.ts";
 import { toSql } from "./sql.ts";
 
 const API = "/services/data/v35.0";
-const ODD_NAMES = ["O'Neil & Söhne", "100% Müller", "1000 Müller", "' OR '1'='1", "Back\\slash"];
-const [ONEIL, PERCENT, , ATTACK] = ODD_NAMES as [string, string, string, string];
+const ODD_NAMES = ["O'Neil & Söhne", "100% Müller", "1000 Müller", "' OR '1'='1", "Back\\slash", "[Ä*?]"];
+const [ONEIL, PERCENT, , ATTACK, , GLOB] = ODD_NAMES as [string, string, string, string, string, string];
 
 let org: Org;
 let device: SyncDevice;
@@ -47,7 +47,7 @@ const VALUE = "[KLOR.CURRENTRECORD.Value__c]";
 
 it.each([
   ["Contact", "MobilePhone != NULL AND Title = null", ["Finn Gross"]],
-  ["Contact", "AccountId=null AND NOT (Name LIKE '%müller' OR Name = 'back\\\\slash')", [ATTACK, ONEIL]],
+  ["Contact", "AccountId=null AND NOT (Name LIKE '%MÜLLER' OR Name = 'back\\\\slash')", [ATTACK, ONEIL, GLOB]],
   ["Contact", "Name LIKE '100\\%%' or Name = 'o\\'neil & S\\u00f6hne'", [PERCENT, ONEIL]],
   ["Contact", "Account.Name IN ('Harbour Clinic') AND Title <> 'Facility Manager'", ["Eva Falk", "Finn Gross"]],
   [

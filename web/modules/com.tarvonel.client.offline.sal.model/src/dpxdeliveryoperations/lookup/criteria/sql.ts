@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { dayOf } from "../../../utils/data/date-words.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import { allIdsOf } from "../../../utils/sync-data/open-records.ts";
+import { matchesPattern } from "../../../utils/text-patterns.ts";
 import { type Column, findColumn } from "./columns.ts";
 import type { Criteria, Literal, Membership, Operator } from "./criteria.ts";
 import { type Placeholders, valueFor } from "./placeholders.ts";
@@ -49,7 +50,7 @@ function compare(column: Column, operator: Operator, value: Literal): string {
       return type === "datetime" ? compareWithDay(filled, operator, day) : `${filled} ${operator} ${sqlLiteral(day)}`;
     }
   }
-  if (operator === "LIKE") return `${sql} LIKE ${sqlLiteral(value.text)} ESCAPE '\\'`;
+  if (operator === "LIKE") return `${sql} ${matchesPattern(value.text)}`;
   if (operator !== "=") return `${filled} ${operator} ${sqlLiteral(value.text)}`;
   return value.text ? `${sql} IN (${sqlLiteral(allIdsOf(value.text))})` : `IFNULL(${sql}, '') = ''`;
 }
