@@ -122,7 +122,7 @@ it("finds what belongs to a customer whom the server has just taken over from th
 });
 
 it("tells how to show what it has found", async () => {
-  const { namesearchinfo, data, advFilters } = await lookUp({ KeyWord: "Anna" });
+  const { namesearchinfo, data, advFilters } = await lookUp({ KeyWord: "Anna", formFillFields: ["OwnerId"] });
   const [{ namedSearchHdr, namedSearchDetails }] = namesearchinfo.namedSearch as [
     (typeof namesearchinfo.namedSearch)[0],
   ];
@@ -140,6 +140,8 @@ it("tells how to show what it has found", async () => {
     AccountId: "Northfield Dairy",
     AccountId__key: DAIRY,
     FirstName: "Anna", // isn't shown, but a mapping may want it
+    OwnerId: "Erik Lund", // neither, and he isn't on the device
+    OwnerId__key: "005000000000001AAA",
   });
   expect(advFilters).toMatchObject([{ key: "NC_3", filterName: "With mobile number", defaultOn: "false" }]);
 });
@@ -151,8 +153,9 @@ describe("at the server", () => {
     expect(await namesFor(ONLINE)).toEqual(["Anna Brandt", "Ben Carlsen", "Clara Dietz", "Zacharias Neu", "anna neu"]);
     expect(await namesFor({ ...ONLINE, filtersToQuery: ["NC_3"] })).toEqual(["Anna Brandt"]);
     expect(await namesFor({ searchOnlineRecord: true, KeyWord: "y's" })).toEqual(["Nobody's neu"]);
-    const [anna] = (await lookUp({ ...ONLINE, KeyWord: "anna neu" })).data;
-    expect(entriesOf(anna!)).toMatchObject({ AccountId: "Northfield Dairy", AccountId__key: DAIRY });
+    const [anna] = (await lookUp({ ...ONLINE, KeyWord: "anna neu", formFillFields: ["LastName"] })).data;
+    const names = { AccountId: "Northfield Dairy", AccountId__key: DAIRY, LastName: "anna neu" };
+    expect(entriesOf(anna!)).toMatchObject(names);
   });
 
   it("finds nothing without a connection, or when the server fails", async () => {

@@ -21,10 +21,10 @@ function compareNames(a: unknown, b: unknown): number {
   return a < b ? -1 : 1;
 }
 
-/** The record as lookup screens take it. Fields that aren't shown come along, for mappings to other fields. */
-export function toFoundRecord(row: FoundRow, shown: readonly SearchField[]): FoundRecord {
+/** The record as lookup screens take it. */
+export function toFoundRecord(row: FoundRow, brought: readonly SearchField[]): FoundRecord {
   const references = new Map(
-    shown
+    brought
       .filter(({ field }) => field.type === "reference")
       .map(({ field }) => [field.name, relatedNameColumn(field.name)]),
   );

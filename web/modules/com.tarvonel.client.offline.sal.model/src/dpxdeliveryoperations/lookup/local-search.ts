@@ -43,10 +43,9 @@ export async function searchStatement(
   limit: number,
 ): Promise<string> {
   const { ObjectName, RecordId } = question;
-  const names = search.shown.flatMap(({ field }) => {
-    const name = referredName(field);
-    return name ? `${name} AS ${sqlName(relatedNameColumn(field.name))}` : [];
-  });
+  const names = search.brought
+    .filter(({ field }) => field.type === "reference")
+    .map(({ field }) => `${shownName(field)} AS ${sqlName(relatedNameColumn(field.name))}`);
   const criteria = [contextOf(question), filters.preFilter, ...filters.switchedOn.map(membershipOf)];
   const conditions = await Promise.all([
     ...criteria.map((each) => each && toSql(each, ObjectName, filters.placeholders)),
@@ -87,6 +86,13 @@ async function keywordCondition(
   if (isLocalId) columns.push("MAIN.Id");
   const match = MATCHES[SearchOperator](isLocalId ? KeyWord.replaceAll(" ", "") : KeyWord);
   return `(${columns.map((column) => `${column} ${match}`).join(" OR ") || 0})`;
+}
+
+/** A record that isn't on the device may still be known by name. */
+function shownName(field: DescribedField): string {
+  const known = `(SELECT Name FROM SFRecordName WHERE Id = MAIN.${sqlName(field.name)})`;
+  const own = referredName(field);
+  return own ? `IFNULL(${own}, ${known})` : known;
 }
 
 function referredName(field: DescribedField): string | undefined {

@@ -26,5 +26,5 @@ export async function lookUp(
   }
   if (searchOnlineRecord) rows.push(...(await searchServer(question, search, filters)));
   logger().info("Lookup results retrieved");
-  return { search, records: merge(rows, limit).map((row) => toFoundRecord(row, search.shown)) };
+  return { search, records: merge(rows, limit).map((row) => toFoundRecord(row, search.brought)) };
 }

@@ -14,10 +14,13 @@ export interface NamedSearch {
   /** How many records are shown at most. */
   limit: string | number;
   shown: SearchField[];
+  /** The shown fields, and those that a choice copies to other fields. */
+  brought: SearchField[];
   searched: SearchField[];
   filters: Row<"SFNamedSearchCriteria">[];
 }
 
+type ConfiguredSearch = Omit<NamedSearch, "brought">;
 type Component = Row<"SFNamedSearchComponent">;
 
 export interface SearchField extends Pick<Component, "field_type" | "field_relationship_name" | "sequence"> {
@@ -26,11 +29,29 @@ export interface SearchField extends Pick<Component, "field_type" | "field_relat
 
 /** The search that the question names, or the object's own. An object without any is searched by its name. */
 export async function findNamedSearch(
-  { LookupRecordId, ObjectName }: LookupQuestion,
+  { LookupRecordId, ObjectName, formFillFields = [] }: LookupQuestion,
   fields: readonly DescribedField[],
 ): Promise<NamedSearch | undefined> {
   const id = LookupRecordId || (await findDefaultSearch(ObjectName));
-  if (id) return readNamedSearch(id, fields);
+  const search = id ? await readNamedSearch(id, fields) : searchByName(ObjectName, fields);
+  if (!search) return undefined;
+  const copied = fields.filter((field) => {
+    return formFillFields.includes(field.name) && !search.shown.some((shown) => shown.field === field);
+  });
+  return { ...search, brought: [...search.shown, ...copied.map(toSearchField)] };
+}
+
+function toSearchField(field: DescribedField): SearchField {
+  const { type, relationshipName } = field;
+  return {
+    field,
+    field_type: type?.toUpperCase() ?? "",
+    field_relationship_name: relationshipName ?? "",
+    sequence: "",
+  };
+}
+
+function searchByName(ObjectName: string, fields: readonly DescribedField[]): ConfiguredSearch {
   logger().error(`CONFIGURATION WARNING: There is neither a configured nor default LookupConfig for ${ObjectName}`);
   const defaultColumn = getNameField(ObjectName);
   const names = fields
@@ -45,7 +66,7 @@ async function findDefaultSearch(objectName: string): Promise<string | undefined
   return search?.search_sfid;
 }
 
-async function readNamedSearch(id: string, fields: readonly DescribedField[]): Promise<NamedSearch | undefined> {
+async function readNamedSearch(id: string, fields: readonly DescribedField[]): Promise<ConfiguredSearch | undefined> {
   try {
     const [[search], components, filters] = await Promise.all([
       read("SFNamedSearch", { search_sfid: id }),

@@ -39,7 +39,7 @@ export async function searchServer(
 
 async function requestFor(question: LookupQuestion, search: NamedSearch, filters: Filters): Promise<object> {
   const { ObjectName, KeyWord, SearchOperator = "contains", LookupContext, LookupQueryField } = question;
-  const { defaultColumn, limit, shown, searched } = search;
+  const { defaultColumn, limit, brought, searched } = search;
   const { preFilter, switchedOn, placeholders } = filters;
   const textOf = async (criteria: Criteria | undefined, objectName: string, name: string) => {
     const text = criteria ? await toServerText(criteria, objectName, placeholders) : "";
@@ -65,9 +65,9 @@ async function requestFor(question: LookupQuestion, search: NamedSearch, filters
         bubbleFields: [],
         defaultLookupColumn: defaultColumn,
         numberOfRecs: limit,
-        queryColumns: [...new Set(["Id", "Name", ...shown.map(({ field }) => field.name)])].join(", "),
+        queryColumns: [...new Set(["Id", "Name", ...brought.map(({ field }) => field.name)])].join(", "),
         preFilterCriteria: await textOf(preFilter, ObjectName, "Pre filter criteria: "),
-        displayFields: shown.map(describe),
+        displayFields: brought.map(describe),
         searchFields: searched.map((field) => ({ ...describe(field), refObjectNameField: "Name" })),
       },
     },
