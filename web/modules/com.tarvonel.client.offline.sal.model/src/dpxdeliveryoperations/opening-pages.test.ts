@@ -250,3 +250,13 @@ it("lets the data sync tell web services of a transaction", async () => {
     ],
   ]);
 });
+
+it("shows pages as a new configuration has them, even if the power goes as soon as it is there", async () => {
+  expect((await layoutOf("WO_EDIT")).processTitle).toBe("Edit work order");
+  org.happen("the configuration changes");
+  device.manager.startSync({ type: "CONFIG" });
+  const newName = "SELECT process_name FROM SFProcess WHERE process_name = 'Change work order'";
+  await expect.poll(() => device.read(newName), { interval: 1, timeout: 10_000 }).toHaveLength(1);
+  device.restart();
+  expect((await layoutOf("WO_EDIT")).processTitle).toBe("Change work order");
+});

@@ -1,5 +1,6 @@
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { TableSchema } from "../sqlschema/table-schema.ts";
 import { SQLSchema, type Values } from "../sqlschema.ts";
@@ -144,7 +145,9 @@ export class StepTables extends StepChangeLog {
     const start = Date.now();
     const keptRows = this.#shared<string[]>(KEPT_ROWS);
     const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
-    const queryArray = [...Object.values(keptRows).flat(), ...renames];
+    // the page may be gone before the run ends, and later nobody would know that they are old
+    const oldPages = tables.includes("ClientCache") ? [] : [FORGET_CONFIGURATION];
+    const queryArray = [...oldPages, ...Object.values(keptRows).flat(), ...renames];
     if (!(await this.#rowsOf({ queryArray, doRollBack: true, isVital: true }))) {
       throw new Error("The new tables could not take the places of the old ones");
     }

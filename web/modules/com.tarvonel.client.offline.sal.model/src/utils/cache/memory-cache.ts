@@ -1,6 +1,7 @@
 import { FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { getSyncManager } from "../colleagues.ts";
 import { execQuery, logger } from "../query.ts";
+import { FORGET_CONFIGURATION } from "./table-cache.ts";
 
 interface MemoryCache {
   limit: number;
@@ -78,7 +79,5 @@ function forgetOldConfiguration(): void {
   if (!["INITIAL", "CONFIG"].includes(getSyncManager()?.getSyncType() ?? "")) return;
   resetAllJSCaches();
   for (const table of Object.keys(FieldSet.fieldSets)) delete FieldSet.fieldSets[table];
-  execQuery({ query: "DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'" }).fail((reason) =>
-    logger().error(reason),
-  );
+  execQuery({ query: FORGET_CONFIGURATION }).fail((reason) => logger().error(reason));
 }

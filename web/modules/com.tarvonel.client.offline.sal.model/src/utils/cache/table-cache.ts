@@ -7,6 +7,9 @@ import { deleteFrom, insertInto } from "../statements.ts";
 
 export type CacheValue = string | number | boolean | Date | null | undefined;
 
+/** Takes away what was made of a configuration. */
+export const FORGET_CONFIGURATION = "DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'";
+
 export function writeToDBCache(
   key: string,
   value: CacheValue,
