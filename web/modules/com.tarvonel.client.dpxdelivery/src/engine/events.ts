@@ -2,9 +2,9 @@ import { KLOR, packageField } from "#lib/utils";
 import type { EventInfo, EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 
 /** The events that can run on this device. */
-export function supportedEvents(records: EventRecord[] = []): EventInfo[] {
+export function supportedEvents(records?: EventRecord[] | null): EventInfo[] {
   const hooks = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
-  return records
+  return (records ?? [])
     .filter((record) => hooks.isEventSupported(record as Record<string, unknown>))
     .map((record) => ({
       callType: packageField(record, "Event_Call_Type__c")!,

@@ -47,6 +47,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
   if (!process?.page_data || !target) throw new Error("Layout not found");
   const page: PageDescription = JSON.parse(process.page_data);
   if (!page.details) throw new Error("No pageLayout.details found");
+  addMissingLists(page);
 
   const { headerLayout } = page.header;
   setPackageField(headerLayout, "Enable_Attachments__c", target.enable_attachment === "true");
@@ -75,6 +76,14 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
     lookupDisplayFieldMap: lookupDisplayFields(page),
   };
   return { layout, isComplete: failures.length === 0 };
+}
+
+/** A page may do without any of these. */
+function addMissingLists({ header, details }: PageDescription): void {
+  header.sections ??= [];
+  header.pageEvents ??= [];
+  header.buttons ??= [];
+  for (const section of [...header.sections, ...details]) section.fields ??= [];
 }
 
 async function readProcess(processId: string): Promise<Process | undefined> {

@@ -13,6 +13,7 @@ import {
   RetrieveSettings,
 } from "../dpxdeliveryoperations.ts";
 import type { Row } from "../tables.ts";
+import { update } from "../utils/statements.ts";
 import { SyncData } from "../utils.ts";
 import { fieldsIn } from "./page-layout/sections.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
@@ -114,6 +115,20 @@ describe("the layout of a page", () => {
       expect(JSON.stringify(await layoutOf("WO_EDIT"))).toBe(whole);
     },
   );
+
+  it("is there for a page that has next to nothing", async () => {
+    const page_data = JSON.stringify({
+      header: { headerLayout: {}, sections: [{ fields: null }] },
+      details: [{ DetailLayout: {} }],
+    });
+    device.run(update("SFPageLayout", { page_data }, { page_layout_id: "PL_LOC_VIEW" }));
+    forget("LOC_VIEW");
+    const { page } = await layoutOf("LOC_VIEW");
+    expect(page).toMatchObject({
+      header: { sections: [{ fields: [] }], pageEvents: [], buttons: [] },
+      details: [{ fields: [] }],
+    });
+  });
 
   it("locks references to objects that the device doesn't know", async () => {
     const locked = async () => {
