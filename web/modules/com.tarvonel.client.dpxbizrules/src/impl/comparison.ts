@@ -8,7 +8,7 @@ export interface Comparison {
   fields: string[];
 }
 
-const NUMBERS = ["double", "int", "currency", "percent"];
+export const NUMBERS = ["double", "int", "currency", "percent"];
 const DATES = ["date", "datetime"];
 const ORDERED = ["eq", "ne", "gt", "ge", "lt", "le"];
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;

@@ -77,7 +77,7 @@ it("works out the lines, and then what the header makes of them", () => {
 
 it("warns once of formulas that fail, and works the others out", () => {
   const rules = rulesFor(
-    formulas(["Note", "$NOBODY()"], ["Total", "$ADD(1,1)"], ["Day", "$D.WO_PARTS"]),
+    formulas(["Note", "$NOBODY()"], ["Total", "$ADD(1,1)"], ["Total", "'N/A'"], ["Day", "$D.WO_PARTS"]),
     formulas(["Total", "$ADD($D.WO_edit_2.Total,1)"], ["Price", "$ADD($D.WO_PARTS.Quantity,1)"]),
   );
   const data = orderWith({ Note: "Old", Day: "2026-12-22" }, [{ Quantity: 1, Total: 7 }]);

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR, packageField, unwrap } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
-import { forFormulas, forStorage } from "./field-values.ts";
+import { forFormulas, forStorage, isStorable } from "./field-values.ts";
 import type { FieldTypes, RuleSet, RulesRequest, Verdicts } from "./rules.ts";
 
 declare module "#lib/utils" {
@@ -28,7 +28,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
 
   /**
    * Begins with the lines, whose formulas see their own line and none of the header; the header's see all lines. Where a
-   * formula fails, its field stays as it is.
+   * formula fails, or finds a text for a number, its field stays as it is.
    */
   evaluateFieldUpdateRules({ rules, data, fields, pageModel }: RulesRequest): ComputedFields {
     this.#updatableFields = { details: {} };
@@ -38,9 +38,10 @@ export class FieldUpdateRuleValidator extends BaseObject {
     let hasFailed = false;
 
     const compute = (record: TransactionRecord, formulas: Formula[]): void => {
+      const types = fields[record.attributes?.type ?? ""];
       for (const [field, formula] of formulas) {
         const value = engine.resolveFormula(formula);
-        if (typeof value === "object" && value) hasFailed = true;
+        if ((typeof value === "object" && value) || !isStorable(value, types?.[field])) hasFailed = true;
         else record[field] = value;
       }
     };

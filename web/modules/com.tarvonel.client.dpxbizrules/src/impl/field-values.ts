@@ -1,4 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import { NUMBERS } from "./comparison.ts";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
@@ -9,6 +10,11 @@ const SIGNIFICANT_DIGITS = 15;
 export function forFormulas(value: unknown, type: string | undefined): unknown {
   if (!isTime(value, type)) return textOrDay(value, type);
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
+}
+
+/** Whether a field of this type has room for what a formula has found. */
+export function isStorable(value: unknown, type = ""): boolean {
+  return !NUMBERS.includes(type) || !Number.isNaN(Number(value ?? 0));
 }
 
 /** What a formula has found, as records store it: an unchanged result must not look like a change. */
