@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { type Org, startOrg } from "#org/org";
+import type { PageSave } from "./commands/save-target-record.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
 
@@ -88,4 +90,71 @@ it("takes a technician's work to the org, exactly as it was done", async () => {
   expect(await linesOf(`${parts} = 'a0W000000000003EAA'`)).toEqual([1, 1]);
   const { Id: followUpId } = (await one("Id", madeFrom))!;
   expect((await linesOf(`${parts} = '${followUpId}'`)).sort()).toEqual([1, 4, 7]);
+});
+
+it("saves what was typed between a warning and its confirmation, also if the page has read its record anew", async () => {
+  const critical = "a0W000000000004EAA";
+  const page = await technician.open("WO_EDIT", critical);
+  const stopped = page.hears("DPXDELIVERY.ADV_VALIDATION_ERROR") as Promise<{
+    request: { original: { request: PageSave } };
+  }>;
+  await page.save();
+  const { original } = (await stopped).request;
+  const isShown = page.hears("DATA_LOADED");
+  page.engine.notifyDataChange({ recordId: critical });
+  await isShown;
+  page.type("ZAVAZ__City__c", "Husum");
+  const { error } = await request(page.engine, "DPXDELIVERY.SAVE_TARGETRECORD", {
+    ...original.request,
+    confirmed: true,
+  });
+  page.cancel();
+  const stored = technician.device.read(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${critical}'`);
+  expect([error, stored]).toEqual([undefined, [{ ZAVAZ__City__c: "Husum" }]]);
+});
+
+it("keeps a checklist half answered through a failed save and a sync, and completes it once", async () => {
+  const answers = {
+    Q1: { key: "Yes", value: "Yes" },
+    Q2: "Gloves",
+    Q3: "Hose set;Oil",
+    Q4: 0,
+    Q5: "2026-12-24",
+    Q6: "2026-12-24 08:15:00",
+    Q7: `It's "hot" <b>\\ 😀`,
+  };
+  const visited = "a0W000000000002EAA";
+  const open = (targetId?: string) =>
+    technician.open("CL_SAFETY", visited, { dpwActionType: "CHECKLIST", targetId, sfProcessId: "a2P000000000008EAA" });
+  const stored = async () => {
+    expect(await technician.sync()).toBe(true);
+    const fields = "Id, ZAVAZ__Status__c, ZAVAZ__Completed_By__c, ZAVAZ__ChecklistJSON__c";
+    const [checklist] = await technician.askOrg(
+      `SELECT ${fields} FROM ZAVAZ__Checklist__c WHERE ZAVAZ__What_Id__c = '${visited}'`,
+    );
+    const { Id, ZAVAZ__ChecklistJSON__c, ...state } = checklist!;
+    return { id: Id as string, state: Object.values(state), answers: JSON.parse(ZAVAZ__ChecklistJSON__c as string) };
+  };
+
+  const begun = await open();
+  for (const [question, answer] of Object.entries(answers)) begun.type(question, answer);
+  technician.device.refused = "ZAVAZ__Checklist__c";
+  expect(await begun.save({ additionalInfo: { eventType: "submit" } })).toMatchObject({ error: /busy/ });
+  technician.device.refused = undefined;
+  const { error } = (await begun.save({
+    additionalInfo: { eventType: "saveNoValidation", toModelOnly: true },
+  })) as SaveState;
+  expect(error).toBeUndefined();
+  begun.cancel();
+  const draft = await stored();
+  expect(draft.state).toEqual(["In Process", null]);
+
+  const resumed = await open(draft.id);
+  expect(resumed.valueOf("Q3")).toBe(answers.Q3);
+  resumed.type("Q8", "Done");
+  await resumed.save({ additionalInfo: { eventType: "submit" } });
+  resumed.cancel();
+  const { state, answers: final } = await stored();
+  expect(state).toEqual(["Completed", "005000000000001AAA"]);
+  expect(final).toEqual({ ...answers, Q1: "Yes", Q8: "Done" });
 });

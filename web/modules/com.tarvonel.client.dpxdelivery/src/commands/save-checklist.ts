@@ -34,10 +34,10 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     if (!unwrap(record[packageName("What_Id__c")])) record[packageName("What_Id__c")] = save.sourceRecordId;
     record[packageName("ChecklistProcessID__c")] = sfProcessId;
     record[packageName("Status__c")] = isSubmitted ? "Completed" : "In Process";
-    if (isSubmitted && page.getUserInfo().UserId) {
-      record[packageName("Completed_By__c")] = page.getUserInfo().UserId;
-      record[packageName("Completed_On__c")] = DatetimeUtil.getTimestampWithSaveFormat();
-    }
+    // a submit may have failed before, and left them behind
+    const completedBy = isSubmitted ? page.getUserInfo().UserId : undefined;
+    record[packageName("Completed_By__c")] = completedBy ?? null;
+    record[packageName("Completed_On__c")] = completedBy ? DatetimeUtil.getTimestampWithSaveFormat() : null;
     save.skipAggressiveSync = !isSubmitted;
     save.doSourceObjectUpdate = isSubmitted;
   }

@@ -35,6 +35,8 @@ export interface PageSave extends SaveQuestion {
 export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
     const responder = responderOf(waiting);
+    // the page may have read its records anew while the technician thought about a warning
+    save.data = save.deliveryEngine.getTargetData()!.getData()!;
     if (!this.takeInput(save, responder)) return;
     if (!(await this.#resolveLookups(save))) return;
     if (!this.#computeFields(save, responder) || !this.#checkRules(save, responder)) return;

@@ -74,7 +74,7 @@ export class OpenPage {
     return this.grids.get(title)!;
   }
 
-  /** As the button does. `more` is what the technician has confirmed. */
+  /** As the button does. `more` is what the technician has confirmed, or that a checklist is only put away. */
   async save(more: Partial<PageSave> = {}): Promise<SaveState | Stop> {
     const page = this.engine.getPageMetaData()!;
     const save: PageSave = {
@@ -87,10 +87,12 @@ export class OpenPage {
         processId: this.engine.processId,
         eventType: "save",
         returnWarningsWithErrors: true,
+        sfProcessId: this.engine.additionalInfo.sfProcessId,
         ...more.additionalInfo,
       },
     };
-    const answer = request(this.engine, "DPXDELIVERY.SAVE_TARGETRECORD", save);
+    const name = page.getProcessType() === "CHECKLIST" ? "CHECKLISTRECORD" : "TARGETRECORD";
+    const answer = request(this.engine, `DPXDELIVERY.SAVE_${name}`, save);
     const stopped = Promise.race(STOPS.map((name) => this.hears(name).then((data) => stopOf(name, data))));
     const outcome = await Promise.race([answer, stopped]);
     if ("stoppedBy" in outcome || outcome.error) return outcome;
