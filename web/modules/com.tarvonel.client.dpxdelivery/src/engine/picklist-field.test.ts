@@ -1,43 +1,15 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
-import { Event } from "#lib/api";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { fullId } from "#org/crm/ids";
 import { openDemonstrationPage } from "../testing/demonstration-page.ts";
-import type { FieldChange } from "./page-field.ts";
+import { editorFor, type PicklistEditor } from "../testing/header-editor.ts";
 import type { DPXPageHeader } from "./page-header.ts";
-import { type DPXPagePicklistField, DPXPageRecordTypeField } from "./picklist-field.ts";
 
 const [SERVICE, INSTALLATION] = [fullId("012#1"), fullId("012#2")];
 
-/** A list to choose from, as screens have it: what it can't offer any more is dropped. */
-class PicklistEditor {
-  value = "noValue";
-  choices: string[];
-
-  constructor(private readonly field: DPXPagePicklistField) {
-    this.choices = this.#choicesFor();
-    field.createBinding(this.choose, () => ({ key: this.value, value: "What it shows" }), this);
-    field.bind("PARENT_CHANGED", ({ data }: Event<FieldChange>) => {
-      this.choices = this.#choicesFor(data);
-      this.choose(this.choices.includes(this.value) ? this.value : "noValue");
-    });
-  }
-
-  choose(value?: string): void {
-    this.value = value || "noValue";
-    const event = new Event("CHANGED", this, { value: this.value });
-    if (this.field instanceof DPXPageRecordTypeField) this.field.triggerRecordTypeChanged(event);
-    else this.field.triggerEvent(event);
-  }
-
-  #choicesFor(change?: FieldChange): string[] {
-    return this.field.getPicklistValues(change).map(({ value }) => value);
-  }
-}
-
 function editorsOf(header: DPXPageHeader, ...names: string[]): PicklistEditor[] {
-  return names.map((name) => new PicklistEditor(header.getFieldInfo(name) as DPXPagePicklistField));
+  return names.map((name) => editorFor(header.getFieldInfo(name)!) as PicklistEditor);
 }
 
 function recordWith(values: Record<string, unknown>): DPXDeliveryData {
@@ -55,13 +27,13 @@ it("offers what goes with the record type and with another field", async () => {
   expect(purpose!.choices).toEqual(["noValue"]);
   expect(billing!.choices).toEqual(["noValue", "Contract", "Warranty", "Time and material"]);
 
-  orderType!.choose("Maintenance");
+  orderType!.change("Maintenance");
   expect(purpose!.choices).toEqual(["noValue", "Inspection", "Calibration"]);
-  purpose!.choose("Inspection");
-  recordType!.choose(INSTALLATION);
+  purpose!.change("Inspection");
+  recordType!.change(INSTALLATION);
   expect(orderType!.choices).toEqual(["noValue", "Installation"]);
-  expect([orderType!.value, purpose!.value]).toEqual(["noValue", "noValue"]);
-  orderType!.choose("Installation");
+  expect([orderType!.chosen, purpose!.chosen]).toEqual(["noValue", "noValue"]);
+  orderType!.change("Installation");
   expect(purpose!.choices).toEqual(["noValue", "Calibration", "Start-up"]);
 });
 

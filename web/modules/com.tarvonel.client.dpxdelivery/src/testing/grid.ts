@@ -27,10 +27,14 @@ export class Grid {
 
   /** Opens the editor of a line, changes fields, and confirms. */
   edit(index: number, values: Record<string, unknown>): void {
-    this.section.setExtendedEditRowBindingContext(this.rows[index]);
-    this.section.executeBindings();
+    this.openLine(index);
     for (const [name, value] of Object.entries(values)) this.section.getBindingHash()[name]!.setValue(value);
     this.section.extendedEditPersistBindings();
+  }
+
+  openLine(index: number): void {
+    this.section.setExtendedEditRowBindingContext(this.rows[index]);
+    this.section.executeBindings();
   }
 
   /** As when the technician has agreed to it. */

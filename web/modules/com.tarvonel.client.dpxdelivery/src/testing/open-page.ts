@@ -4,7 +4,7 @@ import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/s
 import type { PageSave } from "../commands/save-target-record.ts";
 import { DeliveryEngineImpl, type DPXPageDetail, type DPXPageField, type DPXPageSection } from "../engine.ts";
 import { Grid } from "./grid.ts";
-import { HeaderEditor } from "./header-editor.ts";
+import { editorFor, type HeaderEditor } from "./header-editor.ts";
 
 /** Why a save went no further. */
 export interface Stop {
@@ -123,7 +123,7 @@ export class OpenPage {
     const page = this.engine.getPageMetaData()!;
     const sections = page.getHeaderMetaModel().getChildNode("sections") as DPXPageSection[];
     for (const field of sections.flatMap((section) => section.getChildNode("fields") as DPXPageField[])) {
-      this.editors.set(field.fieldName, new HeaderEditor(field));
+      this.editors.set(field.fieldName, editorFor(field));
     }
     const details = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
     for (const section of details) this.grids.set(section.title, new Grid(section));

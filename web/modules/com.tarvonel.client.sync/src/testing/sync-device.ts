@@ -53,6 +53,7 @@ export class SyncDevice {
   synchronizer!: SyncImpl;
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
   #database = this.#openDatabase();
+  #requests = 0;
 
   private constructor(readonly technician: Visitor) {}
 
@@ -124,6 +125,14 @@ export class SyncDevice {
     });
   }
 
+  /** All pages of a test share one: what an old page has begun must not reach the database of the next. */
+  async comeToRest(): Promise<void> {
+    for (let seen = -1; seen !== this.#requests; ) {
+      seen = this.#requests;
+      await new Promise((pass) => setTimeout(pass, 20));
+    }
+  }
+
   /** The page and what it held in memory are gone; the database holds what had reached the disk. */
   restart(): void {
     this.requestsLeft = 0;
@@ -153,12 +162,16 @@ export class SyncDevice {
   }
 
   async #execute({ type, parameters = {}, callback }: Command): Promise<void> {
+    this.#requests++;
     const answer = (response: object) => {
       setImmediate(() => {
-        if (this.requestsLeft > 0) callback?.handler.call(callback.context, { headers: {}, parameters, ...response });
+        if (this.requestsLeft <= 0 && type !== "SQL") return;
+        // a page without power is gone; here the next one would wait for what this one never hears
+        const heard = this.requestsLeft > 0 ? response : { success: false, data: "The power is gone" };
+        callback?.handler.call(callback.context, { headers: {}, parameters, ...heard });
       });
     };
-    if (this.requestsLeft-- <= 0) return;
+    if (this.requestsLeft-- <= 0) return answer({});
     if (this.refused && JSON.stringify([type, parameters]).includes(this.refused)) {
       return answer({ success: false, data: "The device is busy" });
     }

@@ -1,14 +1,17 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { type Org, startOrg } from "#org/org";
-import type { Entry } from "#org/service/envelope";
-import { type Device, takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../../syncservice/runs.ts";
-import { FIELDS, LastTyped, type Texts } from "./last-typed.ts";
-import { randomNumbers } from "./random-numbers.ts";
+import { Chance } from "../../testing/chance.ts";
+import { LastTyped } from "../../testing/last-typed.ts";
+import { Office } from "../../testing/office.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./working-device.ts";
 
-export interface Order extends Texts {
+/** Text fields of work orders into which people type. */
+export const FIELDS = ["ZAVAZ__City__c", "ZAVAZ__Visit_Note__c"] as const;
+
+export interface Order extends Partial<Record<(typeof FIELDS)[number], string>> {
+  [field: string]: string | undefined;
   Id: string;
   street: string;
 }
@@ -30,16 +33,17 @@ export class RandomDay {
   readonly dropped = new Set<string>();
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
-  readonly #random: () => number;
+  readonly #chance: Chance;
   #count = 0;
 
   private constructor(
     private readonly org: Org,
     readonly devices: WorkingDevice[],
-    private readonly office: { device: Device; visitor: Visitor },
+    private readonly office: Office,
+    private readonly technician: Visitor,
     seed: number,
   ) {
-    this.#random = randomNumbers(seed);
+    this.#chance = new Chance(seed);
   }
 
   static async start(seed: number): Promise<RandomDay> {
@@ -49,8 +53,7 @@ export class RandomDay {
     // the tablet tells the server of changed fields only, the others of whole records
     devices[0]!.set("IPAD018_SET016", "true");
     for (const device of devices) device.set("PURGE_REC_OLDER_THAN", "30");
-    const device = await takeDevice(org, "dispatch@demo.example", "office");
-    return new RandomDay(org, devices, { device, visitor: await signIn(org) }, seed);
+    return new RandomDay(org, devices, await Office.open(org), await signIn(org), seed);
   }
 
   async stop(): Promise<void> {
@@ -65,7 +68,7 @@ export class RandomDay {
   async ordersAtOrg(): Promise<Order[]> {
     const q = `SELECT Id, ZAVAZ__Street__c, ${FIELDS} ${OWN}`;
     const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
-    const { body } = await this.office.visitor.get<{ records: Record<string, string | null>[] }>(path);
+    const { body } = await this.technician.get<{ records: Record<string, string | null>[] }>(path);
     return body.records.map((record) => {
       const texts = FIELDS.map((field) => [field, record[field] ?? ""]);
       return { Id: record["Id"]!, street: record["ZAVAZ__Street__c"] ?? "", ...Object.fromEntries(texts) };
@@ -80,10 +83,10 @@ export class RandomDay {
 
   /** Somebody works, or a device syncs. */
   async step(): Promise<void> {
-    const device = this.#one(this.devices);
+    const device = this.#chance.one(this.devices);
     await device.takeUp();
-    if (this.#happens(0.5)) return this.#work(device);
-    if (this.#happens(0.1)) await this.#workAtOffice();
+    if (this.#chance.happens(0.5)) return this.#work(device);
+    if (this.#chance.happens(0.1)) await this.#workAtOffice();
     await this.decide(device);
     await this.#sync(device);
   }
@@ -94,7 +97,7 @@ export class RandomDay {
     device.device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'
       WHERE operation = 'delete' OR operation = 'update' AND Id NOT IN (SELECT Id FROM ${ORDER})`);
     for (const order of this.ordersOn(device, "Id IN (SELECT Id FROM ClientSyncConflict)")) {
-      const isGivingUp = isLast || this.#happens(0.5);
+      const isGivingUp = isLast || this.#chance.happens(0.5);
       const name = this.nameOf(order);
       const changed = FIELDS.filter((field) => changesOn(device, order.Id).includes(`"${field}"`));
       this.diary.push(`${device.name} ${isGivingUp ? "gives up" : "keeps"} ${changed} of ${name}`);
@@ -103,7 +106,7 @@ export class RandomDay {
       const givenUp = "CASE operation WHEN 'insert' THEN 'CLIENT_DELETE' ELSE 'SERVER_OVERRIDE' END";
       const decision = isGivingUp ? givenUp : "'CLIENT_OVERRIDE'";
       device.device.run(`UPDATE ClientSyncConflict SET override_flag = ${decision} WHERE Id = '${order.Id}'`);
-      if (!isLast && this.#happens(0.3)) await this.#type(device, order);
+      if (!isLast && this.#chance.happens(0.3)) await this.#type(device, order);
     }
   }
 
@@ -111,13 +114,13 @@ export class RandomDay {
   async #sync(device: WorkingDevice): Promise<void> {
     const { switches } = this.org;
     const on = `clientudid:${device.name}`;
-    if (this.#happens(0.2)) {
-      switches.mishaps.push({ kind: this.#one(["cut", "answer lost", "busy"] as const), on, times: 1 });
+    if (this.#chance.happens(0.2)) {
+      switches.mishaps.push({ kind: this.#chance.one(["cut", "answer lost", "busy"] as const), on, times: 1 });
     }
-    switches.delay = this.#happens(0.7) ? this.#random() * 40 : 0;
-    const isKilled = this.#happens(0.3);
-    if (isKilled) device.device.requestsLeft = Math.floor(this.#random() * 150);
-    const type = this.#happens(0.08) ? "PURGE" : this.#happens(0.05) ? "CONFIG" : "ONECALLSYNC";
+    switches.delay = this.#chance.happens(0.7) ? this.#chance.next() * 40 : 0;
+    const isKilled = this.#chance.happens(0.3);
+    if (isKilled) device.device.requestsLeft = Math.floor(this.#chance.next() * 150);
+    const type = this.#chance.happens(0.08) ? "PURGE" : this.#chance.happens(0.05) ? "CONFIG" : "ONECALLSYNC";
     this.diary.push(`${device.name} begins ${type}`);
     const steps = type === "ONECALLSYNC" ? [...UPLOAD, ["SyncFetchUpdatedRecords"]] : RUNS[type]!;
     let isOver = false;
@@ -125,9 +128,9 @@ export class RandomDay {
       isOver = true;
     });
     for (let turn = 0; !isOver && turn < 300 && device.device.requestsLeft > 0; turn++) {
-      await wait(this.#random() * 25);
-      if (isOver || !this.#happens(0.3)) continue;
-      await (this.#happens(0.1) ? this.#workAtOffice() : this.#work(device));
+      await wait(this.#chance.next() * 25);
+      if (isOver || !this.#chance.happens(0.3)) continue;
+      await (this.#chance.happens(0.1) ? this.#workAtOffice() : this.#work(device));
     }
     if (isKilled) await device.restart();
     else await end;
@@ -140,24 +143,26 @@ export class RandomDay {
   async #work(device: WorkingDevice): Promise<void> {
     const orders = this.ordersOn(device);
     const fresh = orders.filter(({ street }) => this.made.has(street));
-    const order = this.#one(fresh.length > 0 && this.#happens(0.7) ? fresh : orders.slice(0, 6));
-    const choice = this.#random();
+    const order = this.#chance.one(fresh.length > 0 && this.#chance.happens(0.7) ? fresh : orders.slice(0, 6));
+    const choice = this.#chance.next();
     try {
       if (choice < 0.65) await this.#type(device, order);
       else if (choice < 0.7) await this.#delete(device, order);
       else if (choice < 0.85) await this.#makeOrder(device);
       else if (choice < 0.95) {
         await device.save(LINE, { ZAVAZ__Service_Order__c: order.Id, ZAVAZ__Line_Type__c: "Parts" }, order.Id);
-      } else await device.delete(this.#one(device.read<Order>(`SELECT Id FROM ${LINE}`)).Id);
+      } else await device.delete(this.#chance.one(device.read<Order>(`SELECT Id FROM ${LINE}`)).Id);
     } catch (reason) {
       this.diary.push(`${device.name} fails: ${reason}`);
     }
   }
 
   async #type(device: WorkingDevice, order: Order): Promise<void> {
-    const [name, field] = [this.nameOf(order), this.#one(FIELDS)];
+    const [name, field] = [this.nameOf(order), this.#chance.one(FIELDS)];
     const before = order[field] ?? "";
-    const text = this.#happens(0.3) ? this.typed.correction(name, field, before) : `${device.name} ${++this.#count}`;
+    const text = this.#chance.happens(0.3)
+      ? this.typed.correction(name, field, before)
+      : `${device.name} ${++this.#count}`;
     this.typed.replace(name, field, before, text);
     await device.save(ORDER, { Id: order.Id, [field]: text });
     this.diary.push(`${device.name} types "${text}" over "${before}" into ${field} of ${name}`);
@@ -174,7 +179,7 @@ export class RandomDay {
   async #delete(device: WorkingDevice, order: Order): Promise<void> {
     const name = this.nameOf(order);
     this.dropped.add(name);
-    this.typed.forget(name);
+    this.typed.forget(name, FIELDS);
     const isUnknown = order.Id.includes("_local_") && !device.device.manager.getIsRunning();
     await device.delete(order.Id);
     if (isUnknown) this.deleted.add(name);
@@ -183,35 +188,19 @@ export class RandomDay {
 
   /** Somebody who is always online, and always right. */
   async #workAtOffice(): Promise<void> {
-    const order = this.#one(await this.ordersAtOrg());
+    const order = this.#chance.one(await this.ordersAtOrg());
     const name = this.nameOf(order);
-    if (this.#happens(0.15)) {
-      const fields = { key: "Fields", valueMap: [{ value: order.Id }] };
-      await this.#send("PUT_DELETE", { key: "Object_Name", value: ORDER, valueMap: [fields] });
+    if (this.#chance.happens(0.15)) {
+      await this.office.delete(ORDER, order.Id);
       this.deleted.add(name);
       this.diary.push(`The office deletes ${name}`);
       return;
     }
-    const [field, text] = [this.#one(FIELDS), `office ${++this.#count}`];
-    const value = JSON.stringify({ Id: order.Id, [field]: text });
-    const fields = { key: "Fields", valueMap: [{ key: "CLIENT_OVERRIDE", value }] };
-    await this.#send("PUT_UPDATE", { key: "object_name", value: ORDER, valueMap: [fields] });
+    const [field, text] = [this.#chance.one(FIELDS), `office ${++this.#count}`];
+    await this.office.change(ORDER, { Id: order.Id, [field]: text });
     this.typed.replace(name, field, order[field] ?? "", text);
     this.typed.note(name, field, text);
     this.diary.push(`The office types "${text}" into ${field} of ${name}`);
-  }
-
-  async #send(eventName: string, entry: Entry): Promise<void> {
-    const part = { key: eventName, lstInternal_Request: [{ eventName, valueMap: [entry] }] };
-    await this.office.device.sync("ONE_CALL_SYNC", [part]);
-  }
-
-  #one<Item>(items: readonly Item[]): Item {
-    return items[Math.floor(this.#random() * items.length)]!;
-  }
-
-  #happens(probability: number): boolean {
-    return this.#random() < probability;
   }
 }
 

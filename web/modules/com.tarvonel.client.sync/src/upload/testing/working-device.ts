@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
-import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { Data, type ObjectDescribe, type RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
@@ -26,8 +25,6 @@ const OBJECTS = ["Account", "Contact", ORDER, LINE, "Event"];
 
 /** A device in the middle of a technician's day: it knows its objects, and holds what the org wants it to hold. */
 export class WorkingDevice {
-  #requests = 0;
-
   private constructor(
     readonly device: SyncDevice,
     readonly name: string,
@@ -62,16 +59,8 @@ export class WorkingDevice {
   async restart(): Promise<void> {
     this.device.requestsLeft = 0;
     this.device.manager.stopSync();
-    await this.#comeToRest();
+    await this.device.comeToRest();
     this.device.restart();
-  }
-
-  /** All devices share one page: what one of them has begun must not reach the next one's database. */
-  async #comeToRest(): Promise<void> {
-    for (let seen = -1; seen !== this.#requests; ) {
-      seen = this.#requests;
-      await new Promise((pass) => setTimeout(pass, 20));
-    }
   }
 
   /** From now on the application runs on this device. */
@@ -80,36 +69,8 @@ export class WorkingDevice {
     const remembered = getOpenRecordRemoteIds() as Record<string, string>;
     for (const id of Object.keys(remembered)) delete remembered[id]; // a page that was opened anew knows nothing
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);
-    this.#answerAlsoWithoutPower();
     await new SetupTableInDBExtension().perform();
     await new SetupTableIdPrefixExtension().perform();
-  }
-
-  /**
-   * A real page is gone with the power. Here all devices share one, where the next write would wait for good for one that
-   * has got no answer.
-   */
-  #answerAlsoWithoutPower(): void {
-    const { device } = this;
-    const count = () => this.#requests++;
-    const Client = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
-    const client = class extends Client {
-      static override execute(command: Command): void {
-        const { type, parameters = {}, callback } = command;
-        count();
-        if (type !== "SQL") return void Client.execute(command);
-        let isAnswered = false;
-        const answer = (response: unknown) => {
-          if (!isAnswered) callback?.handler.call(callback.context, response as never);
-          isAnswered = true;
-        };
-        if (device.requestsLeft > 1) Client.execute({ ...command, callback: { handler: answer } });
-        else device.requestsLeft = 0;
-        const failure = { success: false, data: "The power is gone", headers: {}, parameters };
-        setImmediate(() => setImmediate(() => answer(failure)));
-      }
-    };
-    KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
   }
 
   /** Answers whether the run has succeeded. */
@@ -125,7 +86,7 @@ export class WorkingDevice {
     const end = this.device.hears("SYNC_STOPPED");
     this.device.manager.startSync({ type, eventConfig, state });
     await end;
-    await this.#comeToRest();
+    await this.device.comeToRest();
     return outcome;
   }
 

@@ -1,7 +1,5 @@
-/** Text fields of work orders into which people type. */
-export const FIELDS = ["ZAVAZ__City__c", "ZAVAZ__Visit_Note__c"] as const;
-export type Field = (typeof FIELDS)[number];
-export type Texts = Partial<Record<Field, string>>;
+/** What a record holds, by field. */
+export type Texts = Record<string, string | undefined>;
 
 /** What was typed last into each field of each record, whoever did it, as long as nobody has decided otherwise. */
 export class LastTyped {
@@ -13,36 +11,36 @@ export class LastTyped {
   readonly #kept = new Set<string>();
 
   /** Somebody sees a text and types another over it. Nobody knows yet whether the power lasts until it is saved. */
-  replace(record: string, field: Field, before: string, text: string): void {
+  replace(record: string, field: string, before: string, text: string): void {
     this.#replaced.add(`${record}: ${field} "${before}" by "${text}"`);
   }
 
-  note(record: string, field: Field, text: string): void {
+  note(record: string, field: string, text: string): void {
     const key = `${record}: ${field}`;
     this.#last.set(key, text);
     this.#earlier.set(key, [...(this.#earlier.get(key) ?? [""]), text]);
   }
 
   /** Somebody has seen both versions and keeps this one, whatever stands there by then. */
-  keep(record: string, field: Field, text: string): void {
+  keep(record: string, field: string, text: string): void {
     this.note(record, field, text);
     this.#kept.add(`${record}: ${field} "${text}"`);
   }
 
   /** What somebody types who thinks better of it. */
-  correction(record: string, field: Field, present: string): string {
+  correction(record: string, field: string, present: string): string {
     const texts = this.#earlier.get(`${record}: ${field}`) ?? [""];
     return texts.findLast((text) => text !== present) ?? present;
   }
 
-  forget(record: string, fields: readonly string[] = FIELDS): void {
+  forget(record: string, fields: readonly string[]): void {
     for (const field of fields) this.#last.delete(`${record}: ${field}`);
   }
 
   /** What the records lack, by their names. Those that are gone lack nothing. */
   missingIn(records: ReadonlyMap<string, Texts>): string[] {
     return [...this.#last].flatMap(([key, text]) => {
-      const [record = "", field] = key.split(": ") as [string, Field];
+      const [record = "", field] = key.split(": ") as [string, string];
       const found = records.get(record);
       if (!found || found[field] === text || this.#kept.has(`${key} "${found[field]}"`)) return [];
       return this.#replaced.has(`${key} "${text}" by "${found[field]}"`)

@@ -1,0 +1,31 @@
+import type { Org } from "#org/org";
+import type { Entry } from "#org/service/envelope";
+import { type Device, takeDevice } from "#org/testing/device";
+
+/** Somebody who is always online, and always right. */
+export class Office {
+  private constructor(private readonly device: Device) {}
+
+  static async open(org: Org): Promise<Office> {
+    return new Office(await takeDevice(org, "dispatch@demo.example", "office"));
+  }
+
+  async change(object: string, values: { Id: string } & Record<string, unknown>): Promise<void> {
+    const change = { key: "CLIENT_OVERRIDE", value: JSON.stringify(values) };
+    await this.#send("PUT_UPDATE", {
+      key: "object_name",
+      value: object,
+      valueMap: [{ key: "Fields", valueMap: [change] }],
+    });
+  }
+
+  async delete(object: string, id: string): Promise<void> {
+    const fields = { key: "Fields", valueMap: [{ value: id }] };
+    await this.#send("PUT_DELETE", { key: "Object_Name", value: object, valueMap: [fields] });
+  }
+
+  async #send(eventName: string, entry: Entry): Promise<void> {
+    const part = { key: eventName, lstInternal_Request: [{ eventName, valueMap: [entry] }] };
+    await this.device.sync("ONE_CALL_SYNC", [part]);
+  }
+}
