@@ -35,15 +35,19 @@ export function measureTransactions(): Promise<Measurement[]> {
   });
 }
 
-/** Gives the order its lines, and opens it. */
+/** Gives the order its lines, all like its first one, and opens it. */
 async function openOrder(lines: number): Promise<void> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
-  const columns =
-    "Id, Name, ZAVAZ__Service_Order__c, ZAVAZ__Line_Type__c, ZAVAZ__Product__c, ZAVAZ__Actual_Quantity2__c";
+  const [first] = await execQuery({
+    query: "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE Id = 'a0L000000000001EAA'",
+  });
+  const { Id: _, ...others } = first!;
+  const columns = Object.keys(others);
   await execQuery({
-    query: `INSERT INTO ZAVAZ__Service_Order_Line__c (${columns})
+    query: `INSERT INTO ZAVAZ__Service_Order_Line__c (Id, ${columns})
       WITH RECURSIVE line(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM line WHERE n < ${lines})
-      SELECT 'a0Lbench' || (1000000000 + n), 'WD-' || n, 'a0W000000000001EAA', 'Parts', '01t000000000001AAA', n FROM line`,
+      SELECT 'a0Lbench' || (1000000000 + n), ${columns} FROM line, ZAVAZ__Service_Order_Line__c
+      WHERE Id = 'a0L000000000001EAA'`,
   });
   globalThis.openedOrder = new com.tarvonel.client.dpxdelivery.engine.DeliveryEngineImpl();
   await openedOrder.initAsync({ handler: () => undefined });

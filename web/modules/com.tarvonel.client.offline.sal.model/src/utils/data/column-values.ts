@@ -38,7 +38,7 @@ export function changedValues(
 ): Values {
   // most values are the very same, which is quickly seen
   const differing = fields.filter(
-    ({ name }) => name !== "Id" && name in earlier && storedPart(data[name]) !== earlier[name],
+    ({ name }) => name !== "Id" && name in earlier && !isSame(storedPart(data[name]), earlier[name]),
   );
   if (differing.length === 0) return {};
   const compared = { name: "", label: "", fields: differing, recordTypeInfos };
@@ -82,6 +82,10 @@ function columnValue({ name, type }: DescribedField, value: unknown, isInsert: b
 /** Screens show no difference between an empty value and none, nor between that and an unset flag. */
 function shownValue(value: SqlValue, type?: string | null): SqlValue {
   return isMissing(value) || (FLAGS.includes(type!) && value === "false") ? "" : value;
+}
+
+function isSame(value: unknown, earlier: unknown): boolean {
+  return value === earlier || ((value ?? "") === "" && (earlier ?? "") === "");
 }
 
 function isMissing(value: unknown): value is null | undefined {
