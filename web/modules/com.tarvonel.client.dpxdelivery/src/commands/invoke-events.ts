@@ -29,6 +29,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
   override async executeAsync(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, responder?: Waiting<undefined>): Promise<void> {
     const { events, data, metadata, deliveryEngine, bypassSave, additionalInfo } = ask;
     if (!bypassSave) deliveryEngine?.saveToModel(false);
+    if (events.some(({ eventType }) => eventType !== "On Load")) deliveryEngine?.getTargetData()?.noteChange();
     for (const event of events) {
       await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
     }

@@ -30,6 +30,7 @@ export async function addLines(
     multiAddFieldRecordValues: selection.map(({ value }) => String(value)),
   };
   const data = root.getDataModel().getData()!;
+  root.getDataModel().noteChange();
   let records: PageDataSet[] = [];
   engine.blockApplication();
   try {

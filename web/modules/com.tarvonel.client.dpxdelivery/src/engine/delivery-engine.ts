@@ -17,6 +17,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translate } from "../translate.ts";
 import type { Resolution } from "./binding.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
@@ -95,9 +96,10 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** The process no longer holds its records open. */
   #isClosed = false;
   #isDestroyed = false;
-  /** What comes back for an earlier load, or an earlier reading of its data, is not shown any more. */
-  #loads = 0;
-  #readings = 0;
+  /** Until the page of a new load is there, the one before is left as it is. */
+  #isLoading = false;
+  /** Loads, and readings of a page's data: what comes back for an earlier one is not shown any more. */
+  #errands = 0;
 
   static addEngine(engine: DeliveryEngineImpl): void {
     DeliveryEngineImpl.engines.push(engine);
@@ -125,7 +127,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   override destroy(): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    this.#loads++;
+    this.#begin();
     this.#leavePage();
     DeliveryEngineImpl.removeEngine(this);
     // the engine that is left takes over what this one did for the console
@@ -165,18 +167,26 @@ export class DeliveryEngineImpl extends FeatureEngine {
   }
 
   __loadInternal(options: LoadOptions): void {
-    const { recordId, record, processId, additionalInfo = {}, nextStepId, returnUrl } = options;
+    if (this.#isDestroyed) return;
+    const { recordId, record, processId, nextStepId, returnUrl } = options;
     const { onEngineReady, requestClose, onLoadFailed } = options;
+    const additionalInfo = { ...options.additionalInfo }; // this page adds what counts for itself alone
     Object.assign(this, { recordId, record, processId, additionalInfo, nextStepId, returnUrl });
     Object.assign(this, { onEngineReady, requestClose, onLoadFailed });
     this.#sourceRecordId = recordId;
     this.#isClosed = false;
-    const load = ++this.#loads;
-    const isCurrent = () => load === this.#loads;
+    this.#isLoading = true;
+    const isCurrent = this.#begin();
     this.#load(isCurrent).catch((reason) => {
       this.#logger.error(reason);
       if (isCurrent()) this.#fail(textOf(reason));
     });
+  }
+
+  /** Answers whether nothing else has begun since. */
+  #begin(): () => boolean {
+    const errand = ++this.#errands;
+    return () => errand === this.#errands;
   }
 
   async #load(isCurrent: () => boolean): Promise<void> {
@@ -214,7 +224,9 @@ export class DeliveryEngineImpl extends FeatureEngine {
     this.#rootContainerId ||= `klor_dpx_delivery_root_container${nextRootContainerId++}`;
     // the views build their editors now, so that the data find them
     await this.onEngineReady?.handler.call(this.onEngineReady.context);
-    if (isCurrent()) this.processPageData();
+    if (!isCurrent()) return;
+    this.#isLoading = false;
+    void this.processPageData();
   }
 
   #qualify(processId: string): Promise<Qualification> {
@@ -238,25 +250,33 @@ export class DeliveryEngineImpl extends FeatureEngine {
   #fail(text?: string, type: MessageOptions["type"] = "ERROR"): void {
     const { onLoadFailed } = this;
     this.unblockApplication();
+    this.triggerViewLoadedEvent(false);
     onLoadFailed?.handler.call(onLoadFailed.context);
-    const handler = () => this.handleInplaceBackwardNavigation();
+    const errand = this.#errands;
+    const handler = () => {
+      if (errand === this.#errands) this.handleInplaceBackwardNavigation();
+    };
     this.showMessage({ type, title: " ", text, buttons: ["OK"], handler, backAnswers: true });
   }
 
-  /** Reads the page's records, also again after somebody has changed them. */
-  processPageData(): void {
+  /**
+   * Reads the page's records, also again after somebody has changed them. A page in which somebody has begun to type keeps
+   * what it has: its save writes only what was changed there.
+   */
+  async processPageData(): Promise<void> {
     const page = this.#page;
-    if (!page) return;
-    const reading = ++this.#readings;
-    this.#readPageData(page).then(
-      (data) => {
-        if (reading === this.#readings && page === this.#page) this.onGetPageDataCompleted(data);
-      },
-      (reason) => {
-        this.#logger.error(reason);
-        if (page === this.#page) this.#fail(textOf(reason));
-      },
-    );
+    if (!page || this.#isLoading) return;
+    const isCurrent = this.#begin();
+    const isWanted = () => isCurrent() && !page.getDataModel().hasUnsavedInput();
+    try {
+      const data = await this.#readPageData(page);
+      if (isWanted()) this.onGetPageDataCompleted(data);
+    } catch (reason) {
+      this.#logger.error(reason);
+      if (isWanted()) this.#fail(textOf(reason));
+    }
+    // the page has closed while its records were being taken
+    if (this.#isClosed || this.#isLoading) this.#releaseRecords();
   }
 
   #readPageData(page: DPXPageMetaModel): PromiseLike<DPXDeliveryData> {
@@ -280,11 +300,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   onGetPageDataCompleted(data: DPXDeliveryData): void {
     const page = this.#page!;
     const error = data.getError();
-    if (isFailure(error)) {
-      this.triggerViewLoadedEvent(false);
-      this.#fail(textOf(error));
-      return;
-    }
+    if (isFailure(error)) return void this.#fail(textOf(error));
 
     this.recordId = data.getRawValues().Id;
     this.record = undefined;
@@ -318,7 +334,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** Laptops close the window that they came from when the new one shows its record. */
   triggerViewLoadedEvent(hasWindow: boolean): void {
     const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
-    if (!this.#page?.isDisplayOnly || clientType !== "laptop") return;
+    if (this.#page?.isDisplayOnly === false || clientType !== "laptop") return;
     const appWindow = hasWindow ? this.requestClose?.context : undefined;
     this.#application?.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED", this, appWindow));
   }
@@ -328,6 +344,10 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** Gives back the records that the page holds open. */
   closeProcess(): void {
     this.#isClosed = true;
+    this.#releaseRecords();
+  }
+
+  #releaseRecords(): void {
     if (!this.#rootContainerId) return;
     const data = { request: { requesterId: this.#rootContainerId } };
     this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CLOSE_PROCESS", this, data));
@@ -399,20 +419,19 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   // What happens elsewhere
 
-  /** A page in which somebody is typing keeps what it has: its save writes only what was changed there. */
   appDataHasBeenUpdated({ engine, changedData = [] }: DataChange): void {
-    if (engine === this || !this.#page) return;
-    const isConcerned =
-      this.#page.getProcessType() === "CHECKLIST LIST" || changedData.some(({ Id }) => Id && Id === this.recordId);
-    if (isConcerned) this.#reload();
+    if (engine === this) return void this.#page?.getDataModel().noteSaved();
+    const isList = this.#page?.getProcessType() === "CHECKLIST LIST";
+    if (isList || changedData.some(({ Id }) => this.#isShown(Id))) void this.processPageData();
   }
 
   notifyDataChange({ recordId }: { recordId?: string }): void {
-    if (recordId && recordId === this.recordId) this.#reload();
+    if (this.#isShown(recordId)) void this.processPageData();
   }
 
-  #reload(): void {
-    if (!this.#page?.getDataModel().hasUnsavedInput()) this.processPageData();
+  /** A sync may have given the record another id. */
+  #isShown(recordId?: string): boolean {
+    return Boolean(recordId) && currentIdOf(recordId) === currentIdOf(this.recordId);
   }
 
   async updateConflictState(): Promise<void> {

@@ -28,6 +28,10 @@ export class EditedLine extends BoundRecord {
     this.#changes.clear();
   }
 
+  get isOpen(): boolean {
+    return Boolean(this.#row);
+  }
+
   confirm(): void {
     for (const binding of this.bindings) binding.persistBinding();
     if (this.#row) for (const [name, pair] of this.#changes) this.section.fill(this.#row, name, pair);

@@ -14,6 +14,7 @@ import {
 } from "./binding.ts";
 import { BoundRecord } from "./bound-record.ts";
 import { completeNewLines } from "./new-line-values.ts";
+import type { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
 /** What came of taking over the editors' values. */
@@ -69,9 +70,21 @@ export class DPXPageModel extends BoundRecord {
     if (executeBindings) this.executeBinding();
   }
 
-  /** Whether a save would have something to write, as far as the technician has changed it. */
+  /** Whether the technician has done something here that would be lost if the records were read anew. */
   hasUnsavedInput(): boolean {
-    return this.#isChanged || (this.#shown !== undefined && this.#shown !== this.#heldValues());
+    if (this.parent.isDisplayOnly) return false; // but a grid may have been sorted
+    const sections = (this.parent.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
+    const isTyped = this.#shown !== undefined && this.#shown !== this.#heldValues();
+    return this.#isChanged || isTyped || sections.some(({ record }) => record.isOpen);
+  }
+
+  /** The technician has set off something that changes the records in a while. */
+  noteChange(): void {
+    this.#isChanged = true;
+  }
+
+  noteSaved(): void {
+    this.#isChanged = false;
   }
 
   /** For a field that is in no layout. */
@@ -98,6 +111,7 @@ export class DPXPageModel extends BoundRecord {
     if (canContinue) {
       this.#isChanged = this.hasUnsavedInput();
       for (const binding of this.bindings) binding.persistBinding();
+      this.#shown = this.#heldValues();
     }
     return { canContinue, validations, errors, warnings, hasWarnings: warnings.length > 0 };
   }
@@ -146,7 +160,6 @@ export class DPXPageModel extends BoundRecord {
 
   async #addLines({ data }: Event<AddedLines>): Promise<void> {
     const { newRecords, bindingPath, onSuccess } = data!;
-    this.#isChanged = true;
     await completeNewLines(this, newRecords.lines, bindingPath);
     const lines = newRecords.lines.map((line) => this.flatten(line, bindingPath));
     this.#sectionAt(bindingPath)?.onNewRecordsAdded({ lines });
@@ -154,7 +167,7 @@ export class DPXPageModel extends BoundRecord {
   }
 
   #deleteLines({ data }: Event<{ lines: { rowIndex: number }[]; bindingPath: string }>): void {
-    this.#isChanged = true;
+    this.noteChange();
     this.#sectionAt(data!.bindingPath)?.onRecordsDeleted(data!.lines);
   }
 

@@ -30,6 +30,7 @@ export class Grid {
     this.openLine(index);
     for (const [name, value] of Object.entries(values)) this.section.getBindingHash()[name]!.setValue(value);
     this.section.extendedEditPersistBindings();
+    this.section.resetRowBindingContext();
   }
 
   openLine(index: number): void {

@@ -2,7 +2,13 @@ import { ExtensionRunner } from "#lib/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { PageSave } from "../commands/save-target-record.ts";
-import { DeliveryEngineImpl, type DPXPageDetail, type DPXPageField, type DPXPageSection } from "../engine.ts";
+import {
+  DeliveryEngineImpl,
+  type DPXPageAction,
+  type DPXPageDetail,
+  type DPXPageField,
+  type DPXPageSection,
+} from "../engine.ts";
 import { Grid } from "./grid.ts";
 import { editorFor, type HeaderEditor } from "./header-editor.ts";
 
@@ -68,6 +74,19 @@ export class OpenPage {
 
   valueOf(fieldName: string): unknown {
     return this.editors.get(fieldName)!.value;
+  }
+
+  /** Taps one of the page's own buttons. */
+  press(title: string): PromiseLike<unknown> {
+    const page = this.engine.getPageMetaData()!;
+    const buttons = page.getHeaderMetaModel().getChildNode("actions") as DPXPageAction[];
+    return request(this.engine, "DPXDELIVERY.INVOKE_EVENTS", {
+      events: buttons.find((button) => button.title === title)!.events,
+      data: page.getDataModel().getData()!,
+      metadata: page.getRawPageMetaData(),
+      deliveryEngine: this.engine,
+      additionalInfo: { processId: this.engine.processId },
+    });
   }
 
   grid(title: string): Grid {

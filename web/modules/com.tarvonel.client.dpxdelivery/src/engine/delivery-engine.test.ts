@@ -1,0 +1,166 @@
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
+import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { type Org, startOrg } from "#org/org";
+import type { OpenPage } from "../testing/open-page.ts";
+import { Technician } from "../testing/technician.ts";
+
+const WORK_ORDER = "a0W000000000001EAA";
+const CITY = "ZAVAZ__City__c";
+const STATUS = "ZAVAZ__Order_Status__c";
+const QUANTITY = "ZAVAZ__Actual_Quantity2__c";
+const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
+
+let org: Org;
+let technician: Technician;
+
+beforeAll(async () => {
+  org = await startOrg();
+  technician = await Technician.start(org);
+});
+afterEach(() => {
+  technician.device.refused = undefined;
+  technician.messages = [];
+});
+afterAll(async () => {
+  technician.device.stop();
+  await org.stop();
+});
+
+const soon = () => new Promise((resolve) => setTimeout(resolve, 100));
+
+/** The data have come, from whatever has set them off. */
+async function until(page: OpenPage, work: () => unknown): Promise<void> {
+  const shown = page.hears("DATA_LOADED");
+  await work();
+  await shown;
+}
+
+describe("a page whose record is changed elsewhere", () => {
+  const changes: [
+    what: string,
+    begin: (page: OpenPage) => unknown,
+    held: (page: OpenPage) => unknown,
+    kept: unknown,
+  ][] = [
+    ["a field", (page) => page.type(CITY, "Plön"), (page) => page.valueOf(CITY), "Plön"],
+    ["what a button does", (page) => page.press("Start work"), (page) => page.valueOf(STATUS), "In Progress"],
+    ["a new line", (page) => page.grid("Parts").add(), (page) => page.grid("Parts").lines.length, 4],
+    [
+      "a line that is open in its dialog",
+      ({ grids }) => {
+        const { section, rows } = grids.get("Parts")!;
+        section.setExtendedEditRowBindingContext(rows[0]);
+        section.executeBindings();
+      },
+      (page) => {
+        const { section, lines } = page.grid("Parts");
+        section.getBindingHash()[QUANTITY]!.setValue(7);
+        section.extendedEditPersistBindings();
+        return lines[0]![QUANTITY];
+      },
+      7,
+    ],
+  ];
+
+  it.each(changes)("keeps %s", async (_what, begin, held, kept) => {
+    const page = await technician.open("WO_EDIT", WORK_ORDER);
+    page.engine.notifyDataChange({ recordId: WORK_ORDER });
+    await begin(page); // while the record is being read
+    await soon();
+    expect(held(page)).toEqual(kept);
+
+    technician.device.refused = "ZAVAZ__Service_Order__c";
+    page.engine.notifyDataChange({ recordId: WORK_ORDER });
+    await soon();
+    expect([technician.messages, held(page)]).toEqual([[], kept]);
+    page.close();
+  });
+
+  it("follows it under every id that it had, also when its lines have been sorted", async () => {
+    const made = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+    const { data } = (await made.save(CONFIRMED)) as SaveState;
+    made.cancel();
+    const recordId = String(data!["Id"]);
+    const view = await technician.open("WO_VIEW", recordId);
+    const edited = await technician.open("WO_EDIT", recordId);
+    expect(await technician.sync()).toBe(true);
+    await until(view, () => view.engine.notifyDataChange({ recordId }));
+    expect(view.engine.recordId).not.toBe(recordId);
+
+    view.grid("Parts").rows.reverse();
+    edited.type(CITY, "Ulm");
+    await until(view, () => edited.save(CONFIRMED));
+    expect(view.valueOf(CITY)).toBe("Ulm");
+    await until(view, () => view.engine.notifyDataChange({ recordId }));
+    edited.cancel();
+    view.close();
+  });
+});
+
+describe("records that a page edits", () => {
+  const isLocked = async () => {
+    const page = await technician.open("WO_EDIT", WORK_ORDER);
+    const { isDisplayOnly } = page.engine.getPageMetaData()!;
+    page.cancel();
+    return isDisplayOnly;
+  };
+
+  it("can be edited by the next page as soon as the first is left, even in the middle of its work", async () => {
+    const page = await technician.open("WO_EDIT", WORK_ORDER);
+    expect(await isLocked()).toBe(true);
+    void page.engine.processPageData();
+    page.cancel();
+    page.engine.run({ KLOR_processId: "WO_EDIT", KLOR_recordId: WORK_ORDER }); // somebody is late
+    await soon();
+    expect([await isLocked(), SyncData.getOpenRecords()]).toEqual([false, []]);
+  });
+
+  it("leave no trace in what the page was opened with", async () => {
+    const details = { dpwActionType: "CHECKLIST", targetId: "a5C000000000001EAA" };
+    const open = () => technician.open("CL_SAFETY", WORK_ORDER, details);
+    const [first, second] = [await open(), await open()];
+    first.cancel();
+    second.cancel();
+    const third = await open();
+    expect([second, third].map(({ engine }) => engine.additionalInfo.specialProcessType)).toEqual(["VIEW", undefined]);
+    third.cancel();
+  });
+});
+
+it("leads to a line's own page and back, also when that can't be shown", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const [line] = page.grid("Parts").lines;
+  const goToLine = () => page.engine.handleInplaceForwardNavigation({ recordId: line!.Id, processId: "LINE_EDIT" });
+  await until(page, goToLine);
+  expect(page.engine.getNavigationStack()).toMatchObject([{ dpxProcessTitle: "Edit work order" }]);
+  page.type(QUANTITY, 9);
+  await page.save(CONFIRMED);
+  await until(page, () => page.cancel());
+  expect(page.grid("Parts").lines[0]).toMatchObject({ Id: line!.Id, [QUANTITY]: 9 });
+
+  technician.device.refused = "ZAVAZ__Service_Order_Line__c";
+  goToLine();
+  await soon();
+  technician.device.refused = undefined;
+  const [message] = technician.messages;
+  expect(message).toMatchObject({ type: "ERROR", text: "The device is busy" });
+  await until(page, () => message!.handler!(""));
+  expect([page.engine.recordId, page.engine.getNavigationStack()]).toEqual([WORK_ORDER, []]);
+  message!.handler!("ok"); // a second tap
+  expect(page.isClosed).toBe(false);
+  page.cancel();
+  expect(page.isClosed).toBe(true);
+});
+
+it("tells a laptop's other window when a record is there, and when it won't come", async () => {
+  KLOR.getClient().addApplicationParameter("client-type", "laptop");
+  for (const processId of ["WO_VIEW", "gone"]) {
+    const told = technician.device.hears("DPXDELIVERY.VIEW_LOADED");
+    const page = await technician.open(processId, WORK_ORDER);
+    await told;
+    page.close();
+  }
+  KLOR.getClient().addApplicationParameter("client-type", "mobile");
+});
