@@ -18,7 +18,7 @@ const pageData = (): PageData => ({
     sobjectinfo: {
       attributes: { type: "ZAVAZ__Service_Order__c" },
       Id: "a0W1",
-      City: "Rome",
+      City: reference("City", "Rome", "Rome"),
       Due: "2026-12-24T08:00:00Z",
     },
     bubbleInfo: reference("Company", "001", "Acme"),
@@ -64,7 +64,7 @@ it("hands a transaction to a code snippet and takes it back", () => {
           sourceRecordId: undefined,
           targetRecordAsKeyValue: [
             { key: "Id", value: "a0W1" },
-            { key: "City", value: "Rome" },
+            { key: "City", value: "Rome", value1: "Rome" },
             { key: "Due", value: "2026-12-24 08:00:00" },
             { key: "Company", value: "001", value1: "Acme" },
             { key: "Id", value: "a0W1" },

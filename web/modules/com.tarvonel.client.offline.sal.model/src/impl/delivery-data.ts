@@ -229,11 +229,18 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
 function dataSetOf(objectName: string, pairs: Pair[], earlier?: TransactionRecord): PageDataSet {
   return {
     sobjectinfo: { attributes: { url: "TODO", ...earlier?.attributes, type: objectName } },
-    bubbleInfo: pairs.map(({ key, value, value1 }) => ({
-      fieldapiname: key,
-      fieldvalue: { key: value, value: value1 || value },
+    bubbleInfo: pairs.map((pair) => ({
+      fieldapiname: pair.key,
+      fieldvalue: { key: pair.value, value: shownValue(pair, earlier?.[pair.key]) },
     })),
   };
+}
+
+/** Snippets often change a value and leave the old text beside it. Only of references that may be right: names repeat. */
+function shownValue({ value, value1 }: Pair, earlier: unknown): unknown {
+  const { fieldvalue: before } = (earlier ?? {}) as Partial<WrappedValue>;
+  const isOldText = value1 === before?.value && before?.value === before?.key;
+  return isOldText ? value : value1 || value;
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.impl").Class("DPXDeliveryData", DPXDeliveryData);
