@@ -1,10 +1,11 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
 import { Technician } from "../testing/technician.ts";
+import { storedValue } from "./values.ts";
 
 const WORK_ORDER = "a0W000000000001EAA";
 const CITY = "ZAVAZ__City__c";
@@ -45,7 +46,12 @@ describe("a page whose record is changed elsewhere", () => {
     kept: unknown,
   ][] = [
     ["a field", (page) => page.type(CITY, "Plön"), (page) => page.valueOf(CITY), "Plön"],
-    ["what a button does", (page) => page.press("Start work"), (page) => page.valueOf(STATUS), "In Progress"],
+    [
+      "what a button does",
+      (page) => page.press("Start work"),
+      (page) => storedValue(page.valueOf(STATUS)),
+      "In Progress",
+    ],
     ["a new line", (page) => page.grid("Parts").add(), (page) => page.grid("Parts").lines.length, 4],
     [
       "a line that is open in its dialog",
@@ -100,8 +106,8 @@ describe("a page whose record is changed elsewhere", () => {
 });
 
 describe("records that a page edits", () => {
-  const isLocked = async () => {
-    const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const isLocked = async (recordId = WORK_ORDER) => {
+    const page = await technician.open("WO_EDIT", recordId);
     const { isDisplayOnly } = page.engine.getPageMetaData()!;
     page.cancel();
     return isDisplayOnly;
@@ -115,6 +121,18 @@ describe("records that a page edits", () => {
     page.engine.run({ KLOR_processId: "WO_EDIT", KLOR_recordId: WORK_ORDER }); // somebody is late
     await soon();
     expect([await isLocked(), SyncData.getOpenRecords()]).toEqual([false, []]);
+  });
+
+  it("stay locked when it is saved in between, and new ones are nobody's", async () => {
+    const page = await technician.open("WO_EDIT", WORK_ORDER);
+    await page.grid("Parts").add({ ZAVAZ__Product__c: { key: "01t000000000001AAA", value: "Pump" } });
+    await page.save(CONFIRMED);
+    expect([await isLocked(), SyncData.getOpenRecords().length]).toEqual([true, 6]);
+    page.cancel();
+
+    const order: RecordData = { ZAVAZ__Order_Status__c: "Open" };
+    await Data.writeRecord({ data: order, type: "ZAVAZ__Service_Order__c" });
+    expect(await isLocked(order.Id)).toBe(false);
   });
 
   it("leave no trace in what the page was opened with", async () => {

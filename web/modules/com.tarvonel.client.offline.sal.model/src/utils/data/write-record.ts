@@ -4,7 +4,7 @@ import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
-import { addOpenRecords, currentIdOf, getOwnerId } from "../sync-data/open-records.ts";
+import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
 import { COMPLETED_FIELDS, changedValues, columnValues, type RecordData, storedPart } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
@@ -56,7 +56,7 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const values = { Id: data.Id, ...columnValues(data, describe, true) };
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
-  addOpenRecords(getOwnerId(), [data.Id]);
+  addOpenLine(data.Id, change.parentId);
   // a sync has removed it while it was open here: the server hears what was changed, and the technician its answer
   const gone = isLocalId(data.Id) ? undefined : knownRow(data);
   const changed =

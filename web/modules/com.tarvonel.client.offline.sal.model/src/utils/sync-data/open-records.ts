@@ -16,6 +16,11 @@ export function addOpenRecords(owner: Owner, recordIds: string[]): void {
   recordsByOwner.set(owner, [...recordIds]);
 }
 
+/** A new line belongs to the page that holds its header. */
+export function addOpenLine(lineId: string, headerId?: string | null): void {
+  for (const records of recordsByOwner.values()) if (headerId && records.includes(headerId)) records.push(lineId);
+}
+
 export function removeOpenRecords(owner: Owner): void {
   recordsByOwner.delete(owner);
 }
