@@ -1,10 +1,11 @@
-import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
 import { Technician } from "../testing/technician.ts";
+import { DeliveryEngineImpl } from "./delivery-engine.ts";
 import { storedValue } from "./values.ts";
 
 const WORK_ORDER = "a0W000000000001EAA";
@@ -181,4 +182,12 @@ it("tells a laptop's other window when a record is there, and when it won't come
     page.close();
   }
   KLOR.getClient().addApplicationParameter("client-type", "mobile");
+});
+
+it("returns to the address that it was opened from, where no console closes it", () => {
+  const goTo = vi.spyOn(KLOR, "navigateToCheckExternal").mockReturnValue();
+  for (const returnUrl of ["%2Fa0W1?from=%2Fhome", "https://demo.example/?to=%2Fa0W1"]) {
+    Object.assign(new DeliveryEngineImpl(), { returnUrl }).doClose();
+  }
+  expect(goTo.mock.calls).toEqual([["/a0W1?from=%2Fhome"], ["https://demo.example/?to=%2Fa0W1"]]);
 });

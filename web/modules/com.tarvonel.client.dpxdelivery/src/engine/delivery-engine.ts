@@ -362,7 +362,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   doClose(): void {
     if (this.requestClose) return void this.requestClose.handler.call(this.requestClose.context);
-    if (this.returnUrl) KLOR.navigateToCheckExternal(this.returnUrl.replace(/^.*%2F/, "/"));
+    if (this.returnUrl) KLOR.navigateToCheckExternal(this.returnUrl.replace(/^%2F/, "/"));
     this.destroy();
   }
 

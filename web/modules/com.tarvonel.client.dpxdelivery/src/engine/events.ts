@@ -9,7 +9,7 @@ export function supportedEvents(records?: EventRecord[] | null): EventInfo[] {
     .map((record) => ({
       callType: packageField(record, "Event_Call_Type__c")!,
       target: packageField(record, "Target_Call__c")!,
-      eventType: packageField(record, "Event_Type__c")!,
+      eventType: packageField(record, "Event_Type__c") ?? "",
       eventId: record.Id,
       eventRawData: record,
     }));

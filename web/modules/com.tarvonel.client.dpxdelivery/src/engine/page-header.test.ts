@@ -3,14 +3,18 @@ import "#lib/framework";
 import { openDemonstrationPage } from "../testing/demonstration-page.ts";
 
 it("knows which events run here, and tells saves which ones the server has to run", async () => {
-  const event = (Id: string, type: string, callType = "") => ({
+  const event = (Id: string, type: string | null, callType = "") => ({
     Id,
     ZAVAZ__Event_Type__c: type,
     ZAVAZ__Event_Call_Type__c: callType,
   });
   const { header } = await openDemonstrationPage("WO_EDIT", (page) => {
-    page.header.pageEvents = [event("1", "Before Save/Insert"), event("2", "Before Save/Update", "JAVASCRIPT")];
+    page.header.pageEvents = [
+      event("1", "Before Save/Insert"),
+      event("2", null, "JAVASCRIPT"),
+      event("3", "Before Save/Update", "JAVASCRIPT"),
+    ];
   });
-  expect(header.getPageEventInfoFor("Before Save")?.eventId).toBe("2");
+  expect(header.getPageEventInfoFor("Before Save")?.eventId).toBe("3");
   expect(header.getData().pageEvents[0]).toHaveProperty("ZAVAZ__Event_Call_Type__c", "WEBSERVICE");
 });
