@@ -153,9 +153,15 @@ describe("at the server", () => {
     expect(await namesFor(ONLINE)).toEqual(["Anna Brandt", "Ben Carlsen", "Clara Dietz", "Zacharias Neu", "anna neu"]);
     expect(await namesFor({ ...ONLINE, filtersToQuery: ["NC_3"] })).toEqual(["Anna Brandt"]);
     expect(await namesFor({ searchOnlineRecord: true, KeyWord: "y's" })).toEqual(["Nobody's neu"]);
-    const [anna] = (await lookUp({ ...ONLINE, KeyWord: "anna neu", formFillFields: ["LastName"] })).data;
-    const names = { AccountId: "Northfield Dairy", AccountId__key: DAIRY, LastName: "anna neu" };
-    expect(entriesOf(anna!)).toMatchObject(names);
+    const formFillFields = ["LastName", "IsDeleted", "CreatedDate"];
+    const [anna] = (await lookUp({ ...ONLINE, KeyWord: "anna neu", formFillFields })).data;
+    expect(entriesOf(anna!)).toMatchObject({
+      AccountId: "Northfield Dairy",
+      AccountId__key: DAIRY,
+      LastName: "anna neu",
+      IsDeleted: "false",
+      CreatedDate: expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/),
+    });
   });
 
   it("finds nothing without a connection, or when the server fails", async () => {

@@ -1,3 +1,4 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { Facade } from "../../nativeservice.ts";
 import { currentIdOf } from "../../utils/sync-data/open-records.ts";
@@ -30,11 +31,22 @@ export async function searchServer(
       data: { lookupRequest },
     });
     if (data.message) logger().error(data.message);
-    return data.records ?? [];
+    return (data.records ?? []).map((row) => toStoredRow(row, search.brought));
   } catch (reason) {
     logger().error(`The server was not searched: ${reason}`);
     return [];
   }
+}
+
+/** Moments and truth values as the device has them: screens show them, and a choice copies them to other fields. */
+function toStoredRow(row: FoundRow, brought: readonly SearchField[]): FoundRow {
+  const stored = { ...row };
+  for (const { field } of brought) {
+    const value = row[field.name];
+    if (field.type === "boolean") stored[field.name] = String(value);
+    if (field.type === "datetime" && value) stored[field.name] = DatetimeUtil.convertDatetimeForSave(String(value));
+  }
+  return stored;
 }
 
 async function requestFor(question: LookupQuestion, search: NamedSearch, filters: Filters): Promise<object> {
