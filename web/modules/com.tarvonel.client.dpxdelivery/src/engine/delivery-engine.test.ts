@@ -148,6 +148,27 @@ describe("records that a page edits", () => {
   });
 });
 
+it("leaves records that are only shown as they are", async () => {
+  const page = await technician.open("WO_VIEW", WORK_ORDER);
+  const record = page.engine.getTargetData()!.getData()!.getRawValues();
+  const before = structuredClone(record);
+  page.engine.saveToModel(false); // as before each code snippet
+  expect(record).toEqual(before);
+  page.close();
+});
+
+it("knows a new line until the technician has confirmed it", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const grid = page.grid("Parts");
+  const before = grid.lines.length;
+  const addNew = () => new Promise((onAddRecordsComplete) => void grid.section.addNew({ onAddRecordsComplete }));
+  await addNew();
+  grid.edit(before, {});
+  await addNew(); // a code snippet sees each new line
+  expect(grid.lines.slice(before).map((line) => line["__new"])).toEqual([undefined, true]);
+  page.cancel();
+});
+
 it("leads to a line's own page and back, also when that can't be shown", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const [line] = page.grid("Parts").lines;

@@ -34,7 +34,10 @@ export class EditedLine extends BoundRecord {
 
   confirm(): void {
     for (const binding of this.bindings) binding.persistBinding();
-    if (this.#row) for (const [name, pair] of this.#changes) this.section.fill(this.#row, name, pair);
+    if (this.#row) {
+      for (const [name, pair] of this.#changes) this.section.fill(this.#row, name, pair);
+      for (const values of [this.#row.data, this.#row.raw]) delete values?.["__new"];
+    }
     this.#changes.clear();
   }
 

@@ -108,7 +108,7 @@ export class DPXPageModel extends BoundRecord {
     const errors = validations.filter(({ isValid }) => !isValid);
     const warnings = validations.filter(({ isValid, additionalInfo }) => isValid && additionalInfo);
     const canContinue = errors.length === 0;
-    if (canContinue) {
+    if (canContinue && !this.parent.isDisplayOnly) {
       this.#isChanged = this.hasUnsavedInput();
       for (const binding of this.bindings) binding.persistBinding();
       this.#shown = this.#heldValues();
@@ -189,6 +189,7 @@ function updateLines(lines: TransactionRecord[], fromGrid: FlatLine[]): void {
 }
 
 function updateLine(line: TransactionRecord, shown: FlatLine): void {
+  if (!shown["__new"]) delete line["__new"];
   for (const [name, value] of Object.entries(shown)) {
     if (name === "Id" || name.endsWith("__key") || name.startsWith("_")) continue;
     const pair = shown[`${name}__key`];

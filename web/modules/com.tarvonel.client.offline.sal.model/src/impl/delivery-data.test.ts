@@ -113,9 +113,11 @@ it("hands a transaction to a code snippet and takes it back", () => {
 
 it("still knows after a code snippet what records are made from, and what they were when they were read", () => {
   const asRead = { reading: 1, row: { Id: "a0W1", City: "Rome" } };
-  const header = new DataRecord({ Id: "a0W1", sourceRecordId: "500" }, "ZAVAZ__Service_Order__c");
+  const Company = { fieldvalue: { key: "001", value: "Acme", isNameSyncData: true } };
+  const header = new DataRecord({ Id: "a0W1", sourceRecordId: "500", Company }, "ZAVAZ__Service_Order__c");
   header.attributes["asRead"] = asRead;
-  const lines = ["a0L1", "a0L2"].map((sourceRecordId) => ({ sobjectinfo: new DataRecord({ sourceRecordId }, "Line") }));
+  const records = [{ sourceRecordId: "a0L1" }, { sourceRecordId: "a0L2" }, { Id: "a0L3", __new: true }];
+  const lines = records.map((record) => ({ sobjectinfo: new DataRecord(record, "Line") }));
   const detailDataSet = { aliasName: "parts", pageDataSet: lines };
   const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: header }, detailDataSet });
   for (let snippets = 0; snippets < 2; snippets++) {
@@ -123,10 +125,11 @@ it("still knows after a code snippet what records are made from, and what they w
     expect(request.headerRecord.records[0]).toMatchObject({ sourceRecordId: "500" });
     data.copyFromTargetRecord(KLOR.cloneObject(request));
   }
-  expect(data.getRawValues()).toMatchObject({ sourceRecordId: "500", attributes: { asRead } });
+  expect(data.getRawValues()).toMatchObject({ sourceRecordId: "500", attributes: { asRead }, Company });
   expect(data.getValueFromPath("details.parts.lines")).toMatchObject([
     { sourceRecordId: "a0L1" },
     { sourceRecordId: "a0L2" },
+    { Id: "a0L3", __new: true },
   ]);
 });
 

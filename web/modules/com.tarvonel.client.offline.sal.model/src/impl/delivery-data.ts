@@ -227,20 +227,19 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
 
 /** The pair "Id" ends as the record's plain id. The attributes hold what a save has to know of the record as it was read. */
 function dataSetOf(objectName: string, pairs: Pair[], earlier?: TransactionRecord): PageDataSet {
+  const attributes = { url: "TODO", ...earlier?.attributes, type: objectName };
   return {
-    sobjectinfo: { attributes: { url: "TODO", ...earlier?.attributes, type: objectName } },
-    bubbleInfo: pairs.map((pair) => ({
-      fieldapiname: pair.key,
-      fieldvalue: { key: pair.value, value: shownValue(pair, earlier?.[pair.key]) },
-    })),
+    sobjectinfo: { attributes, ...(earlier?.["__new"] ? { __new: true } : undefined) },
+    bubbleInfo: pairs.map((pair) => ({ fieldapiname: pair.key, fieldvalue: takenValue(pair, earlier?.[pair.key]) })),
   };
 }
 
 /** Snippets often change a value and leave the old text beside it. Only of references that may be right: names repeat. */
-function shownValue({ value, value1 }: Pair, earlier: unknown): unknown {
+function takenValue({ value: key, value1 }: Pair, earlier: unknown): Bubble["fieldvalue"] {
   const { fieldvalue: before } = (earlier ?? {}) as Partial<WrappedValue>;
   const isOldText = value1 === before?.value && before?.value === before?.key;
-  return isOldText ? value : value1 || value;
+  const known = before?.key === key ? before : undefined; // also whether the device has the record
+  return { ...known, key, value: isOldText ? key : value1 || key };
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.impl").Class("DPXDeliveryData", DPXDeliveryData);
