@@ -48,7 +48,7 @@ const VALUE = "[KLOR.CURRENTRECORD.Value__c]";
 it.each([
   ["Contact", "MobilePhone != NULL AND Title = null", ["Finn Gross"]],
   ["Contact", "AccountId=null AND NOT (Name LIKE '%MÜLLER' OR Name = 'back\\\\slash')", [ATTACK, ONEIL, GLOB]],
-  ["Contact", "Name LIKE '100\\%%' or Name = 'o\\'neil & S\\u00f6hne'", [PERCENT, ONEIL]],
+  ["Contact", "Name LIKE '100\\%%' or Name = 'o\\'neil & S\\u00d6hne'", [PERCENT, ONEIL]],
   ["Contact", "Account.Name IN ('Harbour Clinic') AND Title <> 'Facility Manager'", ["Eva Falk", "Finn Gross"]],
   [
     "Contact",

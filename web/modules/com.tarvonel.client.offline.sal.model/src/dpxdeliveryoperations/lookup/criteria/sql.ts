@@ -3,7 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { dayOf } from "../../../utils/data/date-words.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import { allIdsOf } from "../../../utils/sync-data/open-records.ts";
-import { matchesPattern } from "../../../utils/text-patterns.ts";
+import { isText, matchesPattern } from "../../../utils/text-patterns.ts";
 import { type Column, findColumn } from "./columns.ts";
 import type { Criteria, Literal, Membership, Operator } from "./criteria.ts";
 import { type Placeholders, valueFor } from "./placeholders.ts";
@@ -52,7 +52,9 @@ function compare(column: Column, operator: Operator, value: Literal): string {
   }
   if (operator === "LIKE") return `${sql} ${matchesPattern(value.text)}`;
   if (operator !== "=") return `${filled} ${operator} ${sqlLiteral(value.text)}`;
-  return value.text ? `${sql} IN (${sqlLiteral(allIdsOf(value.text))})` : `IFNULL(${sql}, '') = ''`;
+  if (!value.text) return `IFNULL(${sql}, '') = ''`;
+  const ids = allIdsOf(value.text);
+  return `${sql} ${ids.length > 1 ? `IN (${sqlLiteral(ids)})` : isText(value.text)}`;
 }
 
 /** A day lasts from the technician's midnight to the next one; times are stored in GMT. */
