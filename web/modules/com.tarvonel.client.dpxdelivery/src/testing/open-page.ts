@@ -110,9 +110,9 @@ export class OpenPage {
         ...more.additionalInfo,
       },
     };
+    const stopped = Promise.race(STOPS.map((name) => this.hears(name).then((data) => stopOf(name, data))));
     const name = page.getProcessType() === "CHECKLIST" ? "CHECKLISTRECORD" : "TARGETRECORD";
     const answer = request(this.engine, `DPXDELIVERY.SAVE_${name}`, save);
-    const stopped = Promise.race(STOPS.map((name) => this.hears(name).then((data) => stopOf(name, data))));
     const outcome = await Promise.race([answer, stopped]);
     if ("stoppedBy" in outcome || outcome.error) return outcome;
     const { details = {}, ...header } = save.data.getRawValues();
