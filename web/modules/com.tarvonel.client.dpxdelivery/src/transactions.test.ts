@@ -145,6 +145,10 @@ it("keeps a checklist half answered through a failed save and a sync, and comple
     additionalInfo: { eventType: "saveNoValidation", toModelOnly: true },
   })) as SaveState;
   expect(error).toBeUndefined();
+  const isShown = begun.hears("DATA_LOADED");
+  void begun.engine.processPageData();
+  await isShown;
+  expect(begun.valueOf("Q3")).toBe(answers.Q3);
   begun.cancel();
   const draft = await stored();
   expect(draft.state).toEqual(["In Process", null]);

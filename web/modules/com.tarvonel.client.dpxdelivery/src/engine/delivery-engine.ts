@@ -285,8 +285,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
     // nobody else is kept from a record that is only shown, or that this page has given back
     const holdsRecords = !this.#isClosed && (this.#navigationStack.length > 0 || !page.isDisplayOnly);
     return request(this, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
-      recordId: this.recordId,
-      targetId: isChecklist ? this.additionalInfo.targetId : undefined,
+      recordId: isChecklist ? this.#sourceRecordId : this.recordId,
+      targetId: isChecklist ? this.#checklistId : undefined,
       processId: this.processId,
       qualify: !(isChecklist && this.additionalInfo.qualify === false),
       refreshData: false,
@@ -295,6 +295,11 @@ export class DeliveryEngineImpl extends FeatureEngine {
       layout: page.getRawPageMetaData(),
       requesterId: holdsRecords ? this.#rootContainerId : undefined,
     });
+  }
+
+  /** Nothing for one that is just being begun. Whoever has it read again knows it from the database. */
+  get #checklistId(): string | undefined {
+    return this.recordId === this.#sourceRecordId ? this.additionalInfo.targetId : this.recordId;
   }
 
   onGetPageDataCompleted(data: DPXDeliveryData): void {
