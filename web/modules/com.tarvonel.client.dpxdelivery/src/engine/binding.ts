@@ -81,12 +81,13 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return super.toString(this.path);
   }
 
-  /** Takes the place of the editor before. Without a getter the field is only shown. */
+  /** Takes the place of the editor before. Without a getter the field is only shown. What an editor holds is saved. */
   attach(setter: Setter, getter?: Getter | null, context?: unknown): this {
     this.#setter = setter;
     this.#getter = getter;
     this.#context = context;
     this.#validator = this.#resolver = undefined;
+    if (getter && this.model.isOpen) this.executeBinding();
     return this;
   }
 

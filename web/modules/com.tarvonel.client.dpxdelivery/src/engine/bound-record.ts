@@ -42,6 +42,8 @@ export abstract class BoundRecord extends BaseObject {
     return storedValue(this.getHeldValue(fieldName)) ?? "";
   }
 
+  /** Whether there is a record to show. */
+  abstract get isOpen(): boolean;
   /** As the record holds it. */
   abstract getReferenceValueFromPath(path: string): unknown;
   abstract setReferenceValueToPath(path: string, value: unknown): void;

@@ -169,6 +169,17 @@ it("knows a new line until the technician has confirmed it", async () => {
   page.cancel();
 });
 
+it("fills an editor that comes after the data, so that a save doesn't clear its field", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  let shown: unknown;
+  const show = (value: unknown) => {
+    shown = value;
+  };
+  page.editors.get(CITY)!.compositionMetamodel.createBinding(show, () => shown);
+  expect(shown).toBe(page.valueOf(CITY));
+  page.cancel();
+});
+
 it("leads to a line's own page and back, also when that can't be shown", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const [line] = page.grid("Parts").lines;

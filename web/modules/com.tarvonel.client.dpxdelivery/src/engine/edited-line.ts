@@ -28,7 +28,7 @@ export class EditedLine extends BoundRecord {
     this.#changes.clear();
   }
 
-  get isOpen(): boolean {
+  override get isOpen(): boolean {
     return Boolean(this.#row);
   }
 

@@ -50,6 +50,10 @@ export class DPXPageModel extends BoundRecord {
     this.#data?.unbindContext(this);
   }
 
+  override get isOpen(): boolean {
+    return this.#shown !== undefined;
+  }
+
   getModelRoot(): DPXPageMetaModel {
     return this.parent;
   }
@@ -74,7 +78,7 @@ export class DPXPageModel extends BoundRecord {
   hasUnsavedInput(): boolean {
     if (this.parent.isDisplayOnly) return false; // but a grid may have been sorted
     const sections = (this.parent.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
-    const isTyped = this.#shown !== undefined && this.#shown !== this.#heldValues();
+    const isTyped = this.isOpen && this.#shown !== this.#heldValues();
     return this.#isChanged || isTyped || sections.some(({ record }) => record.isOpen);
   }
 
