@@ -162,3 +162,16 @@ it("keeps a checklist half answered through a failed save and a sync, and comple
   expect(state).toEqual(["Completed", "005000000000001AAA"]);
   expect(final).toEqual({ ...answers, Q1: "Yes", Q8: "Done" });
 });
+
+it.each([
+  ["WO_EDIT", "a0W000000000005EAA"],
+  ["WO_PRICE", "a0W000000000012EAA"], // doesn't show it
+])("knows a record type by the name that mappings have for it, in %s", async (process, order) => {
+  const page = await technician.open(process, order);
+  const root = page.engine.getPageMetaData()!;
+  root.getBindingHash()["RecordTypeId"]!.setValue({ key: "Installation", value: "Installation" });
+  expect(root.getHeaderMetaModel().getCurrentRecordTypeInfo()?.fixedName).toBe("Installation");
+  await save(page);
+  const stored = technician.device.read(`SELECT RecordTypeId FROM ${ORDER} WHERE Id = '${order}'`);
+  expect(stored).toEqual([{ RecordTypeId: "012000000000002AAA" }]);
+});

@@ -10,6 +10,7 @@ import { translate } from "../translate.ts";
 import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from "./binding.ts";
 import type { FieldOwner } from "./field-owner.ts";
 import { DPXPageField, type FieldChange } from "./page-field.ts";
+import { storedValue } from "./values.ts";
 
 /** A field with choices. Which of them the technician may make depends on the record type, and often on another field. */
 export class DPXPagePicklistField extends DPXPageField {
@@ -103,7 +104,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
   override resolveDependencies(): void {}
 
   protected override makeBinding(): DPXPageModelBinding {
-    return new DPXPageModelPicklistBinding(this.owner.record, this.fieldName, 0);
+    return new RecordTypeBinding(this.owner);
   }
 
   override getPicklistValues(): Choice[] {
@@ -129,6 +130,19 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
   protected override choices(): Choice[] {
     const recordTypes = this.owner.root.getRecordTypesFor(this.owner.objectName);
     return recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }));
+  }
+}
+
+/** Mappings and code snippets call a record type by its name in the configuration. */
+class RecordTypeBinding extends DPXPageModelPicklistBinding {
+  constructor(private readonly owner: FieldOwner) {
+    super(owner.record, Constants.RECORD_TYPE_ID, 0);
+  }
+
+  protected override show(value: unknown, params?: unknown): void {
+    const recordTypes = this.owner.root.getRecordTypesFor(this.owner.objectName);
+    const given = storedValue(value);
+    super.show(recordTypes.find(({ fixedName }) => fixedName === given)?.recordTypeId ?? given, params);
   }
 }
 

@@ -60,7 +60,9 @@ function completed(name: string, value: unknown, recordTypes: readonly RecordTyp
   if (name === "OwnerId" && isEmpty && isInsert) return getUserInfo().UserId;
   if (name === "IsDeleted" && isEmpty) return false;
   if (name !== "RecordTypeId") return value;
-  if (!isEmpty || !isInsert) return recordTypes.find((type) => type.name === value)?.recordTypeId ?? value;
+  // configurations call it by a name that technicians may read in their own language
+  const known = recordTypes.find((type) => !isEmpty && [type.name, type.fixedName].includes(value as string));
+  if (!isEmpty || !isInsert) return known?.recordTypeId ?? value;
   const standard = recordTypes.find((type) => type.defaultRecordTypeMapping);
   return standard?.name === "Master" ? value : standard?.recordTypeId;
 }
