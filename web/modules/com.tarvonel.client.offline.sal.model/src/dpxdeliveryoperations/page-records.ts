@@ -23,19 +23,14 @@ export type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
 /** What there is to be written of a page. */
 export interface PageRecords {
   describes: Describes;
-  header: PageRecord;
+  header: WriteRequest;
   /** New ones, and those that have changed. */
   lines: PageLine[];
   removed: RemovedLine[];
 }
 
-/** A record as its page has it, and what a save makes of it: the page goes on showing its own. */
-export interface PageRecord {
-  record: TransactionRecord;
+export interface PageLine {
   request: WriteRequest;
-}
-
-export interface PageLine extends PageRecord {
   /** Where the technician finds it, such as "Parts 2". */
   place: string;
 }
@@ -66,12 +61,11 @@ export async function recordsOf(
   const type = record.attributes?.type ?? "";
   const sections = sectionsOf(data, layout, components);
   const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
-  const header = { record, request: { data: headerValues(record, type), type } };
-  const parentId = header.request.data.Id;
+  const header = { data: headerValues(record, type), type };
   return {
     describes,
     header,
-    lines: sections.flatMap((section) => linesOf(section, parentId, describes)),
+    lines: sections.flatMap((section) => linesOf(section, header.data.Id, describes)),
     removed: sections.flatMap(({ removed, title }) =>
       removed.map((entry) => ({ entry, request: { Id: entry.id }, place: title })),
     ),
@@ -114,7 +108,7 @@ async function describeAll(objectNames: string[]): Promise<Describes> {
 }
 
 function headerValues(record: TransactionRecord, type: string): RecordData {
-  const values: RecordData = { ...record, Id: record.Id || newIdFor(type) };
+  const values = valuesOf(record, type);
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
   return values;
@@ -127,7 +121,16 @@ function linesOf(
 ): PageLine[] {
   return lines.flatMap((record, index) => {
     if (isAsRead(record, describes.get(type)!)) return [];
-    const data: RecordData = { ...record, [parentColumn]: parentId };
-    return { record, request: { data, type, parentId }, place: `${title} ${index + 1}` };
+    const data = { ...valuesOf(record, type), [parentColumn]: parentId };
+    return { request: { data, type, parentId }, place: `${title} ${index + 1}` };
   });
+}
+
+/**
+ * What a save makes of a record, whose page goes on showing its own. The page learns the id of a new one at once: another
+ * save may come before this one has ended.
+ */
+function valuesOf(record: TransactionRecord, type: string): RecordData {
+  record.Id ||= newIdFor(type);
+  return { ...record };
 }

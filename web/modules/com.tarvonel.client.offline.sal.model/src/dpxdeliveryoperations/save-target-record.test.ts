@@ -128,7 +128,7 @@ describe("a save", () => {
     write(page, undefined, "joint");
     linesOf(page).push(part("hose"), part("valve"));
     page.deleteDetailRecords([{ rowIndex: 0 }], "PARTS");
-    const state = await save(page);
+    const [state] = await Promise.all([save(page), save(page)]);
     expect(state).toMatchObject({ data: { Id: KNOWN }, processType: "STANDALONE EDIT" });
     expect(state.error).toBeUndefined();
     const saved = [

@@ -41,7 +41,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     ]);
     if (!process) throw new Error(`The process ${processId} is not on this device`);
     const records = await recordsOf(data, metadata, components);
-    const requests = [records.header, ...records.lines].map(({ request }) => request);
+    const requests = [records.header, ...records.lines.map(({ request }) => request)];
     const sources = await sourcesOf(save, process, requests);
 
     const actions = getWebServiceActions(metadata.page.header?.pageEvents);
@@ -57,7 +57,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
       },
     });
 
-    tellPage(data, records, outcome);
+    forgetRemoved(data, records, outcome);
     rememberSources(data, sources, outcome);
     await withFallback(writeSyncRecords(outcome), () => {}); // the writes have left their notes for later
     const state = stateOf(requests[0]!, process.process_type, outcome);
@@ -114,9 +114,8 @@ function rememberSources(data: DPXDeliveryData, sources: readonly WriteRequest[]
   changedSources.set(data, new Set([...(changedSources.get(data) ?? []), ...changed]));
 }
 
-/** The page learns the ids of its new records, so that the next save finds them. Removed lines are dealt with. */
-function tellPage(data: DPXDeliveryData, { header, lines, removed }: PageRecords, { failures }: BundleOutcome): void {
-  for (const { record, request } of [header, ...lines]) if (!failures.has(request)) record.Id ||= request.data.Id;
+/** Lines that are gone need not be removed by the next save. */
+function forgetRemoved(data: DPXDeliveryData, { removed }: PageRecords, { failures }: BundleOutcome): void {
   const gone = removed.filter(({ request }) => !failures.has(request)).map(({ entry }) => entry);
   const left = data.getDeletedRecords().filter((entry) => !gone.includes(entry));
   data.getDeletedRecords().splice(0, Number.POSITIVE_INFINITY, ...left);
