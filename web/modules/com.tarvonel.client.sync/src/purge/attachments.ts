@@ -21,10 +21,11 @@ export async function purgeAttachments(step: SyncEvent, days: number): Promise<v
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
   });
   for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
-  await step._initSQLServiceRequest({
-    query: `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
-      AND Id NOT IN (${PENDING_IDS})`,
-  });
+  // a file that has gone up from here is listed by the server before its record has come
+  await deleteBesidesKept(step, "Attachment", [
+    `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
+      AND Id NOT IN (${PENDING_IDS}) AND Id NOT IN (${KEPT_IDS})`,
+  ]);
   await purgeUploadedFiles(step);
   await step._initSQLServiceRequest({
     query: `DELETE FROM ClientSyncLog WHERE ${IS_OWN_FILE} AND Id NOT IN (SELECT Id FROM SFAttachments)`,

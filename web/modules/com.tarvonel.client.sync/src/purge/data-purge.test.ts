@@ -31,9 +31,10 @@ beforeEach(async () => {
   return () => device.stop();
 });
 
-/** Runs the purge on the device; `kept` are the accounts that the server still lists. */
-function purge(kept: string[] = []): Promise<void> {
-  const state = { DO_NOT_PURGE_IDS: { Account: Object.fromEntries(kept.map((name) => [account(name), true])) } };
+/** Runs the purge on the device; `kept` are the accounts that the server still lists, and `Attachment` its files. */
+function purge(kept: string[] = [], Attachment: Record<string, true> = {}): Promise<void> {
+  const Account = Object.fromEntries(kept.map((name) => [account(name), true]));
+  const state = { DO_NOT_PURGE_IDS: { Account, Attachment } };
   const getState = (key?: keyof typeof state) => (key ? state[key] : state);
   return new Promise((onCompleted) => {
     const step = new DataPurge({ onCompleted: () => onCompleted() }, "DataPurge", { getState } as StepParent);
@@ -130,6 +131,12 @@ describe("files", () => {
     await purged;
     const rows = device.read<{ path: string }>("SELECT file_path AS path FROM SFAttachments");
     expect(rows.filter(({ path }) => !device.files.has(path))).toEqual([]);
+  });
+
+  it("stay when the server has them, and has not told of them yet", async () => {
+    device.run(`UPDATE SFAttachments SET Id = '00P1' WHERE file_path = '${uploaded}'`);
+    await purge([], { "00P1": true });
+    expect([...device.files.keys()]).toEqual([photo, uploaded]);
   });
 
   it("stay when it cannot be told which of them are needed", async () => {
