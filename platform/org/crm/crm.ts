@@ -64,17 +64,18 @@ export class Crm {
     if (!this.rights.mayChange(object.name)) throw refused(`You may not create ${object.labelPlural}`);
     const table = this.records.of(object.name);
     const number = table.nextNumber();
+    const time = now();
     const values = { OwnerId: this.user.Id, ...this.#readFields(object, given, "createable") };
     const record: CrmRecord = {
       ...Object.fromEntries(object.fields.map((field) => [field.name, emptyValue(field)])),
       ...(object.numbered && { [object.nameField]: numberedName(object.numbered, number) }),
       ...values,
       Id: fullId(`${object.keyPrefix}#${number}`),
-      CreatedDate: now(),
+      CreatedDate: time,
       CreatedById: this.user.Id,
     };
     requireFields(object, record);
-    return this.#write(object, record);
+    return this.#write(object, record, time);
   }
 
   update(id: string, given: Record<string, unknown>): CrmRecord {
@@ -96,8 +97,7 @@ export class Crm {
     this.#write(object, { ...record, IsDeleted: true });
   }
 
-  #write(object: CrmObject, record: CrmRecord): CrmRecord {
-    const time = now();
+  #write(object: CrmObject, record: CrmRecord, time = now()): CrmRecord {
     const written = {
       ...record,
       ...computedFields(object.name, record),

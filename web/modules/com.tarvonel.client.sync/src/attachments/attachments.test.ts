@@ -14,6 +14,7 @@ import { type Org, startOrg } from "#org/org";
 import { SyncDevice } from "../testing/sync-device.ts";
 
 const ORDER = "a0W000000000001EAA";
+const TAKEN = "2026-01-31 09:00:00";
 const FILES = "/services/data/v20.0/sobjects";
 
 let org: Org;
@@ -123,7 +124,10 @@ function photograph(id: string, name: string, content: string): void {
   const file_path = `{UploadDirectory}/${id}.jpg`;
   const Id = `attach_local_${id}`;
   device.files.set(file_path, content);
-  device.run(insertInto("SFAttachments", { Id, parent_id: ORDER, name, file_path, downloaded: "true" }));
+  const last_modified_date = TAKEN;
+  device.run(
+    insertInto("SFAttachments", { Id, parent_id: ORDER, name, file_path, last_modified_date, downloaded: "true" }),
+  );
   device.run(insertInto("ClientSyncLog", { Id, parent_id: ORDER, record_type: "attachment", operation: "insert" }));
 }
 
@@ -174,10 +178,11 @@ it.each(["true", "false"])("keeps a photo that has gone up (files at a tap only:
   KLOR.getClient().addApplicationParameter("klor-mobile", isMobile);
   photograph(`own${isMobile}`, "own.jpg", "x");
   await sync();
-  const mine = "SELECT Id, downloaded FROM SFAttachments WHERE name = 'own.jpg' ORDER BY Id DESC LIMIT 1";
+  const mine = "SELECT * FROM SFAttachments WHERE name = 'own.jpg' ORDER BY Id DESC LIMIT 1";
   const [before] = device.read<{ Id: string }>(mine);
+  expect(before).toMatchObject({ last_modified_date: TAKEN });
   await sync(); // brings the server's record of it
-  expect(device.read(mine)).toEqual([{ Id: before!.Id, downloaded: "true" }]);
+  expect(device.read(mine)).toMatchObject([{ Id: before!.Id, downloaded: "true" }]);
   expect(fetched).not.toContain(before!.Id);
 });
 

@@ -40,7 +40,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 
   protected override _getAttachmentCountQuery(): string {
-    return `SELECT count(1) FROM ${MISSING_FILES} OR ifnull(f.last_modified_date, '') = ''`;
+    return `SELECT count(1) FROM ${MISSING_FILES} OR ifnull(f.last_modified_date, '') <> a.LastModifiedDate`;
   }
 
   /** Files of records that the server doesn't know yet wait for another run. */
@@ -120,7 +120,6 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     const moved = {
       file_path: `{DownloadDirectory}/${targetFile}`,
       downloaded: isMoved ? "true" : "false",
-      last_modified_date: "", // the server's comes with its record
     } as const;
     SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
     const noted = await readRows(this, {

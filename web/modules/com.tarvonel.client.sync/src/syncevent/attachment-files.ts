@@ -40,8 +40,8 @@ const NOTE_DELAY = 250;
 /** Joins the server's records with what the device knows of them. */
 const JOINED = "Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id";
 
-/** The device's own files have no date of the server until its records have come: nothing has changed in them. */
-const HAS_CHANGED = "(f.last_modified_date <> '' AND f.last_modified_date < a.LastModifiedDate)";
+/** The device's own files are older than their records, in which nothing has changed since they were made. */
+const HAS_CHANGED = "(f.last_modified_date < a.LastModifiedDate AND a.CreatedDate < a.LastModifiedDate)";
 
 const IS_MISSING = `ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
 
