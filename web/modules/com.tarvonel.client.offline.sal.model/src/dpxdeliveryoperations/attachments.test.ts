@@ -185,6 +185,13 @@ describe("deleting", () => {
     expect(idsIn(...TABLES)).toEqual([]);
   });
 
+  it("leaves a new file alone that lies where a sync has taken the deleted one from", async () => {
+    const data = await list();
+    device.run("UPDATE SFAttachments SET file_path = '{DownloadDirectory}/1.jpg' WHERE Id LIKE 'attach%'");
+    expect(await ask(DeleteAttachments, { recordId: ORDER, data })).toBe(true);
+    expect([...device.files.values()]).toEqual([PHOTO.content]);
+  });
+
   it("leaves every file when a row can't be deleted, and says so", async () => {
     const before = [...device.files.keys()];
     device.run("DROP TABLE ClientSyncConflict");

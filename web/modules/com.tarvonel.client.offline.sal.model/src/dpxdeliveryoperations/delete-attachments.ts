@@ -13,8 +13,7 @@ export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS
   protected override async perform({ recordId, data }: Ask<"DPXDELIVERY.DELETE_ATTACHMENTS">): Promise<boolean> {
     const stored = await readFiles(data.flatMap(({ Id }) => allIdsOf(Id)));
     await deleteRows([...new Set([...data, ...stored].map(({ Id }) => Id))]);
-    const paths = new Set([...data.map(({ file }) => file.getPath()), ...stored.map(({ path }) => path)]);
-    await Promise.all([...paths].map((path) => new File(path).deleteFile()));
+    await Promise.all(stored.map(({ path }) => new File(path).deleteFile()));
     announceChangedFiles(recordId);
     return true;
   }
@@ -25,7 +24,7 @@ export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS
   }
 }
 
-/** Where the files lie now; a sync may have moved them since they were listed. */
+/** Where the files lie now: a sync may have moved them since they were listed, and others may have taken their places. */
 function readFiles(ids: string[]) {
   const inUploads = "'{UploadDirectory}/' ||";
   return execQuery<{ Id: string; path: string }>({

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import {
+  AttachFile,
   DeleteAttachments,
   EditAttachment,
   ListAttachments,
@@ -236,26 +237,43 @@ async function syncRecords(): Promise<void> {
   await stopped;
 }
 
-it.each(["while others go up", "while it goes up", "before the screen knows its new id"])(
-  "leaves nothing of a photo that is deleted %s",
+it.each(["while others go up", "while it goes up", "before its new id is shown", "while its answer is lost"])(
+  "keeps only the new photo of what is taken again %s",
   async (moment) => {
-    if (moment === "while others go up") for (const id of [1, 2, 3]) photograph(`${id}`, `${id}.jpg`, "x");
-    photograph("gone", "gone.jpg", moment);
-    const remove = await listed("gone.jpg");
-    if (!moment.startsWith("before")) {
-      meanwhile = () => {
-        meanwhile = undefined;
-        return remove();
-      };
+    const name = `${moment}.jpg`;
+    const take = (content: string) => {
+      device.files.picked = { name, content };
+      return ask(AttachFile, { recordId: ORDER });
+    };
+    for (const id of [1, 2, 3]) photograph(`${moment}${id}`, "other.jpg", "others");
+    await take("it");
+    const remove = await listed(name);
+    const takeAgain = async () => {
+      meanwhile = undefined;
+      await remove();
+      await take("new"); // lies where the first one lay
+    };
+    const isAnswerLost = moment.includes("lost");
+    meanwhile = async (content) => {
+      if (isAnswerLost && content === "it") cut = { after: 0, isAnswerLost };
+      else if (moment.startsWith(`while ${content}`)) await takeAgain();
+    };
+    const synced = sync();
+    if (isAnswerLost) {
+      await expect.poll(() => device.isConnected, { interval: 5 }).toBe(false);
+      device.manager.stopAttachmentSync();
+      await expect.poll(() => device.isConnected).toBe(true);
     }
+    await synced;
+    if (device.files.get(`{UploadDirectory}/${name}`) !== "new") await takeAgain();
     await sync();
-    if (moment.startsWith("before")) await remove();
-    await syncRecords();
-    expect(await onServer("gone.jpg")).toEqual([]);
-    expect([...device.files.values()]).not.toContain(moment);
-    const rows = ["SFAttachments", "Attachment"].map((table) => `SELECT Id FROM ${table} WHERE name = 'gone.jpg'`);
+    photograph(moment, "other.jpg", "x"); // gives the sync something to carry
+    await sync();
+    expect(await onServer(name)).toEqual(["new"]);
+    expect([...device.files].filter(([path]) => path.endsWith(name)).map(([, content]) => content)).toEqual(["new"]);
+    const rows = ["SFAttachments", "Attachment"].map((table) => `SELECT Id FROM ${table} WHERE name = '${name}'`);
     const notes = ["SELECT Id FROM ClientSyncLog", "SELECT key FROM ClientCache WHERE key LIKE 'FILES_BEFORE_UPLOAD%'"];
-    expect(device.read([...rows, ...notes].join(" UNION "))).toEqual([]);
+    expect(device.read([...rows, ...notes].join(" UNION "))).toHaveLength(1);
   },
 );
 

@@ -4,12 +4,21 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { LocalFile } from "../syncevent/attachment-files.ts";
+import type { SyncEvent } from "../syncevent.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
 import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";
 
 interface Copy {
   Id: string;
   BodyLength: number;
+}
+
+/** What the device knew when it began to send a file. */
+interface Note {
+  file: LocalFile;
+  length?: number;
+  /** Files of that name that were on the server already, or belong to other files. */
+  taken: string[];
 }
 
 const PREFIX = "FILES_BEFORE_UPLOAD.";
@@ -31,16 +40,14 @@ export class ServerCopies {
 
   /** The file's id on the server, if an earlier upload has arrived. */
   async findUploaded(): Promise<string | undefined> {
-    const before = await Cache.readObjectFromDBCache<string[]>(this.#key);
+    const note = await Cache.readObjectFromDBCache<Note | null>(this.#key);
     const copies = await this.#copies();
-    if (Array.isArray(before)) {
-      const length = await this.#length();
-      const later = copies.find(
-        ({ Id, BodyLength }) => !before.includes(Id) && BodyLength === length && !this.taken.has(Id),
-      );
-      if (later) return later.Id;
-    }
-    await Cache.writeToDBCache(this.#key, JSON.stringify([...copies.map(({ Id }) => Id), ...this.taken]));
+    const known = new Set([...(note?.taken ?? []), ...this.taken]);
+    const later = note && copies.find(({ Id, BodyLength }) => BodyLength === note.length && !known.has(Id));
+    if (later) return later.Id;
+    const taken = [...copies.map(({ Id }) => Id), ...this.taken];
+    const length = note?.length ?? (await this.#length());
+    await Cache.writeToDBCache(this.#key, JSON.stringify({ file: this.file, length, taken } satisfies Note));
     return undefined;
   }
 
@@ -75,5 +82,14 @@ export function isRefusal(answer: unknown): boolean {
 
 /** Tells all files that still wait that this one of the server is none of them. */
 export function noteAsTaken(id: string): string {
-  return `UPDATE ClientCache SET value = json_insert(value, '$[#]', ${sqlLiteral(id)}) WHERE key LIKE '${PREFIX}%'`;
+  return `UPDATE ClientCache SET value = json_insert(value, '$.taken[#]', ${sqlLiteral(id)}) WHERE key LIKE '${PREFIX}%'`;
+}
+
+/** Files that the technician has deleted before anybody could tell whether the server has them. */
+export async function deletedOnTheirWay(step: SyncEvent): Promise<LocalFile[]> {
+  const rows = await step._initSQLServiceRequest<{ file: string }>({
+    query: `SELECT json_extract(value, '$.file') AS file FROM ClientCache
+      WHERE key LIKE '${PREFIX}%' AND json_extract(value, '$.file.Id') NOT IN (SELECT Id FROM SFAttachments)`,
+  });
+  return rows.map(({ file }) => JSON.parse(file) as LocalFile);
 }

@@ -17,7 +17,7 @@ import { translate } from "../syncutils/translate.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
-import { isRefusal, noteAsTaken, ServerCopies } from "./server-copies.ts";
+import { deletedOnTheirWay, isRefusal, noteAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
 
 /** An answer may get lost although there is a connection. */
@@ -53,7 +53,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     });
     await this._track(
       KLOR.executeUntilDone({
-        data: files,
+        data: [...files, ...(await deletedOnTheirWay(this))],
         inParallelProcessCount: FILES_AT_ONCE,
         process: (file) => {
           const upload = this.__processUploadAttachmentRecord(file);
@@ -66,19 +66,18 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 
   /** Without a connection the file waits; what the server refuses stays here, and the technician is told. */
-  async __processUploadAttachmentRecord(listed: LocalFile): Promise<void> {
+  async __processUploadAttachmentRecord(file: LocalFile): Promise<void> {
     if (this.__stopped) return;
     this.incrementProgress();
-    const query = selectFrom("SFAttachments", { Id: listed.Id });
-    const [file] = (await readRows<LocalFile>(this, { query })) ?? [listed];
-    if (!file) return; // deleted while it waited for its turn
     const copies = new ServerCopies(file, this.#uploadedIds);
     let id: string | undefined;
     let attempts = 0;
     while (!this.__stopped) {
       this.__onInfo(`(HTTP) Uploading attachment: ${file.file_path} (${file.parent_id})`);
       try {
-        id ??= (await copies.findUploaded()) ?? (await this.#upload(file));
+        id ??= await copies.findUploaded();
+        if (!id && (await this.#isDeleted(file))) return copies.forget();
+        id ??= await this.#upload(file);
         this.#uploadedIds.add(id);
         await addFile(() => this.#takeOver(file, id!));
         copies.forget();
@@ -89,6 +88,12 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         else if (++attempts === ATTEMPTS) throw error; // tried again in the next run
       }
     }
+  }
+
+  /** The technician may have deleted it while it waited, and its place may hold another file by now. */
+  async #isDeleted({ Id }: LocalFile): Promise<boolean> {
+    const rows = await readRows(this, { query: selectFrom("SFAttachments", { Id }) });
+    return rows?.length === 0;
   }
 
   async #upload({ parent_id, file_path, name }: LocalFile): Promise<string> {
@@ -128,6 +133,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
         update("SFAttachments", { Id, ...(ofDocument ? {} : moved) }, { Id: localId }),
         insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // deleted here while it was on its way
+        `DELETE FROM Attachment WHERE Id = ${sqlLiteral(Id)} AND Id NOT IN (SELECT Id FROM SFAttachments)`,
         noteAsTaken(Id),
         deleteFrom("ClientSyncLog", { Id: localId }),
         deleteFrom("ClientSyncConflict", { Id: localId }),
@@ -138,8 +144,8 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     });
     if (!noted) throw new Error(`${name} is on the server, which could not be noted`);
     if (ofDocument) return;
-    if (isMoved) await deleteFile(this, String(file_path));
-    if (isMoved && noted.length === 0) await deleteFile(this, moved.file_path);
+    // where the technician has deleted the file, its old place may hold another one by now
+    if (isMoved) await deleteFile(this, noted.length > 0 ? String(file_path) : moved.file_path);
     announceChange(String(parent_id));
   }
 
