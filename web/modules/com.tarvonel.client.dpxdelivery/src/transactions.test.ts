@@ -160,7 +160,7 @@ it("keeps a checklist half answered through a failed save and a sync, and comple
   resumed.cancel();
   const { state, answers: final } = await stored();
   expect(state).toEqual(["Completed", "005000000000001AAA"]);
-  expect(final).toEqual({ ...answers, Q1: "Yes", Q8: "Done" });
+  expect(final).toEqual({ ...draft.answers, Q8: "Done" });
 });
 
 it.each([

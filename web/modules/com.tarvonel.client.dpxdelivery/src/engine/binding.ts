@@ -5,7 +5,7 @@ import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { BoundRecord } from "./bound-record.ts";
 import type { DPXPageModel } from "./page-model.ts";
-import { storedValue } from "./values.ts";
+import { isEmpty, storedValue } from "./values.ts";
 
 /** What shows a field, and lets it be changed. */
 export interface Editor {
@@ -66,6 +66,8 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   #context?: unknown;
   #validator?: Handler<Validation>;
   #resolver?: Handler<Resolution>;
+  /** What the editor has made of the record's value. */
+  #shown?: string;
 
   constructor(
     protected readonly model: Model,
@@ -81,18 +83,23 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return super.toString(this.path);
   }
 
-  /** Takes the place of the editor before. Without a getter the field is only shown. What an editor holds is saved. */
+  /** Takes the place of the editor before. Without a getter the field is only shown. */
   attach(setter: Setter, getter?: Getter | null, context?: unknown): this {
     this.#setter = setter;
     this.#getter = getter;
     this.#context = context;
-    this.#validator = this.#resolver = undefined;
+    this.#validator = this.#resolver = this.#shown = undefined;
     if (getter && this.model.isOpen) this.executeBinding();
     return this;
   }
 
   get isEdited(): boolean {
     return Boolean(this.#getter);
+  }
+
+  /** Editors write some values in a form of their own, which is no change yet. */
+  get isChanged(): boolean {
+    return this.#shown !== undefined && this.#shown !== this.#held();
   }
 
   setValidator(validator: Handler<Validation>): void {
@@ -114,11 +121,14 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   /** Shows the record's value. */
   executeBinding(): void {
     this.show(this.read());
+    this.#shown = this.#held();
   }
 
-  /** Takes over what the editor holds. */
+  /** Takes over what was changed in the editor. Where the record has nothing, a check box without a tick is a value, too. */
   persistBinding(): void {
-    if (this.isEdited) this.store(this.getValue());
+    if (!this.isEdited || !(this.isChanged || isEmpty(this.read()))) return;
+    this.store(this.getValue());
+    this.#shown = this.#held();
   }
 
   getValue(): unknown {
@@ -137,6 +147,10 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   getRelatedBindingValue(fieldName: string, source?: ValueSource): unknown {
     return this.model.getRelatedValue(fieldName, source);
+  }
+
+  #held(): string | undefined {
+    return this.isEdited ? JSON.stringify([this.getValue()]) : undefined;
   }
 
   protected get editor(): Editor | undefined {

@@ -36,8 +36,6 @@ interface AddedLines {
 /** The records of an open page, tied to the editors that show them. */
 export class DPXPageModel extends BoundRecord {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL");
-  /** What the editors held when the record was shown in them. */
-  #shown?: string;
   /** Whether input was taken over into the records since they were loaded. */
   #isChanged = false;
   #data?: DPXDeliveryData;
@@ -51,7 +49,7 @@ export class DPXPageModel extends BoundRecord {
   }
 
   override get isOpen(): boolean {
-    return this.#shown !== undefined;
+    return Boolean(this.#data);
   }
 
   getModelRoot(): DPXPageMetaModel {
@@ -78,7 +76,7 @@ export class DPXPageModel extends BoundRecord {
   hasUnsavedInput(): boolean {
     if (this.parent.isDisplayOnly) return false; // but a grid may have been sorted
     const sections = (this.parent.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
-    const isTyped = this.isOpen && this.#shown !== this.#heldValues();
+    const isTyped = this.bindings.some((binding) => binding.isChanged);
     return this.#isChanged || isTyped || sections.some(({ record }) => record.isOpen);
   }
 
@@ -99,7 +97,6 @@ export class DPXPageModel extends BoundRecord {
   override executeBinding(): void {
     this.#logger.info("Executing data bindings...");
     super.executeBinding();
-    this.#shown = this.#heldValues();
   }
 
   resolveBindings(): Resolution[] {
@@ -115,7 +112,6 @@ export class DPXPageModel extends BoundRecord {
     if (canContinue && !this.parent.isDisplayOnly) {
       this.#isChanged = this.hasUnsavedInput();
       for (const binding of this.bindings) binding.persistBinding();
-      this.#shown = this.#heldValues();
     }
     return { canContinue, validations, errors, warnings, hasWarnings: warnings.length > 0 };
   }
@@ -156,10 +152,6 @@ export class DPXPageModel extends BoundRecord {
       line[name] = section ? section.translate(name, pair) : pair.value;
     }
     return line as FlatLine;
-  }
-
-  #heldValues(): string {
-    return JSON.stringify(this.bindings.map((binding) => binding.getValue()));
   }
 
   async #addLines({ data }: Event<AddedLines>): Promise<void> {

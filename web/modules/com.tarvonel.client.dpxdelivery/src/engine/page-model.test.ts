@@ -1,0 +1,33 @@
+import { expect, it } from "vitest";
+import "#lib/framework";
+import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { openDemonstrationPage } from "../testing/demonstration-page.ts";
+import { fieldNameOf } from "./layout-fields.ts";
+import type { DPXPageField } from "./page-field.ts";
+import type { DPXPageSection } from "./page-section.ts";
+
+const CITY = "ZAVAZ__City__c";
+
+it("takes over what was typed and nothing else, also where a field stands twice", async () => {
+  const { root, header } = await openDemonstrationPage("WO_EDIT", ({ header: { sections = [] } }) => {
+    const fields = sections.flatMap((section) => section.fields);
+    sections.at(-1)!.fields.push(fields.find((field) => fieldNameOf(field) === CITY)!);
+  });
+  const values: Record<string, unknown>[] = [];
+  for (const section of header.getChildNode("sections") as DPXPageSection[]) {
+    for (const field of section.getChildNode("fields") as DPXPageField[]) {
+      const editor: Record<string, unknown> = {};
+      const show = (value: unknown) => {
+        editor[field.fieldName] = typeof value === "string" ? value.replaceAll("\r\n", "\n") : value; // as text areas do
+      };
+      field.createBinding(show, () => editor[field.fieldName]);
+      values.push(editor);
+    }
+  }
+  const record = { Id: "a0W1", [CITY]: "Kiel", ZAVAZ__Problem_Description__c: "It leaks.\r\nPlease call first." };
+  const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { ...record } } });
+  root.getDataModel().setData(data, true);
+  values.find((editor) => CITY in editor)![CITY] = "Plön";
+  root.getDataModel().readBindings();
+  expect(data.getRawValues()).toMatchObject({ ...record, [CITY]: "Plön" });
+});
