@@ -11,6 +11,8 @@ import type { PageLayoutDocument } from "./page-layout.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LOCAL_ID = "a0W_local_1700000000000_77";
+/** It only begins like a time. */
+const ANSWER = "2026-12-01T08:30 all tight";
 
 let device: TestDevice;
 
@@ -39,7 +41,7 @@ async function run(snippets: string[], callType = "JAVASCRIPT") {
       ZAVAZ__Referenced_Code_Snippet__c: `S${index + 1}`,
     })),
   );
-  const sobjectinfo = new OfflineRecord({ Id: LOCAL_ID, ZAVAZ__City__c: "Rome", QUESTION_1: "yes" }, ORDER);
+  const sobjectinfo = new OfflineRecord({ Id: LOCAL_ID, ZAVAZ__City__c: "Rome", QUESTION_1: ANSWER }, ORDER);
   await new Promise<void>((go) => sobjectinfo.onReady(() => go()));
   const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo } });
   const event = {
@@ -50,7 +52,7 @@ async function run(snippets: string[], callType = "JAVASCRIPT") {
   };
   await ask(InvokeEvent, { event, data, metadata, additionalInfo: { processId: "P1" } });
   const values = data.getRawValues({ referenceValue: "key" });
-  return { city: values["ZAVAZ__City__c"], answer: values["QUESTION_1"], data };
+  return { city: values["ZAVAZ__City__c"], others: [values.Id, values["QUESTION_1"]], data };
 }
 
 const SET_CITY =
@@ -77,10 +79,22 @@ it.each<[string, string[], string]>([
   ["one that fails after its answer", [`${SET_CITY} = "Oslo"; $RETURN(context); fail()`], "Oslo"],
   ["one that can't run at all", ["if ("], "Rome"],
   ["one that answers with nothing of use", ["$RETURN({})"], "Rome"],
+  [
+    "one that answers with a single field",
+    [
+      '$RETURN({ headerRecord: { records: [{ targetRecordAsKeyValue: [{ key: "ZAVAZ__City__c", value: "Oslo" }] }] } })',
+    ],
+    "Oslo",
+  ],
+  [
+    "one that sets a time",
+    [`${SET_CITY} = new Date(Date.UTC(2026, 11, 24, 8)); $RETURN(context)`],
+    "2026-12-24 08:00:00",
+  ],
   ["none", [""], "Rome"],
 ])("lets the page go on after %s", async (_, snippets, expected) => {
-  const { city, answer } = await run(snippets);
-  expect([city, answer]).toEqual([expected, "yes"]);
+  const { city, others } = await run(snippets);
+  expect([city, ...others]).toEqual([expected, LOCAL_ID, ANSWER]);
 });
 
 it("works with the id that the server has given to the record meanwhile", async () => {

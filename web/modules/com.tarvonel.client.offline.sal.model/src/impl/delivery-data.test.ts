@@ -123,6 +123,7 @@ it("still knows after a code snippet what records are made from, and what they w
   for (let snippets = 0; snippets < 2; snippets++) {
     const request = new DPXTargetRecord(data, layout, {}).getRequest();
     expect(request.headerRecord.records[0]).toMatchObject({ sourceRecordId: "500" });
+    if (snippets > 0) request.detailRecords = []; // it says nothing of the lines
     data.copyFromTargetRecord(KLOR.cloneObject(request));
   }
   expect(data.getRawValues()).toMatchObject({ sourceRecordId: "500", attributes: { asRead }, Company });

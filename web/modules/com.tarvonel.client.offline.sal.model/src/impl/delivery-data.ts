@@ -1,6 +1,7 @@
 import { Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
+import { pairsOf, storedPair } from "../targetrecord/pairs.ts";
 import type { Pair, SaveRequest } from "../targetrecord/save-request.ts";
 import { registerJSCache, shareFromJSCache } from "../utils/cache/memory-cache.ts";
 import { typedValue } from "./field-types.ts";
@@ -65,19 +66,20 @@ export class DPXDeliveryData extends EventDispatcher {
     this.reset(pageData, true);
   }
 
-  /** Takes over what a code snippet has made of the records. */
+  /** Takes over what a code snippet has made of the records. What its answer leaves out stays as it is. */
   copyFromTargetRecord({ headerRecord, detailRecords }: SaveRequest): void {
     const { details = {}, sourceRecordID, ...header } = this.#record;
     const pairs = headerRecord.records[0]?.targetRecordAsKeyValue ?? [];
     this.updateFromEvent({
       pageDataSet: { ...dataSetOf(headerRecord.objName, pairs, header), sourceRecordID },
-      detailDataSet: listOf(detailRecords).map(({ aliasName, objName, records }) => ({
-        aliasName,
-        pageDataSet: listOf(records).map(({ targetRecordId, sourceRecordId, targetRecordAsKeyValue }) => {
-          const earlier = details[aliasName]?.lines.find(({ Id }) => Id && Id === targetRecordId);
+      detailDataSet: Object.entries(details).map(([aliasName, { lines }]) => {
+        const { objName = "", records } = listOf(detailRecords).find((each) => each.aliasName === aliasName) ?? {};
+        const changed = records?.map(({ targetRecordId, sourceRecordId, targetRecordAsKeyValue }) => {
+          const earlier = lines.find(({ Id }) => Id && Id === targetRecordId);
           return { ...dataSetOf(objName, targetRecordAsKeyValue, earlier), sourceRecordID: sourceRecordId };
-        }),
-      })),
+        });
+        return { aliasName, pageDataSet: changed ?? lines.map((sobjectinfo) => ({ sobjectinfo })) };
+      }),
     });
   }
 
@@ -226,11 +228,15 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
 }
 
 /** The pair "Id" ends as the record's plain id. The attributes hold what a save has to know of the record as it was read. */
-function dataSetOf(objectName: string, pairs: Pair[], earlier?: TransactionRecord): PageDataSet {
-  const attributes = { url: "TODO", ...earlier?.attributes, type: objectName };
+function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionRecord = {}): PageDataSet {
+  const attributes = { url: "TODO", type: objectName, ...earlier.attributes };
+  const pairs = new Map([...pairsOf(earlier), ...changed.map(storedPair)].map((pair) => [pair.key, pair]));
   return {
-    sobjectinfo: { attributes, ...(earlier?.["__new"] ? { __new: true } : undefined) },
-    bubbleInfo: pairs.map((pair) => ({ fieldapiname: pair.key, fieldvalue: takenValue(pair, earlier?.[pair.key]) })),
+    sobjectinfo: { attributes, ...(earlier["__new"] ? { __new: true } : undefined) },
+    bubbleInfo: Array.from(pairs, ([fieldapiname, pair]) => ({
+      fieldapiname,
+      fieldvalue: takenValue(pair, earlier[fieldapiname]),
+    })),
   };
 }
 

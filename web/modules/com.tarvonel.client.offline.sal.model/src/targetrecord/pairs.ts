@@ -3,7 +3,8 @@ import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data
 import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Pair } from "./save-request.ts";
 
-const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
+/** The whole value: a text may begin like this. */
+const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:?\d\d)?$/;
 
 /** The fields of a record, and what its page has put in besides, such as the answers of a checklist. */
 export function pairsOf(record: TransactionRecord): Pair[] {
@@ -26,8 +27,13 @@ function fieldsOf(record: TransactionRecord): string[] {
   return [...names].filter((name) => !/^_|__key$/.test(name) && !/^(attributes|sourceRecordI[dD])$/.test(name));
 }
 
-/** Pricing reads times in their stored form only. */
+/** Snippets also hand back times in the forms of their language. */
+export function storedPair({ key, value, value1 }: Pair): Pair {
+  return { key, value: stored(value), value1: stored(value1) };
+}
+
+/** Pricing and the database know times in their stored form only. */
 function stored(value: unknown): unknown {
-  const isTime = typeof value === "string" && ISO_TIME.test(value);
+  const isTime = value instanceof Date || (typeof value === "string" && ISO_TIME.test(value));
   return isTime ? DatetimeUtil.getFormattedUTCDatetime(value, DatetimeUtil.getSaveFormat("dateTime")) : value;
 }
