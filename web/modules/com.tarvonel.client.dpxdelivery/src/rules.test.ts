@@ -1,0 +1,81 @@
+import { expect, it } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { startOrg } from "#org/org";
+import { Technician } from "./testing/technician.ts";
+
+const ORDER = "a0W000000000001EAA";
+
+/** What rules ask of an order, its parts and its labour, and whether that is so: a new installation in Kiel, planned for now. */
+const CONDITIONS: [node: string, condition: string, isMet: boolean][] = [
+  ["ORDER", "RecordTypeId eq Installation", true],
+  ["ORDER", "RecordTypeId eq New installation", false], // what the technician reads
+  ["ORDER", "OwnerId eq Erik Lund", true],
+  ["ORDER", "ZAVAZ__Company__c starts Northfield", true],
+  ["ORDER", "ZAVAZ__Case__c isnull", true],
+  ["ORDER", "ZAVAZ__Case__c ne 00001026", false], // nothing compares with nothing
+  ["ORDER", "ZAVAZ__Order_Type__c eq Repair", true],
+  ["ORDER", "ZAVAZ__Order_Type__c eq Repair work", false],
+  ["ORDER", "ZAVAZ__Customer_Down__c eq false", true],
+  ["ORDER", "ZAVAZ__Customer_Down__c isnull", false],
+  ["ORDER", "ZAVAZ__Latitude__c gt 9.5", true],
+  ["ORDER", "ZAVAZ__Estimated_Total__c eq 530.00", true],
+  ["ORDER", "ZAVAZ__City__c notcontain iel", false],
+  ["ORDER", "ZAVAZ__Problem_Description__c contains \n", true],
+  ["ORDER", "ZAVAZ__Scheduled_Date_Time__c eq Today", true],
+  ["ORDER", "ZAVAZ__Scheduled_Date_Time__c le Yesterday", false],
+  ["ORDER", "CreatedDate lt ZAVAZ__Scheduled_Date_Time__c", true],
+  ["PARTS", "RecordTypeId eq Usage/Consumption", true],
+  ["PARTS", "ZAVAZ__Product__c eq Seal Kit SK-1", true],
+  ["PARTS", "ZAVAZ__Actual_Quantity2__c gt 9", true], // 10, which was just typed
+  ["PARTS", "ZAVAZ__Actual_Quantity2__c gt 10", false],
+  ["PARTS", "ZAVAZ__Date_Requested__c eq Today", true],
+  ["PARTS", "ZAVAZ__Line_Type__c eq Labor", false],
+  ["LABOUR", "ZAVAZ__Activity_Type__c ne Repair", false],
+  ["LABOUR", "ZAVAZ__End_Date_and_Time__c ge ZAVAZ__Start_Date_and_Time__c", true],
+];
+
+it("finds in an order just what its rules describe", async () => {
+  const org = await startOrg();
+  const technician = await Technician.start(org);
+  const { device } = technician;
+  device.run("DELETE FROM SFProcessBusinessRule");
+  device.run(`UPDATE ZAVAZ__Service_Order__c SET RecordTypeId = '012000000000002AAA' WHERE Id = '${ORDER}'`);
+  for (const [sequence, [node, condition]] of CONDITIONS.entries()) {
+    const [, field = "", operator = "", value = ""] = /^(\S+) (\S+) ?(.*)$/s.exec(condition)!;
+    const isField = value.endsWith("__c");
+    const parameter_type = isField ? "Field Value" : /day$/.test(value) ? "Constant" : "Value";
+    const business_rule = `RULE ${sequence}`;
+    const source_object_name = `ZAVAZ__Service_Order${node === "ORDER" ? "" : "_Line"}__c`;
+    for (const statement of [
+      insertInto("SFProcessBusinessRule", {
+        target_manager: "a2P000000000003EAA",
+        business_rule,
+        process_node_object: node === "ORDER" ? "C_WO_EDIT" : `C_WO_EDIT_${node}`,
+        sequence: String(sequence),
+        error_msg: condition,
+      }),
+      insertInto("SFBusinessRule", { Id: business_rule, source_object_name, message_type: "Warning" }),
+      insertInto("SFExpressionComponent", {
+        expression_id: business_rule,
+        sequence: "1",
+        source_field_name: field,
+        operator,
+        value,
+        parameter_type,
+        expression_type: "Business_Rule",
+      }),
+    ]) {
+      device.run(statement);
+    }
+  }
+  const page = await technician.open("WO_EDIT", ORDER);
+  page.type("ZAVAZ__Scheduled_Date_Time__c", DatetimeUtil.getTimestampWithSaveFormat());
+  await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: "10" });
+  const outcome = await page.save();
+  const found =
+    "messages" in outcome ? outcome.messages.map((message) => message.replace(/^(Parts|Labour): /, "")) : [];
+  expect(found).toEqual(CONDITIONS.flatMap(([, condition, isMet]) => (isMet ? condition : [])));
+  device.stop();
+  await org.stop();
+});
