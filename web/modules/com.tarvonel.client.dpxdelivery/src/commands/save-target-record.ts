@@ -1,6 +1,6 @@
 import type { Responds } from "#lib/api";
 import { Event } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -58,7 +58,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     }
     const texts = validations.filter(({ additionalInfo }) => additionalInfo?.isWarning).map(({ message }) => message);
     if (returnWarningsWithErrors || toModelOnly || texts.length === 0) return true;
-    const message = texts.map((text) => `<div>${text}</div>`).join("");
+    const message = texts.map((text) => `<div>${escapeMarkup(text ?? "")}</div>`).join("");
     this.#stop("DPXDELIVERY.SAVE_TARGETRECORD_WARNING", save, responder, { errors, warnings }, {}, { message });
     return false;
   }

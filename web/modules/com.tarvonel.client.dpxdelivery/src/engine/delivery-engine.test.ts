@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
@@ -178,6 +179,22 @@ it("fills an editor that comes after the data, so that a save doesn't clear its 
   page.editors.get(CITY)!.compositionMetamodel.createBinding(show, () => shown);
   expect(shown).toBe(page.valueOf(CITY));
   page.cancel();
+});
+
+it("shows texts that come from records or a server as they are", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const message = 'No "valve" < 3"';
+  page.engine.notifyApplicationError({ message });
+  page.engine.onGetPageDataCompleted(new DPXDeliveryData({ pageDataSet: { sobjectinfo: {} }, error: message }));
+  const field = page.editors.get(CITY)!.compositionMetamodel;
+  const warning = { isValid: true, message, additionalInfo: { isWarning: true } };
+  field.getDataBinding().setValidator({ handler: () => warning });
+  const stopped = page.hears("DPXDELIVERY.SAVE_TARGETRECORD_WARNING") as Promise<{ request: { message: string } }>;
+  void page.save({ additionalInfo: { returnWarningsWithErrors: false } });
+  const texts = [...technician.messages.map(({ text }) => text), (await stopped).request.message];
+  const markup = escapeMarkup(message);
+  expect(texts).toEqual([markup, markup, `<div>${markup}</div>`]);
+  page.close();
 });
 
 it("leads to a line's own page and back, also when that can't be shown", async () => {

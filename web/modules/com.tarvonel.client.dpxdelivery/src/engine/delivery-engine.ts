@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, packageField } from "#lib/utils";
+import { escapeMarkup, KLOR, packageField } from "#lib/utils";
 import {
   type AbstractSync,
   type Callback,
@@ -565,7 +565,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   notifyApplicationError(error?: ApplicationError): void {
     const message = Array.isArray(error?.message) ? error.message[0]?.message : error?.message;
-    if (error) this.showMessage({ type: "ERROR", title: "Error", text: message, buttons: ["OK"] });
+    if (!error) return;
+    this.showMessage({ type: "ERROR", title: "Error", text: escapeMarkup(message ?? ""), buttons: ["OK"] });
   }
 
   get #application(): Application | undefined {
@@ -583,8 +584,10 @@ function isFailure(error: unknown): boolean {
   return typeof error === "object" && error ? error instanceof Error || Object.keys(error).length > 0 : Boolean(error);
 }
 
+/** As messages take it. */
 function textOf(error: unknown): string {
-  return error instanceof Error ? error.message : typeof error === "string" ? error : JSON.stringify(error);
+  const text = error instanceof Error ? error.message : typeof error === "string" ? error : JSON.stringify(error);
+  return escapeMarkup(text);
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);
