@@ -1,6 +1,6 @@
 /** What stored snippets can do in the console. */
 
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR } from "#lib/utils";
 import type { SnippetCallback } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Application } from "./impl/application.ts";
 import type { MessageOptions } from "./impl/messages.ts";
@@ -12,23 +12,40 @@ declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
   }
 }
 
-/** Runs a snippet that calls `$RETURN` when it is ready. One that fails answers with its context as it was. */
+/** Pages are blocked until their snippet has answered. */
+const PATIENCE = 60_000;
+
+/** What snippets ask the technician takes as long as it takes. */
+let openQuestions = 0;
+
+/** Runs a snippet that calls `$RETURN` when it is ready. One that fails, or never does, answers with its context as it was. */
 function evaluate(expression: string, context: unknown, callback: SnippetCallback, callbackContext?: unknown): void {
+  const answer = new Deferred<unknown>().done((value) => callback.call(callbackContext, value));
+  const fail = (reason: unknown) => {
+    $EXPR.Logger.error(`The evaluation has failed, please review the syntax of the snippet: ${reason}`);
+    answer.resolve(context);
+  };
+  const limit = setInterval(() => openQuestions > 0 || fail("It does not call $RETURN"), PATIENCE);
+  answer.done(() => clearInterval(limit));
   setTimeout(() => {
     try {
-      $EXPR.executeExpression(expression, context, callback, callbackContext, true);
+      $EXPR.executeExpression(expression, context, (value) => answer.resolve(value), undefined, true);
     } catch (error) {
-      $EXPR.Logger.error(`The evaluation has failed, please review the syntax of the snippet: ${error}`);
-      callback.call(callbackContext, context);
+      fail(error);
     }
   });
 }
 
 /** The snippet goes on when the message is answered, also by the back key. */
 function showMessage(options: MessageOptions): void {
-  const handler = KLOR.getCurrentApplication<Application>()?.getApplicationMessageUIHandler();
-  if (handler) handler.showMessage({ ...options, backAnswers: true });
-  else options.handler?.("");
+  const ui = KLOR.getCurrentApplication<Application>()?.getApplicationMessageUIHandler();
+  if (!ui) return void options.handler?.("");
+  openQuestions++;
+  const handler = (button: string) => {
+    openQuestions--;
+    options.handler?.(button);
+  };
+  ui.showMessage({ ...options, handler, backAnswers: true });
 }
 
 $EXPR.KLOREvalExpression = evaluate;

@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import "#lib/framework";
+import { AbstractApplication } from "#lib/api";
+import "#modules/com.tarvonel.client.runtime/src/jsee";
+import "./expressionbridge.ts";
+import type { MessageOptions } from "./impl/messages.ts";
+
+const answers: unknown[] = [];
+const questions: MessageOptions[] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  const ui = { showMessage: (message: MessageOptions) => void questions.push(message) };
+  AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
+    getApplicationMessageUIHandler: () => ui,
+  });
+});
+afterEach(() => void vi.useRealTimers());
+
+const run = (snippet: string) => $EXPR.KLOREvalExpression(snippet, "as it was", (value) => void answers.push(value));
+
+it("goes on without a snippet that never answers, and hears it no more", () => {
+  run("$EXPR.showMessage({ handler: $RETURN })");
+  vi.advanceTimersByTime(600_000); // the technician is on the telephone
+  expect(answers).toEqual([]);
+  questions[0]!.handler!("ok");
+  expect(answers).toEqual(["ok"]);
+
+  run("$EXPR.later = $RETURN");
+  vi.advanceTimersByTime(60_000);
+  ($EXPR as unknown as { later(value: unknown): void }).later("too late");
+  expect(answers).toEqual(["ok", "as it was"]);
+});
