@@ -201,7 +201,10 @@ it("leads to a line's own page and back, also when that can't be shown", async (
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const [line] = page.grid("Parts").lines;
   const goToLine = () => page.engine.handleInplaceForwardNavigation({ recordId: line!.Id, processId: "LINE_EDIT" });
-  await until(page, goToLine);
+  await until(page, () => {
+    goToLine();
+    goToLine(); // a second tap
+  });
   expect(page.engine.getNavigationStack()).toMatchObject([{ dpxProcessTitle: "Edit work order" }]);
   page.type(QUANTITY, 9);
   await page.save(CONFIRMED);

@@ -378,6 +378,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** Opens a process in the place of this one, which is remembered. */
   handleInplaceForwardNavigation(target: Target): void {
+    if (this.#isLoading) return; // a second tap
     const { record, processId, additionalInfo } = this;
     const dpxProcessTitle = this.#page?.getRawPageMetaData().processTitle;
     this.#navigationStack.push({
