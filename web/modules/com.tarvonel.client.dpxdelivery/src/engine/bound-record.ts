@@ -19,9 +19,13 @@ export abstract class BoundRecord extends BaseObject {
     return this.#byPath;
   }
 
-  /** The fields that others depend on come first: an editor may drop a value when its choices change, but not when it is shown. */
-  executeBinding(): void {
-    const leadersFirst = [...this.bindings].sort((a, b) => a.rank - b.rank);
+  /**
+   * Shows the record, if wanted without what somebody has begun to change. The fields that others depend on come first: an
+   * editor may drop a value when its choices change, but not when it is shown.
+   */
+  executeBinding(keepsInput = false): void {
+    const leadersFirst = this.bindings.filter((binding) => !keepsInput || !binding.isChanged);
+    leadersFirst.sort((a, b) => a.rank - b.rank);
     for (const binding of leadersFirst) binding.executeBinding();
   }
 

@@ -30,11 +30,11 @@ export class DPXChecklistPageModel extends DPXPageModel {
   }
 
   /** A code snippet hands back the fields of the object only; the answers outlive it. */
-  override executeBinding(): void {
+  override executeBinding(keepsInput = false): void {
     const record = this.getData()?.getRawValues() ?? {};
     for (const { name } of this.page.getQuestions()) if (!(name in record)) record[name] = this.#record[name];
     this.#record = record;
-    super.executeBinding();
+    super.executeBinding(keepsInput);
   }
 
   #readAnswers(record: TransactionRecord): void {

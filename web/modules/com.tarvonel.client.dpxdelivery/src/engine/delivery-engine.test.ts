@@ -23,6 +23,7 @@ beforeAll(async () => {
   technician = await Technician.start(org);
 });
 afterEach(() => {
+  for (const engine of [...DeliveryEngineImpl.engines]) engine.destroy();
   technician.device.refused = undefined;
   technician.messages = [];
 });
@@ -147,6 +148,15 @@ describe("records that a page edits", () => {
     expect([second, third].map(({ engine }) => engine.additionalInfo.specialProcessType)).toEqual(["VIEW", undefined]);
     third.cancel();
   });
+});
+
+it("keeps what is typed while a code snippet runs", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const run = page.press("Start work");
+  page.type(CITY, "Plön");
+  await run;
+  expect([page.valueOf(CITY), storedValue(page.valueOf(STATUS))]).toEqual(["Plön", "In Progress"]);
+  page.cancel();
 });
 
 it("leaves records that are only shown as they are", async () => {

@@ -66,7 +66,7 @@ export class DPXPageModel extends BoundRecord {
     this.#data = data;
     this.#isChanged = false;
     this.parent.evaluateFieldUpdateRules();
-    data.bind("MODEL_UPDATED", this.executeBinding, this);
+    data.bind("MODEL_UPDATED", () => this.executeBinding(true), this); // a code snippet may take its time
     data.bind("DETAIL_RECORDS_ADDED", this.#addLines, this);
     data.bind("DETAIL_RECORDS_DELETED", this.#deleteLines, this);
     if (executeBindings) this.executeBinding();
@@ -94,9 +94,9 @@ export class DPXPageModel extends BoundRecord {
     return this.addBinding(new DPXPageModelBinding(this, path)).attach(setter, getter, context);
   }
 
-  override executeBinding(): void {
+  override executeBinding(keepsInput = false): void {
     this.#logger.info("Executing data bindings...");
-    super.executeBinding();
+    super.executeBinding(keepsInput);
   }
 
   resolveBindings(): Resolution[] {
