@@ -65,7 +65,8 @@ export class OneCallSync extends SyncDataEvent {
     for (const name of ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE", "CLIENT_OVERRIDES"] as const) {
       this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     }
-    const haveCalled = await callWebServices(this, ["AfterUpdate"]);
+    // a call after an insert may have failed in an earlier sync
+    const haveCalled = await callWebServices(this, ["AfterInsert", "AfterUpdate"]);
     if (haveCalled) await new Promise((go) => setTimeout(go, SERVER_WORK));
     // what was held back can only go when another record has got its id
     if (this._getState("RECURSIVE_DATA_SYNC") && hasNewIds) {

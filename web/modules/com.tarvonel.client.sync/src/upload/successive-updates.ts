@@ -3,7 +3,6 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { deleteHere } from "./forget-records.ts";
 import { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -13,6 +12,8 @@ type Waiting = Row<"ClientSuccSyncLog">;
 export class SuccessiveUpdates extends SyncDataEvent {
   protected override async perform(): Promise<void> {
     await SyncData.logInterruptedWrites();
+    // of all records: a save whose sync ended meanwhile has left its change in the log that is uploaded
+    await this._initSQLServiceRequest({ query: "UPDATE DpxWebServiceActionsLog SET sync_type = ''" });
     const rows = await this._initSQLServiceRequest<Waiting>({ query: "SELECT * FROM ClientSuccSyncLog" });
     if (rows.length > 0) await this.#replay(rows);
     await this._updateUnsyncableRecords(SyncData.getOpenRecordRemoteIds(), await this._referencesInRecords());
@@ -23,7 +24,6 @@ export class SuccessiveUpdates extends SyncDataEvent {
     const changes = rows
       .filter(({ change_type }) => change_type === "client")
       .map((row) => SyncData.parseSyncRecord(row));
-    await this.#releaseWebServiceActions(rows);
     const deletes = changes.filter(({ operation }) => operation === "delete");
     const inserts = changes.filter(({ Id, operation }) => operation === "insert" && isLocalId(Id));
     const updates = changes.filter((change) => !deletes.includes(change) && !inserts.includes(change));
@@ -49,13 +49,6 @@ export class SuccessiveUpdates extends SyncDataEvent {
       this,
       givenUp.map(({ Id }) => Id),
     );
-  }
-
-  async #releaseWebServiceActions(rows: Waiting[]): Promise<void> {
-    const ids = rows.flatMap(({ Id, parent_id }) => [Id, parent_id]).filter(Boolean);
-    await this._initSQLServiceRequest({
-      query: `UPDATE DpxWebServiceActionsLog SET sync_type = '' WHERE Id IN (${sqlLiteral(ids.flatMap(allIdsOf))})`,
-    });
   }
 }
 

@@ -72,3 +72,31 @@ it("hold the updates back for as long as they refuse", async () => {
   expect(await device.sync()).toBe(true);
   expect([...waiting(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([]);
 });
+
+it("are made up for by the next sync, also if another one ended just when they were asked for", async () => {
+  const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hammerfest" });
+  logAction(order, "After Save/Insert", "Register.order");
+  org.switches.mishaps.push({ kind: "broken", on: "/Soap/class/" });
+  expect(await device.sync()).toBe(false);
+  org.switches.mishaps.length = 0;
+  device.device.run("UPDATE DpxWebServiceActionsLog SET sync_type = 'successive'");
+  expect(await device.sync()).toBe(true);
+  expect(waiting()).toEqual([]);
+});
+
+it("wait for what the technician has changed while the record went up", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  logAction(KNOWN, "After Save/Update", "Bill.order");
+  const edit = insertInto("ClientSuccSyncLog", {
+    Id: KNOWN,
+    change_type: "client",
+    operation: "update",
+    object_name: ORDER,
+  });
+  device.device.run(`CREATE TRIGGER edit AFTER DELETE ON ClientSyncLog BEGIN ${edit}; END`);
+  await device.sync();
+  expect([org.webServiceCalls.length, waiting()]).toEqual([0, [{ Id: KNOWN }]]);
+  device.device.run("DROP TRIGGER edit");
+  await device.sync();
+  expect([org.webServiceCalls.length, waiting()]).toEqual([1, []]);
+});

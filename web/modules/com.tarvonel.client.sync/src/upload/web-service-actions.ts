@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
 type Action = Row<"DpxWebServiceActionsLog">;
@@ -46,8 +47,10 @@ function readActions(step: SyncDataEvent, kinds: ActionKind[]): PromiseLike<Acti
 }
 
 async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<string[]> {
-  const unsent = kinds.includes("BeforeUpdate") ? "WHERE operation <> 'update'" : "";
-  const query = `SELECT Id FROM ClientSyncLog ${unsent} UNION SELECT Id FROM ClientSyncConflict`;
+  const unsent = kinds.includes("BeforeUpdate")
+    ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'"
+    : UNSENT_IDS;
+  const query = `${unsent} UNION SELECT Id FROM ClientSyncConflict`;
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }
 
