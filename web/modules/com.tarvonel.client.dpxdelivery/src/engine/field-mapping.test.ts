@@ -13,6 +13,7 @@ const ROWS = [
   { Target: "Product", Source: "Id" },
   { Target: "Status", Fixed: "Open" },
   { Target: "Day", Fixed: "Today" },
+  { Target: "Due", Source: "Closed" },
   { Target: "Start", Fixed: "Today" },
 ];
 
@@ -43,9 +44,17 @@ it("fills fields from a chosen record, as editors and records take them", () => 
   const shown = new Map<string, unknown>();
   const stored = new Map<string, unknown>();
   const binding = (name: string) => ({ setValue: (value: unknown) => void shown.set(name, value) });
-  const types = { Contact: "reference", Product: "reference", Kind: "picklist", Day: "date", Start: "datetime" };
+  const types = {
+    Contact: "reference",
+    Product: "reference",
+    Kind: "picklist",
+    Day: "date",
+    Due: "date",
+    Start: "datetime",
+  };
   const chosen = {
     Id: "01t1",
+    Closed: "2026-12-23 21:30:00",
     BillingCity: "",
     ShippingCity: "Oslo",
     Family: "Pumpe",
@@ -68,7 +77,8 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Price: same(0),
     Product: same("01t1"),
     Status: same("Open"),
-    Day: same(`${day} 00:00:00`),
+    Day: same(day),
+    Due: same("2026-12-24"),
     Start: same(DatetimeUtil.manipulateDatetime(`${day} 00:00:00`, "hours", -5)),
   });
   expect(mappings.getFieldList("M1")).toEqual([
@@ -80,5 +90,6 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     "Owner",
     "Agent",
     "Id",
+    "Closed",
   ]);
 });

@@ -5,6 +5,7 @@ import type {
   FieldMapping,
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import { mappedMoment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
 import type { Pair } from "./binding.ts";
 import { isEmpty, pairOf } from "./values.ts";
@@ -90,7 +91,7 @@ function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
 function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: string): unknown {
   if (fixed) return mappedMoment(fixed, type) ?? fixed;
   const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
-  return values.find((value) => !isEmpty(value)) ?? "";
+  return copiedTo(type, values.find((value) => !isEmpty(value)) ?? "");
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXFieldMappingModel", DPXFieldMappingModel);

@@ -5,6 +5,7 @@ import type {
   MappedInfo,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import {
   mappedField,
   mappedMoment,
@@ -76,8 +77,10 @@ class NewLine {
   /** Only references store something else than what they show. */
   #set(fieldapiname: string, { key, value }: Pair): void {
     if (fieldapiname === this.#chosenField) return;
-    const stored = this.#typeOf(fieldapiname) === "reference" ? key : value;
-    this.line[fieldapiname] = { fieldapiname, fieldvalue: { key: stored ?? "", value: value ?? "" } };
+    const type = this.#typeOf(fieldapiname);
+    const shown = copiedTo(type, value ?? "");
+    const stored = type === "reference" ? key : shown;
+    this.line[fieldapiname] = { fieldapiname, fieldvalue: { key: stored ?? "", value: shown } };
   }
 
   #typeOf(field: string): string | undefined {

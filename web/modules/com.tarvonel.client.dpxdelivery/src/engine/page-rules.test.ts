@@ -50,6 +50,22 @@ it("changes only what formulas find to be different", async () => {
   expect([Total, details!["DL_WO_EDIT_PARTS"]!.lines[1]!["Total"]]).toEqual([26.5, 6]);
 });
 
+it("rounds what formulas find as the server does", async () => {
+  const { data, model } = await openOrder({
+    types,
+    header: {},
+    parts: [
+      { Quantity: 1.25, Price: 9.99 },
+      { Quantity: 1, Price: 1.005 },
+      { Quantity: -1, Price: 2.675 },
+    ],
+    rules: [LINE_TOTAL],
+  });
+  model.setData(data);
+  const totals = data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines.map(({ Total }) => Total);
+  expect(totals).toEqual([12.49, 1.01, -2.68]);
+});
+
 it("changes nothing when a formula fails, until the technician has agreed", async () => {
   const rules = [LINE_TOTAL, formula(null, "Total", "$SUMOF(")];
   const parts = [{ Quantity: 2, Price: 3 }];

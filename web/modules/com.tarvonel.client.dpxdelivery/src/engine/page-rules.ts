@@ -68,14 +68,24 @@ export class PageRules {
   /** A save writes what differs from the record as it was read, so a result that is there already must leave it alone. */
   #update(record: TransactionRecord, computed: TransactionRecord, fields: object, types: FieldTypes): void {
     const results = this.#formulas.parseResult(computed, fields, types);
+    const objectName = record.attributes?.type ?? "";
     for (const field of Object.keys(fields)) {
-      const type = types[record.attributes?.type ?? ""]?.[field];
+      const type = types[objectName]?.[field];
+      const result = rounded(results[field], this.page.getFieldInfoFromName(objectName, field)?.scale);
       const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
       const held = fieldvalue ? [fieldvalue.key, fieldvalue.value] : [record[field]];
-      if (held.some((value) => isSameValue(value, results[field], type))) continue;
-      record[field] = fieldvalue ? wrap(field, results[field]) : results[field];
+      if (held.some((value) => isSameValue(value, result, type))) continue;
+      record[field] = fieldvalue ? wrap(field, result) : result;
     }
   }
+}
+
+/** As the server stores it: else each save would find another value in the record, and send it again. */
+function rounded(value: unknown, decimals?: number): unknown {
+  if (typeof value !== "number" || decimals === undefined) return value;
+  const [digits, exponent = 0] = Math.abs(value).toString().split("e");
+  const shifted = Math.round(Number(`${digits}e${Number(exponent) + decimals}`));
+  return Math.sign(value) * Number(`${shifted}e${-decimals}`);
 }
 
 /** The rules of one kind, each where it belongs. */

@@ -24,7 +24,12 @@ export async function openOrder({ types, header, parts = [], rules, answers = {}
   const { root: page, engine } = await openDemonstrationPage("WO_EDIT", (layout, engine) => {
     layout.businessRules = rules;
     engine.answer("DPXDELIVERY.DESCRIBE_OBJECT", ({ objectName }) => {
-      const fields = Object.entries(types[objectName] ?? {}).map(([name, type]) => ({ name, type, dataType: type }));
+      const fields = Object.entries(types[objectName] ?? {}).map(([name, type]) => ({
+        name,
+        type,
+        dataType: type,
+        scale: type === "currency" ? 2 : undefined,
+      }));
       return { fields } as TransactionDescribe;
     });
     for (const [name, answer] of Object.entries(answers)) engine.answer(name as RequestName, () => answer as never);

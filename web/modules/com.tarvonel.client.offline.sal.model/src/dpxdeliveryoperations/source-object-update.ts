@@ -4,7 +4,7 @@ import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
 import { NUMBERS, type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
-import { isDateWord, momentOf, storedMomentOf } from "../utils/data/date-words.ts";
+import { copiedTo, isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
@@ -64,7 +64,7 @@ export function changeSource(
   }
   const type = source.getFieldType(field);
   if (type === null || (copied && !from)) return;
-  const value = copied ? storedPart(from?.[copied]) : fixedValue(text, type);
+  const value = copied ? copiedTo(type, storedPart(from?.[copied])) : fixedValue(text, type);
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
@@ -75,8 +75,7 @@ export function changeSource(
 }
 
 function fixedValue(text: string, type: string): string {
-  if (!isDateWord(text)) return text;
-  return type === "datetime" ? storedMomentOf(text) : momentOf(text);
+  return isDateWord(text) ? meaningFor(type, text) : text;
 }
 
 function readUpdates(salesforceProcessId: string) {

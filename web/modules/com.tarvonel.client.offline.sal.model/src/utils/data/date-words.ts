@@ -17,5 +17,18 @@ export function storedMomentOf(word: string): string {
 }
 
 export function dayOf(word: string): string {
-  return DatetimeUtil.macroDrivenDatetime(word, "YYYY-MM-DD", "HH:mm:ss", "date");
+  const day = word === "Now" ? "Today" : word;
+  return DatetimeUtil.macroDrivenDatetime(day, "YYYY-MM-DD", "HH:mm:ss", "date");
+}
+
+/** What a word means to a field of this type. */
+export function meaningFor(type: string | null | undefined, word: string): string {
+  if (type === "date") return dayOf(word);
+  return type === "datetime" ? storedMomentOf(word) : momentOf(word);
+}
+
+/** A value that is copied to a field of this type. A point in time becomes the day on which the technician lives it. */
+export function copiedTo<T>(type: string | null | undefined, value: T): T | string {
+  const isMoment = type === "date" && typeof value === "string" && /^\d{4}-\d\d-\d\d[T ]\d/.test(value);
+  return isMoment ? DatetimeUtil.convertToTimezone(value).slice(0, "YYYY-MM-DD".length) : value;
 }

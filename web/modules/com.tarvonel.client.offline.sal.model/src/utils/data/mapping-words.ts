@@ -1,6 +1,6 @@
 /** Fixed values of mappings that stand for something else. */
 import { getUserInfo } from "../colleagues.ts";
-import { isDateWord, momentOf, storedMomentOf } from "./date-words.ts";
+import { isDateWord, meaningFor } from "./date-words.ts";
 
 const DATE_WORDS: Record<string, string> = {
   "KLOR.NOW": "Now",
@@ -13,8 +13,7 @@ const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 /** The moment or day that a field of this type gets. */
 export function mappedMoment(text: string, type?: string | null): string | undefined {
   const word = DATE_WORDS[text] ?? text;
-  if (!isDateWord(word)) return undefined;
-  return type === "datetime" ? storedMomentOf(word) : momentOf(word);
+  return isDateWord(word) ? meaningFor(type, word) : undefined;
 }
 
 /** Id and name of the technician, or of the stock in their van. */

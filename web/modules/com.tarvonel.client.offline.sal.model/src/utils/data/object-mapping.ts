@@ -13,6 +13,7 @@ import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
 import { selectFrom } from "../statements.ts";
+import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
 import { getRecord } from "./read-record.ts";
 
@@ -112,7 +113,7 @@ class Mapper {
 
   #fixedValue(name: string, type: string, text: string, target: DataRecord): unknown {
     const copied = mappedField(text);
-    if (copied) return ownCopy(name, withShownPart((copied.isOfHeader ? this.header : target)[copied.field]));
+    if (copied) return ownCopy(name, type, withShownPart((copied.isOfHeader ? this.header : target)[copied.field]));
     const reference = mappedReference(text);
     if (reference && !["boolean", "date", "datetime"].includes(type)) {
       return type === "reference" ? wrapPair(name, reference.key, reference.value) : reference.value;
@@ -129,9 +130,9 @@ class Mapper {
     const candidates = [mapping.source_field_name, mapping.preference_2, mapping.preference_3].filter((field) => field);
     const values = candidates.map((field) => getFieldValue(source, field));
     const value = values.find((each) => !isEmpty(unwrap(each))) ?? values.at(-1) ?? "";
-    if (typeof value === "object") return ownCopy(name, value);
+    if (typeof value === "object") return ownCopy(name, type, value);
     if (!WRAPPED_TYPES.includes(type)) return value;
-    return wrap(name, type === "boolean" ? String(value).toLowerCase() : value);
+    return wrap(name, type === "boolean" ? String(value).toLowerCase() : copiedTo(type, value));
   }
 
   /** A plain id with the name of its record; nothing when that can't be read. */
@@ -166,9 +167,11 @@ function withShownPart(value: unknown): unknown {
 }
 
 /** A wrapped value under the name of the field that gets it: neither record hears of the other's changes. */
-function ownCopy(fieldapiname: string, value: unknown): unknown {
+function ownCopy(fieldapiname: string, type: string, value: unknown): unknown {
   const { fieldvalue } = (value ?? {}) as Partial<WrappedValue>;
-  return fieldvalue ? { fieldvalue: { ...fieldvalue }, fieldapiname } : value;
+  if (!fieldvalue) return copiedTo(type, value);
+  const [key, shown] = [fieldvalue.key, fieldvalue.value].map((part) => copiedTo(type, part));
+  return { fieldvalue: { ...fieldvalue, key, value: shown }, fieldapiname };
 }
 
 function wrapPair(fieldapiname: string, key: unknown, value: unknown): WrappedValue {
