@@ -99,7 +99,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
       this.#stop("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", save, responder, verdicts, {}, more);
       return false;
     }
-    page.getDataModel().executeBinding();
+    page.getDataModel().executeBinding(true);
     return true;
   }
 

@@ -150,13 +150,16 @@ describe("records that a page edits", () => {
   });
 });
 
-it("keeps what is typed while a code snippet runs", async () => {
+it("keeps what is typed while a code snippet or a save runs", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const run = page.press("Start work");
   page.type(CITY, "Plön");
   await run;
   expect([page.valueOf(CITY), storedValue(page.valueOf(STATUS))]).toEqual(["Plön", "In Progress"]);
-  page.cancel();
+  const saving = page.save(CONFIRMED);
+  page.type(CITY, "Ulm");
+  await saving;
+  expect(page.valueOf(CITY)).toBe("Ulm");
 });
 
 it("leaves records that are only shown as they are", async () => {
