@@ -41,4 +41,5 @@ it("writes data so that it reads back, whatever the texts hold", () => {
   const xml = KLOR.toXML(data, "r");
   expect(xml).toBe("<r><a>1</a><a>2</a><b><c>x&lt;y &amp; &quot;z&quot; it&#39;s</c></b><e></e></r>");
   expect(read(xml)).toMatchObject({ r: { b: { c: data.b.c } } });
+  expect(read(KLOR.toXML({ r: "two\vlines \ud83d 😀" }))).toEqual({ r: "twolines  😀" });
 });

@@ -40,6 +40,9 @@ function textOf(value: unknown): unknown {
   return text === "true" || text === "false" ? text === "true" : text;
 }
 
+/** Characters that no XML may hold. Texts bring them along from other programs. */
+const UNFIT = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
+
 /** Writes each member as an element; a list repeats its element, an empty value writes nothing. */
 function toXML(value: unknown, rootName?: string): string {
   if (typeof value === "string") return value;
@@ -51,7 +54,7 @@ function toXML(value: unknown, rootName?: string): string {
 function elements(name: string, value: unknown): string {
   if (value === null || value === undefined) return "";
   if (Array.isArray(value)) return value.map((item) => elements(name, item)).join("");
-  return element(name, typeof value === "object" ? toXML(value) : escapeMarkup(String(value)));
+  return element(name, typeof value === "object" ? toXML(value) : escapeMarkup(String(value).replace(UNFIT, "")));
 }
 
 function element(name: string, content: string): string {
