@@ -122,12 +122,13 @@ describe("a save", () => {
   });
 
   it.each([
-    [null, 0],
-    [0, ""],
-  ])("knows a number from none: %j becomes %j", async (before, after) => {
-    device.run(`UPDATE ${ORDER} SET ZAVAZ__Latitude__c = ${before}`);
-    await save((order) => order.setValue("Latitude", after));
-    expect(JSON.parse(String(log()[1]!["new_values"]))).toEqual({ Id: KNOWN_ORDER, ZAVAZ__Latitude__c: after });
+    ["Latitude", null, 0],
+    ["Latitude", 0, ""],
+    ["City", null, "null"],
+  ])("knows a value from none: %s %j becomes %j", async (field, before, after) => {
+    device.run(`UPDATE ${ORDER} SET ZAVAZ__${field}__c = ${before}`);
+    await save((order) => order.setValue(field, after));
+    expect(JSON.parse(String(log()[1]!["new_values"]))).toEqual({ Id: KNOWN_ORDER, [`ZAVAZ__${field}__c`]: after });
   });
 
   it("is whole or not there when the power fails between any two of its requests", async () => {

@@ -13,7 +13,7 @@ export interface UpdatedValues {
 /** All ways in which a row says that there is no value. */
 const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "novalue", "null"];
 
-/** The columns that differ, with their values on both sides and the record's id. In described fields 0 is a value. */
+/** The columns that differ, with their values on both sides and the record's id. In described fields 0 and "null" are values. */
 export function compareRows(
   before: StoredRow,
   after: StoredRow,
@@ -24,7 +24,7 @@ export function compareRows(
   const newValues: FieldValues = { Id: after["Id"] };
   let isUpdated = false;
   for (const column of Object.keys(after)) {
-    const form = (value: unknown) => (described.has(column) && String(value) === "0" ? value : comparable(value));
+    const form = (value: unknown) => (described.has(column) ? (value ?? "") : comparable(value));
     const [old, new_] = [form(before[column]), form(after[column])];
     if (column === "Id" || old === new_) continue;
     oldValues[column] = old;
