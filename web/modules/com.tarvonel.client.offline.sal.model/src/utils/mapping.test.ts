@@ -35,6 +35,8 @@ it("fills new records with fixed values first, then with copied ones and their n
     { target_field_name: "ZAVAZ__Company__c", source_field_name: "account" },
     { target_field_name: "ZAVAZ__City__c", source_field_name: "Nothing", preference_2: "Town" },
     { target_field_name: "iD", source_field_name: "Id" },
+    { target_field_name: "Zip", source_field_name: "Town" },
+    { target_field_name: "ZAVAZ__Latitude__c", source_field_name: "Town" },
   ]);
   map("values", [
     { target_field_name: "OwnerId", mapping_value: "KLOR.CURRENTUSER" },
@@ -56,6 +58,7 @@ it("fills new records with fixed values first, then with copied ones and their n
   expect(unwrap(record["ZAVAZ__Scheduled_Date_Time__c"])).toBe(`${TODAY} 00:00:00`);
   expect(record["ZAVAZ__Actual_Resolution__c"]).toBeUndefined();
   expect([record["ZAVAZ__City__c"], record["ZAVAZ__State__c"], record["Id"]]).toEqual(["Oslo", "Nowhere", undefined]);
+  expect([record["ZAVAZ__Zip__c"], record["ZAVAZ__Latitude__c"]]).toEqual(["Oslo", undefined]);
 });
 
 it("gives a line its own copy of a reference in the header, and goes on without a describe", async () => {

@@ -13,6 +13,7 @@ import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
 import { selectFrom } from "../statements.ts";
+import { NUMBERS, storedPart } from "./column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
 import { getRecord } from "./read-record.ts";
@@ -90,14 +91,21 @@ class Mapper {
   ) {}
 
   async apply(mapping: Mapping, target: DataRecord, source: Values): Promise<void> {
-    const name = mapping.target_field_name;
+    const { name, type = "string" } = this.fields.getField(mapping.target_field_name) ?? {
+      name: mapping.target_field_name,
+    };
     if (name.toLowerCase() === "id") {
       return mappingLogger().error("Field Mapping: Cannot mapping into id field. Please remove the mapping!");
     }
-    const type = this.fields.getField(name)?.type ?? "string";
     const value = mapping.mapping_value
       ? this.#fixedValue(name, type, mapping.mapping_value, target)
       : this.#copiedValue(name, type, mapping, source);
+    if (NUMBERS.includes(type) && Number.isNaN(Number(storedPart(value) ?? 0))) {
+      // no page could be saved with it, and the field need not be on the page
+      return mappingLogger().error(
+        `Field Mapping: ${name} takes a number, not "${unwrap(value)}". Please correct the mapping!`,
+      );
+    }
     if (value !== undefined) target[name] = value;
     mappingLogger().info(`ObjectMap: SET ${name} TO ${KLOR.toJSON(target[name])}`);
 
