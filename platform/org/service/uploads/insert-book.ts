@@ -18,7 +18,7 @@ export class InsertBook {
 
   /** Replaces local ids in a text by those that the org has given. */
   translate(device: string, text: string): string {
-    return text.replace(/\w*local_\d+(_\d+)?/g, (localId) => this.find(device, localId) ?? localId);
+    return text.replace(/\b\w*local_\d+(_\d+)?/g, (localId) => this.find(device, localId) ?? localId);
   }
 
   kept(): KeptInserts {
