@@ -11,9 +11,7 @@ import { announceChangedFiles } from "./announce-changed-files.ts";
 /** Deletes files of a record, finished documents with their signatures too. When it fails, all of them are still there. */
 export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS"> {
   protected override async perform({ recordId, data }: Ask<"DPXDELIVERY.DELETE_ATTACHMENTS">): Promise<boolean> {
-    const stored = await readFiles(data.flatMap(({ Id }) => allIdsOf(Id)));
-    await deleteRows([...new Set([...data, ...stored].map(({ Id }) => Id))]);
-    await Promise.all(stored.map(({ path }) => new File(path).deleteFile()));
+    await deleteFiles(data.map(({ Id }) => Id));
     announceChangedFiles(recordId);
     return true;
   }
@@ -22,6 +20,12 @@ export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS
     announceChangedFiles(recordId);
     return false;
   }
+}
+
+export async function deleteFiles(ids: readonly string[]): Promise<void> {
+  const stored = await readFiles(ids.flatMap(allIdsOf));
+  await deleteRows([...new Set([...ids, ...stored.map(({ Id }) => Id)])]);
+  await Promise.all(stored.map(({ path }) => new File(path).deleteFile()));
 }
 
 /** Where the files lie now: a sync may have moved them since they were listed, and others may have taken their places. */

@@ -373,6 +373,18 @@ it.each([
   expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
 });
 
+it("removes a refused photo that the technician gives up", async () => {
+  photograph("unwanted", "unwanted.jpg", "unwanted");
+  org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"' });
+  await sync();
+  org.switches.mishaps.length = 0;
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_DELETE'");
+  await syncRecords();
+  const left = ["ClientSyncConflict", "ClientSyncLog", "SFAttachments"].map((table) => `SELECT Id FROM ${table}`);
+  expect(device.read(`${left.join(" UNION ")} WHERE name = 'unwanted.jpg'`)).toEqual([]);
+  expect([...device.files.values()]).not.toContain("unwanted");
+});
+
 it("lets the server make a PDF of a finished document when its signature has arrived, too", async () => {
   device.files.set("{UploadDirectory}/report.html", "<p>Done</p>");
   device.files.set("{UploadDirectory}/signature.png", "ink");

@@ -1,5 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/announce-changed-files";
+import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -41,14 +43,19 @@ export class SuccessiveUpdates extends SyncDataEvent {
     if (isWritten) await this._initSQLServiceRequest({ queryArray: rows.map(removalOf) });
   }
 
-  /** The technician has given up new records that the server refuses. */
+  /** The technician has given up new records that the server refuses, or files of records. */
   async _doSyncConflictDeletes(): Promise<void> {
     const conflicts = Object.values(await this._getSyncConflicts("insert"));
     const givenUp = conflicts.filter(({ override_flag }) => override_flag === "CLIENT_DELETE");
+    const files = givenUp.filter(({ parent_id }) => parent_id);
+    const records = givenUp.filter((conflict) => !files.includes(conflict));
     await deleteHere(
       this,
-      givenUp.map(({ Id }) => Id),
+      records.map(({ Id }) => Id),
     );
+    if (files.length === 0) return;
+    await deleteFiles(files.map(({ Id }) => Id));
+    for (const recordId of new Set(files.map(({ parent_id }) => parent_id))) announceChangedFiles(recordId);
   }
 }
 
