@@ -240,7 +240,7 @@ async function syncRecords(): Promise<void> {
 it.each(["while others go up", "while it goes up", "before its new id is shown", "while its answer is lost"])(
   "keeps only the new photo of what is taken again %s",
   async (moment) => {
-    const name = `${moment}.jpg`;
+    const name = `${moment.padEnd(200, "!")}.jpg`;
     const take = (content: string) => {
       device.files.picked = { name, content };
       return ask(AttachFile, { recordId: ORDER });
