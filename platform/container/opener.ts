@@ -54,8 +54,9 @@ export function textMessageLink(phone: string, message: string): string {
   return `sms:${encodeURIComponent(phone)}?body=${encodeURIComponent(message)}`;
 }
 
+/** An extension is dialled after a pause. */
 export function phoneLink(phone: string): string {
-  return `tel:${phone.replace(/[^\d+*#,;]/g, "")}`;
+  return `tel:${phone.replace(/(ext|x)\D*(?=\d)/i, ",").replace(/[^\d+*#,;]/g, "")}`;
 }
 
 export function mailLink(address: string, subject: string, message: string): string {
