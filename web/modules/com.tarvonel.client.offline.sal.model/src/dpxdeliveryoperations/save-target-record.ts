@@ -10,7 +10,7 @@ import { type BundleOutcome, writeTogether } from "../utils/data/write-together.
 import { getProcess, type ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
-import { type WebServiceInfo, webServiceStatement } from "../utils/sync-data/web-service-log.ts";
+import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
 import { logger } from "./logger.ts";
 import type { EventRecord } from "./page-layout.ts";
 import { type PageRecords, recordsOf } from "./page-records.ts";
@@ -53,7 +53,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
         if (actions.length === 0) return names;
         const recordId = currentIdOf(requests[0]!.data.Id!);
         const info = { recordId, processId, processType: metadata.response.dpxProcessType, actionTime, actions };
-        return [...names, webServiceStatement(info, getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled())];
+        return [...names, ...webServiceStatements(info, getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled())];
       },
     });
 

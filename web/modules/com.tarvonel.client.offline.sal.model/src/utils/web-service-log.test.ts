@@ -35,10 +35,11 @@ const layout = {
 const data = (error?: string) => new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W1" } }, error });
 
 it("calls each service of a save once, however often the save comes before the sync", async () => {
+  let actionTime = 0;
   const info = (...events: WebServiceInfo["actions"][number]["eventType"][]): WebServiceInfo => ({
     ...request,
     processType: "EDIT",
-    actionTime: 1,
+    actionTime: ++actionTime,
     actions: events.map((eventType) => ({ eventType, methodName: "Orders.notify", callType: "WEBSERVICE" })),
   });
   await SyncData.writeSyncWebServiceRecords({ wsInfo: info("After Save/Update") });
@@ -46,9 +47,9 @@ it("calls each service of a save once, however often the save comes before the s
     wsInfo: info("After Save/Update", "After Save/Insert"),
     isSuccessive: true,
   });
-  expect(device.read("SELECT event_type, sync_type FROM DpxWebServiceActionsLog")).toEqual([
-    { event_type: "After Save/Update", sync_type: "" },
-    { event_type: "After Save/Insert", sync_type: "successive" },
+  expect(device.read("SELECT event_type, sync_type, action_time FROM DpxWebServiceActionsLog")).toEqual([
+    { event_type: "After Save/Update", sync_type: "", action_time: "2" },
+    { event_type: "After Save/Insert", sync_type: "successive", action_time: "2" },
   ]);
 });
 

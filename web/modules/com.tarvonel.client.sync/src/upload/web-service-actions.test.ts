@@ -44,7 +44,7 @@ function letTransactionsBeRead(): void {
 }
 
 function logAction(Id: string, event_type: Row<"DpxWebServiceActionsLog">["event_type"], method_name: string): void {
-  const action = { Id, event_type, method_name, dpx_process_id: "P1", sync_type: "" } as const;
+  const action = { Id, event_type, method_name, dpx_process_id: "P1", action_time: "1", sync_type: "" } as const;
   device.device.run(insertInto("DpxWebServiceActionsLog", action));
 }
 
@@ -99,4 +99,20 @@ it("wait for what the technician has changed while the record went up", async ()
   device.device.run("DROP TRIGGER edit");
   await device.sync();
   expect([org.webServiceCalls.length, waiting()]).toEqual([1, []]);
+});
+
+it("are made once more for a save that comes in the middle of a call", async () => {
+  logAction(KNOWN, "After Save/Update", "Bill.order");
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = (path, ...more) => {
+    if (path.includes("/Soap/class/") && org.webServiceCalls.length === 0) {
+      device.device.run("UPDATE DpxWebServiceActionsLog SET action_time = '2'");
+    }
+    return post(path, ...more);
+  };
+  for (const calls of [1, 2, 2]) {
+    await device.sync();
+    expect(org.webServiceCalls).toHaveLength(calls);
+  }
 });

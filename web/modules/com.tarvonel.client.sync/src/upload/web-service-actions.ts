@@ -55,7 +55,7 @@ async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<
 }
 
 async function callWebService(step: SyncDataEvent, action: Action, excludeIds: string[]): Promise<void> {
-  const { Id, dpx_process_id, event_type, method_name } = action;
+  const { Id, dpx_process_id, event_type, method_name, action_time } = action;
   const request = { recordId: Id, processId: dpx_process_id, eventType: event_type, requesterId: "SYNC", excludeIds };
   const { triggerable, targetRecord } = await SyncData.getSyncWebServiceData(request);
   if (!triggerable) return;
@@ -69,6 +69,7 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
     soapData,
   });
   if (!reply) return;
-  const query = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type });
+  // a save that came meanwhile wants a call of its own
+  const query = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, action_time });
   await step._initSQLServiceRequest({ query });
 }

@@ -9,6 +9,7 @@ import type { SaveRequest } from "../../targetrecord/save-request.ts";
 import { DPXTargetRecord, type PageLayout } from "../../targetrecord/target-record.ts";
 import { answer } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
+import { update } from "../statements.ts";
 
 type Action = Row<"DpxWebServiceActionsLog">;
 
@@ -38,7 +39,7 @@ export interface WebServiceData {
 
 const OPERATIONS = "com.tarvonel.client.offline.sal.model.dpxdelivery.operations";
 
-/** Writes down which services to call. What waits for this record, process and event already is not called twice. */
+/** Writes down which services to call. */
 export function writeSyncWebServiceRecords(request: {
   wsInfo?: WebServiceInfo | null;
   isSuccessive?: boolean;
@@ -46,7 +47,7 @@ export function writeSyncWebServiceRecords(request: {
 }): Outcome<void> {
   const { wsInfo, isSuccessive, callback } = request;
   const written = wsInfo?.actions.length
-    ? execQuery({ query: webServiceStatement(wsInfo, isSuccessive) }).then(() => {})
+    ? execQuery({ queryArray: webServiceStatements(wsInfo, isSuccessive) }).then(() => {})
     : Promise.resolve();
   return answer(
     Promise.resolve(written).catch((reason) => logger().error(reason)),
@@ -54,16 +55,23 @@ export function writeSyncWebServiceRecords(request: {
   );
 }
 
-/** The statement for it, for who has others that it belongs to. */
-export function webServiceStatement(info: WebServiceInfo, isSuccessive?: boolean): string {
+/**
+ * The statements for it, for who has others that they belong to. What waits for this record, process and event already is
+ * not called twice. Its new time tells a sync that is just calling that the record has changed since.
+ */
+export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolean): string[] {
+  const { recordId, processId, processType, actionTime } = info;
   const actions = info.actions.map(({ eventType, methodName, callType }) => [eventType, methodName, callType]);
+  const waiting = { Id: recordId, dpx_process_id: processId, event_type: actions.map(([eventType]) => eventType!) };
   const query = `INSERT INTO DpxWebServiceActionsLog
       (event_type, method_name, call_type, Id, record_type, dpx_process_id, process_type, action_time, sync_type)
     SELECT *, ?, 'master', ?, ?, ?, ? FROM (VALUES ${actions.map(() => "(?)")}) AS action
     WHERE action.column1 NOT IN (SELECT event_type FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?)`;
-  const { recordId, processId, processType, actionTime } = info;
   const common = [recordId, processId, processType, String(actionTime), isSuccessive ? "successive" : ""];
-  return bindSqlValues(query, [...common, ...actions, recordId, processId]);
+  return [
+    update("DpxWebServiceActionsLog", { action_time: String(actionTime) }, waiting),
+    bindSqlValues(query, [...common, ...actions, recordId, processId]),
+  ];
 }
 
 /** What a service is told about the transaction: its records as they are now. */
