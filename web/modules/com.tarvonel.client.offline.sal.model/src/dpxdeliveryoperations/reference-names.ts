@@ -19,8 +19,9 @@ export function namesOfReferences(
     const record = requests.find(({ data }) => data.Id === Id)?.data;
     return fields.flatMap(({ name }) => {
       const { fieldvalue } = (record?.[name] ?? {}) as Partial<WrappedValue>;
-      if (!fieldvalue?.value || fieldvalue.value === fieldvalue.key) return [];
-      return nameStatement({ Id: String(values[name]), Name: String(fieldvalue.value) });
+      const Name = String(fieldvalue?.value ?? "").trim();
+      // lines show an id with a blank where they have found no name
+      return Name && Name !== fieldvalue!.key ? nameStatement({ Id: String(values[name]), Name }) : [];
     });
   });
 }

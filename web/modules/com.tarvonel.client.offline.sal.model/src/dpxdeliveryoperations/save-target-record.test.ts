@@ -233,7 +233,9 @@ describe("a save", () => {
   it("keeps the name of a machine that is only on the server", async () => {
     const page = await openPage();
     const fieldvalue = { key: "a0I000000000009AAA", value: "Mixer 9" };
+    const nameless = { key: "a0I000000000008AAA", value: "a0I000000000008AAA " };
     linesOf(page)[0]!["ZAVAZ__Component__c"] = { fieldapiname: "ZAVAZ__Component__c", fieldvalue };
+    linesOf(page)[1]!["ZAVAZ__Component__c"] = { fieldapiname: "ZAVAZ__Component__c", fieldvalue: nameless };
     await save(page);
     expect(device.read("SELECT * FROM SFRecordName")).toEqual([{ Id: "a0I000000000009AAA", Name: "Mixer 9" }]);
   });
