@@ -238,6 +238,22 @@ it("leads to a line's own page and back, also when that can't be shown", async (
   expect(page.isClosed).toBe(true);
 });
 
+it("returns to a new order that was saved, and makes no other", async () => {
+  const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  const orders = () => technician.device.read("SELECT Id FROM ZAVAZ__Service_Order__c").length;
+  const before = orders();
+  await page.save(CONFIRMED);
+  const { recordId } = page.engine;
+  await until(page, () => page.engine.notifyDataChange({ recordId }));
+  const [line] = page.grid("Parts").lines;
+  await until(page, () => page.engine.handleInplaceForwardNavigation({ recordId: line!.Id, processId: "LINE_EDIT" }));
+  await until(page, () => page.cancel());
+  expect([page.engine.recordId, page.grid("Parts").lines[0]!.Id]).toEqual([recordId, line!.Id]);
+  await page.save(CONFIRMED);
+  expect(orders()).toBe(before + 1);
+  page.cancel();
+});
+
 it("tells a laptop's other window when a record is there, and when it won't come", async () => {
   KLOR.getClient().addApplicationParameter("client-type", "laptop");
   for (const processId of ["WO_VIEW", "gone"]) {

@@ -286,7 +286,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     const holdsRecords = !this.#isClosed && (this.#navigationStack.length > 0 || !page.isDisplayOnly);
     return request(this, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
       recordId: isChecklist ? this.#sourceRecordId : this.recordId,
-      targetId: isChecklist ? this.#checklistId : undefined,
+      targetId: this.additionalInfo.savedId ?? (isChecklist ? this.additionalInfo.targetId : undefined),
       processId: this.processId,
       qualify: !(isChecklist && this.additionalInfo.qualify === false),
       refreshData: false,
@@ -295,11 +295,6 @@ export class DeliveryEngineImpl extends FeatureEngine {
       layout: page.getRawPageMetaData(),
       requesterId: holdsRecords ? this.#rootContainerId : undefined,
     });
-  }
-
-  /** Nothing for one that is just being begun. Whoever has it read again knows it from the database. */
-  get #checklistId(): string | undefined {
-    return this.recordId === this.#sourceRecordId ? this.additionalInfo.targetId : this.recordId;
   }
 
   onGetPageDataCompleted(data: DPXDeliveryData): void {
@@ -426,7 +421,10 @@ export class DeliveryEngineImpl extends FeatureEngine {
   // What happens elsewhere
 
   appDataHasBeenUpdated({ engine, changedData = [] }: DataChange): void {
-    if (engine === this) return void this.#page?.getDataModel().noteSaved();
+    if (engine === this) {
+      this.additionalInfo.savedId = this.recordId;
+      return void this.#page?.getDataModel().noteSaved();
+    }
     const isList = this.#page?.getProcessType() === "CHECKLIST LIST";
     if (isList || changedData.some(({ Id }) => this.#isShown(Id))) void this.processPageData();
   }

@@ -25,6 +25,8 @@ const ways: Partial<Record<ProcessType, (request: PageRequest) => Promise<PageRe
   CHECKLIST: (request) => (request.question.targetId ? continueChecklist(request) : createFromSource(request)),
 };
 
+const MAKES_RECORDS: ProcessType[] = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"];
+
 /** Their records are not edited, or nobody else can have them yet. */
 const KEEPS_NOTHING_OPEN: ProcessType[] = ["VIEW RECORD", "STANDALONE CREATE", "SOURCE TO TARGET ALL"];
 
@@ -41,13 +43,14 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
     ]);
     if (!process) throw new Error(`There is no process ${processId} with a header on this device`);
     const type = requesterId === SYNC ? "VIEW RECORD" : (process.process_type as ProcessType);
-    const way = ways[type];
+    const isMade = Boolean(question.targetId) && MAKES_RECORDS.includes(type);
+    const way = isMade ? showRecord : ways[type];
     if (!way) throw new Error(`Processes of the type ${type} have no page`);
 
     const { header, sections } = await way({ question, process, components });
     const records = [header, ...sections.flatMap(({ lines }) => lines)];
     for (const record of records) takeCurrentIds(record);
-    if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, type, records);
+    if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, isMade ? "STANDALONE EDIT" : type, records);
     return new DPXDeliveryData({
       ...pageFrame(),
       response: {

@@ -19,6 +19,8 @@ export interface LaunchDetails {
   dpwActionType?: string;
   /** A checklist that is there already. */
   targetId?: string;
+  /** The page's record since its save. Reading the page again doesn't make another one. */
+  savedId?: string;
   status?: string;
   /** The process of a new checklist. */
   sfProcessId?: string;
@@ -32,7 +34,7 @@ export interface PageDataQuestion {
   processId?: string;
   /** The record to show, or the one that a new record is made from. */
   recordId?: string;
-  /** A checklist that is there already. */
+  /** A checklist that is there already, or what a page that makes records has made. */
   targetId?: string;
   /** Who holds the records open: a page, or "SYNC". */
   requesterId?: string;
