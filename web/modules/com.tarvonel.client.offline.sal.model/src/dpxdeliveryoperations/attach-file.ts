@@ -53,7 +53,8 @@ async function sizeOf(file: string): Promise<number> {
 async function store({ FilePath, OriginalFileName }: PickedFile, size: number, recordId: string): Promise<void> {
   const Id = newId();
   await writeSyncRecords({
-    insertRecords: [{ Id, isAttachment: true }],
+    // the record is neither purged nor deleted for somebody else while a file for it waits
+    insertRecords: [{ Id, parentId: recordId, isAttachment: true }],
     alongside: () => [
       insertInto("SFAttachments", {
         Id,

@@ -74,8 +74,8 @@ it("keeps a picked file with its record and its upload", async () => {
   expect(file).toMatchObject({ name: PHOTO.name, type: "jpg", size: 6, author: "Ann", downloaded: "true" });
   expect(file!.last_modified).toBe("2026-05-05 10:00:00");
   expect(device.files.get(file!.file.getPath())).toBe(PHOTO.content);
-  expect(device.read("SELECT Id, record_type, operation FROM ClientSyncLog")).toEqual([
-    { Id: file!.Id, record_type: "attachment", operation: "insert" },
+  expect(device.read("SELECT Id, parent_id, record_type, operation FROM ClientSyncLog")).toEqual([
+    { Id: file!.Id, parent_id: ORDER, record_type: "attachment", operation: "insert" },
   ]);
   expect(changed).toEqual([ORDER]);
 });
