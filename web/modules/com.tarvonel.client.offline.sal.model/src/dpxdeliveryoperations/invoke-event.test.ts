@@ -86,6 +86,7 @@ it.each<[string, string[], string]>([
     ],
     "Oslo",
   ],
+  ["one that can't count", [`${SET_CITY} = 2 * "x"; $RETURN(context)`], "Rome"],
   [
     "one that sets a time",
     [`${SET_CITY} = new Date(Date.UTC(2026, 11, 24, 8)); $RETURN(context)`],

@@ -230,7 +230,9 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
 /** The pair "Id" ends as the record's plain id. The attributes hold what a save has to know of the record as it was read. */
 function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionRecord = {}): PageDataSet {
   const attributes = { url: "TODO", type: objectName, ...earlier.attributes };
-  const pairs = new Map([...pairsOf(earlier), ...changed.map(storedPair)].map((pair) => [pair.key, pair]));
+  // a sum that has come to nothing is no value, and nobody could save it
+  const values = changed.filter(({ value }) => typeof value !== "number" || Number.isFinite(value));
+  const pairs = new Map([...pairsOf(earlier), ...values.map(storedPair)].map((pair) => [pair.key, pair]));
   return {
     sobjectinfo: { attributes, ...(earlier["__new"] ? { __new: true } : undefined) },
     bubbleInfo: Array.from(pairs, ([fieldapiname, pair]) => ({
