@@ -78,19 +78,23 @@ it("gives a line its own copy of a reference in the header, and goes on without 
 });
 
 it("writes back into the source record what a process changes there", async () => {
-  device.fill(ORDER, [{ Id: "a0W000000000001AAA", IsDeleted: "false", ZAVAZ__Latitude__c: 3 }]);
+  const flag = "ZAVAZ__Is_Entitlement_Performed__c";
+  device.fill(ORDER, [{ Id: "a0W000000000001AAA", IsDeleted: "false", ZAVAZ__Latitude__c: 3, [flag]: "true" }]);
   device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);
   const update = (source_field_name: string, action: Row<"SFSourceUpdate">["action"], display_value: string) =>
     device.fill("SFSourceUpdate", [{ target_process_node: "C1", source_field_name, action, display_value }]);
   update("ZAVAZ__Latitude__c", "Increase", "2");
   update("ZAVAZ__Longitude__c", "Decrease", "2");
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
+  update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
   const data = await Data.getRecord({ Id: "a0W000000000001AAA" });
   await Data.executeSourceUpdateMapping({ processId: "P1", data });
   expect(
-    device.read(`SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c FROM ${ORDER}`),
-  ).toEqual([{ a: 5, b: -2, c: "Closed" }]);
+    device.read(
+      `SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c, ${flag} AS d FROM ${ORDER}`,
+    ),
+  ).toEqual([{ a: 5, b: -2, c: "Closed", d: "false" }]);
   await Data.writeSyncRecords(); // after whatever is still being written down
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
 });

@@ -74,7 +74,9 @@ function columnValue({ name, type }: DescribedField, value: unknown, isInsert: b
     if (Number.isNaN(number)) throw new RangeError(`${name} takes a number, not "${value}"`);
     return number;
   }
-  if (FLAGS.includes(type!)) return isMissing(value) ? null : String(value !== "false" && Boolean(value));
+  if (FLAGS.includes(type!)) {
+    return isMissing(value) ? null : String(Boolean(value) && String(value).toLowerCase() !== "false");
+  }
   if (DATES.includes(type!)) return isMissing(value) ? null : String(value);
   if (isMissing(value)) return "";
   if (typeof value === "object") return JSON.stringify(value);
