@@ -62,13 +62,17 @@ export async function recordsOf(
   const sections = sectionsOf(data, layout, components);
   const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
   const header = { data: headerValues(record, type), type };
+  const removed = sections.flatMap((section) =>
+    section.removed.map((entry) => ({ entry, request: { Id: entry.id }, place: section.title })),
+  );
+  const removedIds = removed.map(({ entry }) => entry.id);
   return {
     describes,
     header,
-    lines: sections.flatMap((section) => linesOf(section, header.data.Id, describes)),
-    removed: sections.flatMap(({ removed, title }) =>
-      removed.map((entry) => ({ entry, request: { Id: entry.id }, place: title })),
-    ),
+    lines: sections
+      .flatMap((section) => linesOf(section, header.data.Id, describes))
+      .filter(({ request }) => !removedIds.includes(request.data.Id!)), // a line may stand in two sections
+    removed,
   };
 }
 

@@ -230,6 +230,14 @@ describe("a save", () => {
     ]);
   });
 
+  it("removes a line for good that was edited in another section", async () => {
+    const page = await openPage();
+    linesOf(page).push({ ...linesOf(page)[0], ZAVAZ__Billing_Information__c: "motor" });
+    page.deleteDetailRecords([{ rowIndex: 0 }], "PARTS");
+    await save(page);
+    expect([texts(), log()]).toEqual([["seal", "belt"], ["delete"]]);
+  });
+
   it("keeps the name of a machine that is only on the server", async () => {
     const page = await openPage();
     const fieldvalue = { key: "a0I000000000009AAA", value: "Mixer 9" };
