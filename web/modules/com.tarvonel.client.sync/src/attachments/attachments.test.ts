@@ -175,15 +175,23 @@ it.each(CUTS)(
   },
 );
 
-it.each(["true", "false"])("keeps a photo that has gone up (files at a tap only: %s)", async (isMobile) => {
+it.each([
+  ["true", true],
+  ["false", true],
+  ["true", false],
+])("keeps a photo that has gone up (files at a tap only: %s, room for a copy: %s)", async (isMobile, hasRoom) => {
   KLOR.getClient().addApplicationParameter("klor-mobile", isMobile);
-  photograph(`own${isMobile}`, "own.jpg", "x");
+  photograph(`own${isMobile}${hasRoom}`, "own.jpg", "x");
+  if (!hasRoom) device.refused = '"COPY"';
   await sync();
+  device.refused = undefined;
   const mine = "SELECT * FROM SFAttachments WHERE name = 'own.jpg' ORDER BY Id DESC LIMIT 1";
   const [before] = device.read<{ Id: string }>(mine);
   expect(before).toMatchObject({ last_modified_date: TAKEN });
   await sync(); // brings the server's record of it
-  expect(device.read(mine)).toMatchObject([{ Id: before!.Id, downloaded: "true" }]);
+  const [after] = device.read<{ file_path: string }>(mine);
+  expect(after).toMatchObject({ Id: before!.Id, downloaded: "true" });
+  expect(device.files.get(after!.file_path)).toBe("x");
   expect(fetched).not.toContain(before!.Id);
 });
 
@@ -402,7 +410,7 @@ it("lets the server make a PDF of a finished document when its signature has arr
   await sync();
   expect(await onServer("report.pdf")).toHaveLength(1);
   expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
-  expect([...device.files.keys()].filter((path) => path.startsWith("{UploadDirectory}"))).toEqual([]);
+  expect([...device.files.keys()].filter((path) => /report.html|signature.png/.test(path))).toEqual([]);
 });
 
 it("makes no PDF of a document that is deleted while it goes up", async () => {

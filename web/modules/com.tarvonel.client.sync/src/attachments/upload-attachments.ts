@@ -108,7 +108,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     }
   }
 
-  /** The file takes the place that a download would give it, so that it is never fetched again. */
+  /** The file takes the place that a download would give it. Where there is no room for that, it stays where it is. */
   async #takeOver({ Id: localId, parent_id, file_path, name }: LocalFile, Id: string): Promise<void> {
     const ofDocument = this.#documents.rekey(localId, Id);
     const targetFile = storedFileName(Id, String(name));
@@ -122,16 +122,13 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
           targetFile,
         }),
       );
-    const moved = {
-      file_path: `{DownloadDirectory}/${targetFile}`,
-      downloaded: isMoved ? "true" : "false",
-    } as const;
+    const target = `{DownloadDirectory}/${targetFile}`;
     SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
     const noted = await readRows(this, {
       queryArray: [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have told of it
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
-        update("SFAttachments", { Id, ...(ofDocument ? {} : moved) }, { Id: localId }),
+        update("SFAttachments", { Id, ...(isMoved && { file_path: target }) }, { Id: localId }),
         insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // deleted here while it was on its way
         `DELETE FROM Attachment WHERE Id = ${sqlLiteral(Id)} AND Id NOT IN (SELECT Id FROM SFAttachments)`,
         noteAsTaken(Id),
@@ -145,7 +142,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     if (!noted) throw new Error(`${name} is on the server, which could not be noted`);
     if (ofDocument) return;
     // where the technician has deleted the file, its old place may hold another one by now
-    if (isMoved) await deleteFile(this, noted.length > 0 ? String(file_path) : moved.file_path);
+    if (isMoved) await deleteFile(this, noted.length > 0 ? String(file_path) : target);
     announceChange(String(parent_id));
   }
 
