@@ -12,6 +12,7 @@ import {
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
+import { takeDevice } from "#org/testing/device";
 import { SyncDevice } from "../testing/sync-device.ts";
 
 const ORDER = "a0W000000000001EAA";
@@ -332,6 +333,23 @@ it("doesn't let a new photo wait until all other files are there", async () => {
   await heard("SYNC_ATTACHMENTS_STOPPED");
   expect(order.indexOf("photo")).toBe(3);
   expect(device.read("SELECT Id FROM SFAttachments WHERE downloaded <> 'true'")).toEqual([]);
+});
+
+it("keeps no file that somebody has deleted", async () => {
+  const [file] = device.read<{ Id: string; path: string }>(
+    "SELECT Id, file_path AS path FROM SFAttachments WHERE name = 'clip.mp4'",
+  );
+  const valueMap = [
+    { key: "Object_Name", value: "Attachment", valueMap: [{ key: "Fields", valueMap: [{ value: file!.Id }] }] },
+  ];
+  const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
+  await dispatcher.sync("ONE_CALL_SYNC", [
+    { key: "PUT_DELETE", lstInternal_Request: [{ eventName: "PUT_DELETE", valueMap }] },
+  ]);
+  expect(device.files.has(file!.path)).toBe(true);
+  photograph("another", "another.jpg", "x"); // gives the sync something to carry
+  await sync();
+  expect(device.files.has(file!.path)).toBe(false);
 });
 
 it("fetches a file again that somebody has changed", async () => {

@@ -1,6 +1,8 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFile } from "../purge/files.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import { readRows } from "./read-rows.ts";
@@ -44,10 +46,17 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
 export async function forgetRecords(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0) return;
   await step._deleteRecord(objectName, ids);
-  if (objectName === "Attachment") await step._deleteRecord("SFAttachments", ids);
+  if (objectName === "Attachment") await forgetFiles(step, ids);
   await settle(step, ids, true);
   await step._deleteRecentItems(ids);
   await step._deleteWebserviceActionsLog(ids);
+}
+
+/** The files go last: one that nobody names does no harm. */
+export async function forgetFiles(step: SyncEvent, ids: string[]): Promise<void> {
+  const files = await step._getRecordsByIds<Row<"SFAttachments">>("SFAttachments", ids);
+  await step._deleteRecord("SFAttachments", ids);
+  await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));
 }
 
 /** Deletes records as the technician would, with their refusals and their unsent lines. */

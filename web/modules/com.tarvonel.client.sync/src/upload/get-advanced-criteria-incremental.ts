@@ -1,7 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { deleteFile } from "../purge/files.ts";
 import { PENDING_IDS } from "../purge/pending-work.ts";
 import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -27,15 +25,6 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
     }
   }
 
-  async _removeLocalAttachments(ids: string[]): Promise<void> {
-    const files = await this._getRecordsByIds<Row<"SFAttachments">>("SFAttachments", ids);
-    await Promise.all(files.map(({ file_path }) => deleteFile(this, file_path)));
-    await this._deleteRecord(
-      "SFAttachments",
-      files.map(({ Id }) => Id),
-    );
-  }
-
   async #update(requests: ObjectRequest[]): Promise<void> {
     const attachments = requests.filter(({ value }) => value === "Attachment").flatMap(({ values }) => values);
     await this._commonSyncObjectRecords(requests, "update.incremental");
@@ -49,7 +38,6 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
     if (!object || !pending) return this.__logger.debug(`Unable to describe Object by key: ${ids[0]!.slice(0, 3)}`);
     const busy = new Set(pending.map(({ Id }) => Id));
     const unwanted = ids.filter((id) => !busy.has(id));
-    if (object.name === "Attachment") await this._removeLocalAttachments(unwanted);
     await forgetRecords(this, object.name, unwanted);
   }
 }

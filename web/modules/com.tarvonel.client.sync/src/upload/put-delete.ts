@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { Operation } from "../syncevent/change-log.ts";
-import { settle } from "./forget-records.ts";
+import { forgetFiles, settle } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 
 /** What the server says of each object, and its refusals: by their text the ids that they concern. */
@@ -28,7 +28,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       const ids = [answer[objectName]?.Sucess ?? []].flat();
       if (ids.length === 0) continue;
       await this._deleteRecord(objectName, ids);
-      if (objectName === "Attachment") await this._deleteRecord("SFAttachments", ids);
+      if (objectName === "Attachment") await forgetFiles(this, ids);
       else await this._deleteRecentItems(ids);
       await settle(this, ids, true);
     }
