@@ -53,7 +53,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     });
     await this._track(
       KLOR.executeUntilDone({
-        data: [...files, ...(await deletedOnTheirWay(this))],
+        data: [...(await deletedOnTheirWay(this)), ...files],
         inParallelProcessCount: FILES_AT_ONCE,
         process: (file) => {
           const upload = this.__processUploadAttachmentRecord(file);
