@@ -1,8 +1,10 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
+import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import { readRows } from "./read-rows.ts";
@@ -59,9 +61,13 @@ export async function forgetFiles(step: SyncEvent, ids: string[]): Promise<void>
   await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));
 }
 
-/** Deletes records as the technician would, with their refusals and their unsent lines. */
+/** Deletes records as the technician would, with their refusals, their unsent lines and their unsent files. */
 export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
+  const files = await step._initSQLServiceRequest<{ Id: string }>({
+    query: `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`,
+  });
+  if (files.length > 0) await deleteFiles(files.map(({ Id }) => Id));
   const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));
   await SyncData.writeSyncRecords({ deleteRecords, isSuccessive: false, isReplay: true });
   await step._deleteRecentItems([...ids]);

@@ -1,6 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { Deferred } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
@@ -300,11 +302,13 @@ describe("a new record", () => {
 
   it("that the server refuses waits for the technician, who may give it up", async () => {
     const Id = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });
+    device.device.files.picked = { name: "pump.jpg", content: "x" };
+    await ask(AttachFile, { recordId: Id });
     await device.sync();
     expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
     decide("CLIENT_DELETE");
     await device.sync();
-    expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`)]).toEqual([]);
+    expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`), ...device.device.files]).toEqual([]);
   });
 });
 
