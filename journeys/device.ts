@@ -81,6 +81,7 @@ export class Device {
 
   /** Waits until the first sync is over, or was over long ago. */
   async isFilled(): Promise<void> {
+    await this.isRunning();
     await this.page.waitForFunction(() => {
       const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");

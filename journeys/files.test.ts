@@ -20,16 +20,6 @@ afterAll(async () => {
   await org.stop();
 });
 
-/** Waits for the end of the first sync, or of the start. */
-async function isOpen(device: Device): Promise<void> {
-  await device.isRunning();
-  await device.page.waitForFunction(() => {
-    const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
-    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager | undefined;
-    return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
-  });
-}
-
 /** How many files the device has, and how many it knows of. */
 async function filesOn({ page }: Device): Promise<[there: number, known: number]> {
   return page.evaluate(async () => {
@@ -43,7 +33,7 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   const laptop = new Device(browser, "laptop", org.address);
   await laptop.start();
   await laptop.signIn();
-  await isOpen(laptop);
+  await laptop.isFilled();
   await expect.poll(() => filesOn(laptop), { timeout: 40_000 }).toEqual([6, 6]);
 
   await laptop.page.evaluate(async (parent_id) => {
@@ -62,7 +52,7 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   }, ORDER);
   await laptop.stop();
   await laptop.start(); // the photo is still there after a restart
-  await isOpen(laptop);
+  await laptop.isFilled();
   await laptop.page.evaluate(() => {
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
     manager.startSync({ type: "ONECALLSYNC" });
@@ -80,7 +70,7 @@ it("a tablet knows all files and fetches the one that somebody taps", async () =
   const tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await isOpen(tablet);
+  await tablet.isFilled();
   await expect.poll(async () => (await filesOn(tablet))[1], { timeout: 40_000 }).toBeGreaterThan(5);
   expect((await filesOn(tablet))[0]).toBe(0);
   await tablet.page.evaluate(async () => {

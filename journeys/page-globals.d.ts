@@ -1,7 +1,9 @@
-/** How scripts of the page find the data layer. */
+/** How scripts of the page find the data layer, and the pages of transactions. */
 declare const com: {
   tarvonel: {
     client: {
+      dpxdelivery: { engine: typeof import("#modules/com.tarvonel.client.dpxdelivery/src/engine") };
+      lib: { api: typeof import("#lib/api") };
       offline: {
         sal: {
           model: {
