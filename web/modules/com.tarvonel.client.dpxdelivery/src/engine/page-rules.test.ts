@@ -22,14 +22,15 @@ const LINE_TOTAL = formula("WO_PARTS", "Total", "$MULTIPLY($D.WO_PARTS.Quantity,
 const ORDER_TOTAL = formula(null, "Total", '$SUMOF($D.WO_PARTS,"Total")');
 
 it("changes only what formulas find to be different", async () => {
-  DatetimeUtil.setTimezoneOffset("+05:00");
+  DatetimeUtil.setTimezone("Europe/Berlin");
   const rules = [
     LINE_TOTAL,
     ORDER_TOTAL,
     ...["Planned", "Note", "Contact"].map((field) => formula(null, field, `$D.WO.${field}`)),
   ];
   const Contact = { fieldapiname: "Contact", fieldvalue: { key: "003", value: "Bo" } };
-  const header = { Id: "a0W1", Total: "20.50", Planned: "2026-12-24 08:15:37", Note: null, Contact };
+  const SECOND_TIME_02_50 = "2026-10-25 01:50:37"; // clocks go back
+  const header = { Id: "a0W1", Total: "20.50", Planned: SECOND_TIME_02_50, Note: null, Contact };
   const parts = [
     {
       Id: "a0L1",

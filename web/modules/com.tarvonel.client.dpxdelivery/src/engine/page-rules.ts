@@ -1,8 +1,9 @@
 import { Event } from "#lib/api";
 import { packageField } from "#lib/utils";
-import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
 import { FieldUpdateRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
+import { forFormulas } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-values";
 import type {
   FieldTypes,
   RuleEntry,
@@ -71,6 +72,8 @@ export class PageRules {
     const objectName = record.attributes?.type ?? "";
     for (const field of Object.keys(fields)) {
       const type = types[objectName]?.[field];
+      // once a year an hour comes twice: a time that a formula only hands on would move to the first of them
+      if (type === "datetime" && computed[field] === forFormulas(unwrap(record[field]), type)) continue;
       const result = rounded(results[field], this.page.getFieldInfoFromName(objectName, field)?.scale);
       const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
       const held = fieldvalue ? [fieldvalue.key, fieldvalue.value] : [record[field]];
