@@ -2,7 +2,6 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
-import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
@@ -22,12 +21,18 @@ interface Edit {
   news: FieldValues;
 }
 
+/** A change that waits for upload begins at what the server has by now, also when the technician has gone on with it. */
+export function beginEditAt(log: Log, Id: string, values: FieldValues): string {
+  return `UPDATE ${log} SET old_values = json_patch(old_values, ${sqlLiteral(JSON.stringify(values))})
+    WHERE Id = ${sqlLiteral(Id)} AND old_values <> ''`;
+}
+
 /** What the server has made of the technician's changes. */
 export class StepServerChanges extends StepRecordDownloads {
   /**
-   * Downloads the technician's own new records once more. Where the server has put in something else, edits that were made
-   * meanwhile begin there. In records that others may have met already, somebody may have changed it: then the technician
-   * has to decide. Answers what the server has sent.
+   * Downloads the technician's own new records once more. Edits that were made meanwhile begin at what the server has put
+   * in. In records that others may have met already, somebody may have changed it: then the technician has to decide.
+   * Answers what the server has sent.
    */
   async _refreshRecordsFromServer(
     this: SyncEvent,
@@ -67,10 +72,10 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   async #rebaseEdits(this: SyncEvent, records: SyncRecord[]): Promise<void> {
-    const queryArray = (await this.#editsOf(records)).flatMap(({ log, Id, old, new_values, news }) => {
-      if (Object.keys(news).length === 0) return [];
-      // not when the technician has gone on meanwhile
-      return update(log, { old_values: JSON.stringify({ ...old, ...news }) }, { Id, new_values });
+    const byId = new Map(records.map((record) => [record["Id"], record]));
+    const queryArray = (await this.#editsOf(records)).map(({ log, Id, old }) => {
+      const fields = Object.entries(byId.get(Id)!).filter(([field]) => field in old);
+      return beginEditAt(log, Id, Object.fromEntries(fields.map(([field, value]) => [field, value ?? ""])));
     });
     if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
   }

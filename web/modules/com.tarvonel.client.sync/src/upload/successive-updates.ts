@@ -5,6 +5,7 @@ import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { beginEditAt } from "../syncevent/server-changes.ts";
 import { deleteHere } from "./forget-records.ts";
 import { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -40,7 +41,11 @@ export class SuccessiveUpdates extends SyncDataEvent {
       () => false,
     );
     // otherwise the changes stay where they are until the next sync
-    if (isWritten) await this._initSQLServiceRequest({ queryArray: rows.map(removalOf) });
+    if (!isWritten) return;
+    const continued = rows.flatMap(({ Id, new_values }) =>
+      new_values ? beginEditAt("ClientSuccSyncLog", Id, KLOR.toObject(new_values)) : [],
+    );
+    await this._initSQLServiceRequest({ queryArray: [...rows.map(removalOf), ...continued] });
   }
 
   /** The technician has given up new records that the server refuses, or files of records. */

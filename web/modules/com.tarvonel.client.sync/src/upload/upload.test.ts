@@ -337,6 +337,36 @@ describe("while a sync runs", () => {
     expect(unsent()).toEqual([]);
   });
 
+  it("what the technician has typed is nobody else's change, however fast they go on", async () => {
+    const type = (Id: string, city: string) => device.save(ORDER, { Id, ZAVAZ__City__c: city });
+    await duringSync(() => type(KNOWN, "Bodø"));
+    const { writeSyncRecords } = SyncData;
+    vi.spyOn(SyncData, "writeSyncRecords").mockImplementationOnce((replayed) =>
+      Deferred.of(type(KNOWN, "Narvik").then(() => writeSyncRecords(replayed))).promise(),
+    );
+    const made = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Bodø" });
+    const { _getSyncRecords: read, _refreshRecordsFromServer: refresh } = SyncPutInsert.prototype;
+    vi.spyOn(SyncPutInsert.prototype, "_getSyncRecords").mockImplementationOnce(async function (
+      this: SyncPutInsert,
+      kind,
+    ) {
+      await type(made, "Narvik");
+      return read.call(this, kind);
+    });
+    vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer").mockImplementationOnce(async function (
+      this: SyncPutInsert,
+      ...details
+    ) {
+      const received = await refresh.apply(this, details);
+      await type(String(received[0]!["Id"]), "Alta");
+      return received;
+    });
+    await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]]);
+    expect(conflicts()).toEqual([]);
+    await device.sync();
+    expect(await ordersAtOrg("ZAVAZ__City__c IN ('Narvik', 'Alta')")).toHaveLength(2);
+  });
+
   it("a new record that is deleted on its way doesn't come back", async () => {
     const linesHere = () =>
       device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}' ORDER BY Id`);
