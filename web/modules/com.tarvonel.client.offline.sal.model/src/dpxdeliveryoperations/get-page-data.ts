@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
-import { getProcess } from "../utils/meta-data/processes.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../utils/sync-data/open-records.ts";
 import { logger, textOf } from "./logger.ts";
@@ -10,7 +9,7 @@ import type { PageRecords, PageRequest } from "./page-data/page-records.ts";
 import { editRecord, showRecord } from "./page-data/stored-records.ts";
 import { pageFrame } from "./page-frame.ts";
 import type { ProcessType } from "./page-layout.ts";
-import { getProcessComponents } from "./process-components.ts";
+import { readTransaction } from "./process-components.ts";
 
 type Question = Ask<"DPXDELIVERY.GET_PAGEDATA">;
 
@@ -37,11 +36,7 @@ const SYNC = "SYNC";
 export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
   protected override async perform(question: Question): Promise<DPXDeliveryData> {
     const { processId, requesterId } = question;
-    const [[process], { components, stringMap }] = await Promise.all([
-      getProcess({ processId }),
-      getProcessComponents({ processId }),
-    ]);
-    if (!process) throw new Error(`There is no process ${processId} with a header on this device`);
+    const { process, components, stringMap } = await readTransaction(processId);
     const type = requesterId === SYNC ? "VIEW RECORD" : (process.process_type as ProcessType);
     const isMade = Boolean(question.targetId) && MAKES_RECORDS.includes(type);
     const way = isMade ? showRecord : ways[type];

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { Row } from "../tables.ts";
-import type { ProcessKey } from "../utils/meta-data/processes.ts";
+import { readFromJSCache, registerJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
+import { getProcess, type ProcessKey, type ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { execQuery } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 import type { StringMapEntry } from "./page-layout.ts";
@@ -37,6 +38,28 @@ export interface ProcessComponents {
   components: ProcessComponent[];
   /** For each component's layout id the field that points to the header. */
   stringMap: StringMapEntry[];
+}
+
+/** What opens and saves a page. */
+export interface Transaction extends ProcessComponents {
+  process: ProcessWithMappings;
+}
+
+const TRANSACTIONS = "DPXDELIVERY.Transactions";
+
+/** Reads it for a page that opens, whose saves find it in memory. */
+export async function readTransaction(processId = ""): Promise<Transaction> {
+  const [[process], components] = await Promise.all([getProcess({ processId }), getProcessComponents({ processId })]);
+  if (!process) throw new Error(`There is no process ${processId} with a header on this device`);
+  const transaction = { process, ...components };
+  registerJSCache(TRANSACTIONS, 20);
+  writeToJSCache(TRANSACTIONS, processId, transaction);
+  return transaction;
+}
+
+export async function getTransaction(processId = ""): Promise<Transaction> {
+  registerJSCache(TRANSACTIONS, 20);
+  return readFromJSCache<Transaction>(TRANSACTIONS, processId) ?? readTransaction(processId);
 }
 
 /** Reads what a process works on, in the order of the configuration. */

@@ -28,6 +28,7 @@ afterEach(() => device.stop());
 /** An order in Rome with three parts, and a process for each road to a page. */
 async function prepared(): Promise<TestDevice> {
   const device = await TestDevice.start();
+  Cache.resetAllJSCaches();
   const types = { EDIT: "STANDALONE EDIT", FOLLOW: "SOURCE TO TARGET ALL", CHECK: "CHECKLIST" };
   const lines = { layout_id: "PARTS", parent_column: "ZAVAZ__Service_Order__c" };
   for (const [id, process_type] of Object.entries(types)) {
@@ -139,7 +140,7 @@ describe("a save", () => {
     expect(device.read(`SELECT DISTINCT ZAVAZ__Service_Order__c AS parent FROM ${LINE}`)).toEqual([{ parent: KNOWN }]);
 
     passThroughSnippet(page);
-    device.requestsLeft = 2; // the process and its components
+    device.requestsLeft = 0;
     expect((await save(page)).error).toBeUndefined();
     expect([texts(), log()]).toEqual(saved);
   });
@@ -289,7 +290,7 @@ describe("a record that can't be written", () => {
   });
 
   it.each<[string, string, string]>([
-    ["the process", "DELETE FROM SFProcess", "The process EDIT is not on this device"],
+    ["the process", "DELETE FROM SFProcess", "There is no process EDIT with a header on this device"],
     ["the database", "ALTER TABLE SFProcessComponent RENAME TO Elsewhere", "no such table: SFProcessComponent"],
     ["a line section", "UPDATE SFProcessComponent SET layout_id = 'OTHER'", "The process has no lines PARTS"],
     [

@@ -7,14 +7,14 @@ import { getConsole } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { type BundleOutcome, writeTogether } from "../utils/data/write-together.ts";
-import { getProcess, type ProcessWithMappings } from "../utils/meta-data/processes.ts";
+import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
 import { logger } from "./logger.ts";
 import type { EventRecord } from "./page-layout.ts";
 import { type PageRecords, recordsOf } from "./page-records.ts";
-import { getProcessComponents } from "./process-components.ts";
+import { getTransaction } from "./process-components.ts";
 import { namesOfReferences } from "./reference-names.ts";
 import { failureText } from "./save-failures.ts";
 import type { SaveState } from "./save-state.ts";
@@ -35,11 +35,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     const { processId = "" } = save.additionalInfo;
     const actionTime = Date.now();
     // whatever concerns the whole save fails here, before anything is written
-    const [[process], { components }] = await Promise.all([
-      getProcess({ processId }),
-      getProcessComponents({ processId }),
-    ]);
-    if (!process) throw new Error(`The process ${processId} is not on this device`);
+    const { process, components } = await getTransaction(processId);
     const records = await recordsOf(data, metadata, components);
     const requests = [records.header, ...records.lines.map(({ request }) => request)];
     const sources = await sourcesOf(save, process, requests);
