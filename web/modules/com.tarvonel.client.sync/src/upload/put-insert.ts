@@ -106,14 +106,21 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     });
   }
 
-  /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
+  /**
+   * Who deletes one of them from now on has to tell the server, even if its answer never arrives. What is typed from now on
+   * changes what has been sent.
+   */
   async #markAsSent(): Promise<void> {
     const rows = await this._initSQLServiceRequest<{ Id: string }>({
       query: "SELECT Id FROM ClientSyncLog WHERE operation = 'insert' AND sent = 'true'",
     });
     this.#sentBefore = new Set(rows.map(({ Id }) => Id));
-    const query = "UPDATE ClientSyncLog SET sent = 'true' WHERE operation = 'insert' AND record_type <> 'attachment'";
-    await this._initSQLServiceRequest({ query });
+    const unsent = "operation = 'insert' AND record_type <> 'attachment' AND coalesce(sent, '') <> 'true'";
+    const queryArray = [
+      `UPDATE ClientSyncLog SET old_values = json_patch(old_values, new_values) WHERE ${unsent} AND old_values <> ''`,
+      `UPDATE ClientSyncLog SET sent = 'true' WHERE ${unsent}`,
+    ];
+    await this._initSQLServiceRequest({ queryArray });
   }
 
   /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */

@@ -241,6 +241,7 @@ describe("a new record", () => {
 
     beforeEach(async () => {
       order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Moss" });
       org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
       void device.sync();
       await expect.poll(atOrg).toHaveLength(1);
