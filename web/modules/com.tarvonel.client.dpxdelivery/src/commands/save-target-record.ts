@@ -36,7 +36,9 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
     const responder = responderOf(waiting);
     // the page may have read its records anew while the technician thought about a warning
-    save.data = save.deliveryEngine.getTargetData()!.getData()!;
+    const data = save.deliveryEngine.getTargetData()?.getData();
+    if (!data) return void responder.fault(new Error("The record is not there yet"));
+    save.data = data;
     if (!this.takeInput(save, responder)) return;
     if (!(await this.#resolveLookups(save))) return;
     if (!this.#computeFields(save, responder) || !this.#checkRules(save, responder)) return;

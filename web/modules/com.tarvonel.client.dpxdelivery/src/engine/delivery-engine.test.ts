@@ -162,6 +162,13 @@ it("keeps what is typed while a code snippet or a save runs", async () => {
   expect(page.valueOf(CITY)).toBe("Ulm");
 });
 
+it("answers a save that comes before the record, so that nothing stays blocked", async () => {
+  technician.device.refused = "FROM `ZAVAZ__Service_Order_Line__c`";
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  expect(page.engine.getTargetData()!.getData()).toBeUndefined();
+  await expect(page.save()).rejects.toThrow("not there yet");
+});
+
 it("leaves records that are only shown as they are", async () => {
   const page = await technician.open("WO_VIEW", WORK_ORDER);
   const record = page.engine.getTargetData()!.getData()!.getRawValues();
