@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { escapeMarkup, KLOR } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -167,6 +168,15 @@ it("answers a save that comes before the record, so that nothing stays blocked",
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   expect(page.engine.getTargetData()!.getData()).toBeUndefined();
   await expect(page.save()).rejects.toThrow("not there yet");
+});
+
+it("opens a file from a record's list", async () => {
+  const page = await technician.open("WO_VIEW", WORK_ORDER);
+  const [entry] = (await request(page.engine, "DPXDELIVERY.LIST_ATTACHMENTS", { recordId: WORK_ORDER }))!;
+  const opened = vi.spyOn(entry!.file, "execute").mockReturnValue(undefined as never);
+  await request(page.engine, "DPXDELIVERY.OPEN_ATTACHMENT", { file: entry!.file });
+  expect(opened).toHaveBeenCalledOnce();
+  page.close();
 });
 
 it("leaves records that are only shown as they are", async () => {
