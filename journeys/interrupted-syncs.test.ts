@@ -1,9 +1,8 @@
 import { setImmediate as moment } from "node:timers/promises";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { beforeAll, expect, it, vi } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncType } from "#modules/com.tarvonel.client.sync/src/api";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { signIn } from "#org/testing/visitor";
 
 /** Spread evenly over the requests of a sync, to the container as well as to the server. */
@@ -18,15 +17,13 @@ const OWN = /^(sqlite_|TEMP__|Client|SynchronousCache|SFRecordName|SFAttachments
 
 type Contents = Record<string, string[]>;
 
-let org: Org;
-let device: SyncDevice;
 /** What the device holds before the configuration changes, and after an undisturbed sync of each kind. */
 let old: Contents;
 const complete: Partial<Record<SyncType, Contents>> = {};
 
+const { org, device } = await startDevice();
+
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await open();
   old = contents();
   for (const type of ["CONFIG", "INITIAL"] as const) {
@@ -34,10 +31,6 @@ beforeAll(async () => {
     await syncs[type]();
     complete[type] = contents();
   }
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 /** New settings, a renamed process and a new field. */

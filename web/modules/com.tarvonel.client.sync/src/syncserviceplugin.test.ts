@@ -1,24 +1,15 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
 import { Deferred } from "#lib/utils";
-import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { type Org, startOrg } from "#org/org";
 import { pluginMethods } from "./syncserviceplugin.ts";
-import { SyncDevice } from "./testing/sync-device.ts";
+import { startDevice } from "./testing/start-device.ts";
 
 const MACHINE = "01t000000000001AAA";
 
-let org: Org;
-let device: SyncDevice;
+const { device } = await startDevice();
 
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await device.open();
-  await new SetupTableIdPrefixExtension().perform();
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
+  await device.readMetadata();
 });
 
 it("finds on the server what the device lacks, in the form of a search on the device", async () => {

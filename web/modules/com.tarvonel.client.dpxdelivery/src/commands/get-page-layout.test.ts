@@ -1,7 +1,6 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
 import { type Answer, type Ask, request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { DeliveryEngineImpl, DPXChecklistPageMetaModel, type DPXPageField, type DPXPageSection } from "../engine.ts";
 import { loadModules } from "../testing/modules.ts";
 
@@ -11,22 +10,14 @@ const ORDER = "a0W000000000001EAA";
 /** Left on the second of three sections. */
 const CHECKLIST = "a5C000000000001EAA";
 
-let org: Org;
-let device: SyncDevice;
-let engine: DeliveryEngineImpl;
+loadModules();
+const engine = new DeliveryEngineImpl();
+await engine.initAsync({ handler: () => undefined });
+const { device } = await startDevice();
 
 beforeAll(async () => {
-  loadModules();
-  engine = new DeliveryEngineImpl();
-  await engine.initAsync({ handler: () => undefined });
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await device.open();
   await device.readMetadata();
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 function layoutFor(question: Ask<"DPXDELIVERY.GET_PAGELAYOUT">): PromiseLike<Layout> {

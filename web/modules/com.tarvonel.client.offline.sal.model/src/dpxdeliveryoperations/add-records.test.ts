@@ -1,8 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { beforeAll, beforeEach, expect, it } from "vitest";
 import type { Answer, Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
@@ -14,13 +13,11 @@ const LINE = "ZAVAZ__Service_Order_Line__c";
 const PARTS = "DL_WO_EDIT_PARTS";
 const PRODUCT = "ZAVAZ__Product__c";
 
-let org: Org;
-let device: SyncDevice;
 let page: DPXDeliveryData;
 
+const { device } = await startDevice();
+
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await device.open();
   await device.readMetadata();
   const [layout] = device.read<Row<"SFPageLayout">>("SELECT * FROM SFPageLayout WHERE page_layout_id = 'PL_WO_EDIT'");
@@ -28,10 +25,6 @@ beforeAll(async () => {
 });
 beforeEach(() => {
   page = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W000000000001EAA" } } });
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 type Added = Answer<"DPXDELIVERY.ADD_RECORDS">;

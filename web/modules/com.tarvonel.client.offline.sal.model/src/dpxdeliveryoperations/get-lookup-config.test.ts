@@ -1,12 +1,10 @@
-import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { accessData } from "#container/laptop/data-access";
 import { KLOR } from "#lib/utils";
 import { type Answer, answerOf } from "#modules/com.tarvonel.client.mvc/src/api";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import type { AbstractClient, Command } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
-import { SetupTableInDBExtension } from "../utils/meta-data/object-maps.ts";
 import { deleteFrom, insertInto } from "../utils/statements.ts";
 import { addOpenRecordRemoteId } from "../utils/sync-data/open-records.ts";
 import { GetBubbleData } from "./get-bubble-data.ts";
@@ -19,17 +17,14 @@ const DAIRY = "001000000000001AAA";
 const CLINIC = "001000000000002AAA";
 const CONTACTS = "/services/data/v35.0/sobjects/Contact";
 
-let org: Org;
-let device: SyncDevice;
+const { device } = await startDevice();
 
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   for (const LastName of ["O'Neil & Söhne", "100% Müller", "1000 Müller", "' OR '1'='1"]) {
     await device.technician.post(CONTACTS, { LastName });
   }
   await device.open();
-  await new SetupTableInDBExtension().perform();
+  await device.readMetadata();
   // the device hasn't heard of these
   for (const LastName of ["Zacharias Neu", "anna neu"]) {
     await device.technician.post(CONTACTS, { LastName, AccountId: DAIRY });
@@ -40,10 +35,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   device.isConnected = true;
   device.refused = undefined;
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 /** A lookup field on a page that is about a customer. */

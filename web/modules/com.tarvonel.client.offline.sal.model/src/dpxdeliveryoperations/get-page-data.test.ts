@@ -1,9 +1,8 @@
-import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { afterEach, beforeAll, describe, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
@@ -21,12 +20,9 @@ const lineId = (number: number) => `a0L00000000000${number}EAA`;
 const CHANGED = [ORDER, LINE, "SFProcessComponent"];
 const NEW_RECORDS = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "CHECKLIST"];
 
-let org: Org;
-let device: SyncDevice;
+const { device } = await startDevice();
 
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await device.open();
   await device.readMetadata();
   device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name)
@@ -41,10 +37,6 @@ afterEach(() => {
     device.run(`DELETE FROM ${table}`);
     device.run(`INSERT INTO ${table} SELECT * FROM ${table}_before`);
   }
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 function open(processId: string, recordId: string, more: PageDataQuestion = {}): PromiseLike<DPXDeliveryData> {

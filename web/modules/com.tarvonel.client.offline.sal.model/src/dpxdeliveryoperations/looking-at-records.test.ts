@@ -1,7 +1,6 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import {
   CheckIfConflict,
   DownloadRecordOnDemand,
@@ -22,12 +21,9 @@ import type { HistoryRow } from "./requests.ts";
 
 const TODAY = "a0W000000000001EAA";
 
-let org: Org;
-let device: SyncDevice;
+const { org, device } = await startDevice();
 
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await device.open();
   await device.readMetadata();
 });
@@ -35,10 +31,6 @@ beforeEach(() => {
   device.isConnected = true;
   device.refused = undefined;
   org.switches.mishaps = [];
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 const shown = async () => ({ woRecord: { ...(await Data.getRecord({ Id: TODAY, convertPicklists: true })) } });

@@ -1,8 +1,7 @@
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { beforeAll, describe, expect, it } from "vitest";
 import { packageField } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import {
   CloseProcess,
   DescribeObject,
@@ -21,18 +20,11 @@ import { getRecordTemplate } from "./record-templates.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 
-let org: Org;
-let device: SyncDevice;
+const { org, device } = await startDevice();
 
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await device.open();
   await device.readMetadata();
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 const layoutOf = (processId: string) =>

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { beforeAll, beforeEach, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import {
@@ -11,16 +11,13 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type Org, startOrg } from "#org/org";
 import { takeDevice } from "#org/testing/device";
-import { SyncDevice } from "../testing/sync-device.ts";
+import { startDevice } from "../testing/start-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 const TAKEN = "2026-01-31 09:00:00";
 const FILES = "/services/data/v20.0/sobjects";
 
-let org: Org;
-let device: SyncDevice;
 /** Exchanges about files until the connection breaks, and whether the server still gets the last one. */
 let cut: { after: number; isAnswerLost: boolean } | undefined;
 /** What happens while a file is on its way. Those that come from the server have no content yet. */
@@ -28,18 +25,14 @@ let meanwhile: ((content?: string) => Promise<void>) | undefined;
 /** Ids of the files that were fetched. */
 let fetched: string[] = [];
 
+const { org, device } = await startDevice();
+
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   carryFiles();
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
   await device.open();
   await carried;
   await device.readMetadata();
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 beforeEach(() => {
   cut = undefined;

@@ -1,28 +1,19 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { SetupTableInDBExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { type Org, startOrg } from "#org/org";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { RUNS } from "../syncservice/runs.ts";
-import { SyncDevice } from "../testing/sync-device.ts";
+import { startDevice } from "../testing/start-device.ts";
 
 const ATTRIBUTES = "ZAVAZ__SM_Product_Attributes__c";
 const TEMPLATES = "ZAVAZ__SM_Attributes_Template__c";
 
-let org: Org;
-let device: SyncDevice;
+const { org, device } = await startDevice();
 
 beforeAll(async () => {
-  org = await startOrg();
   org.switches.pageSize = 100; // so that everything comes in several pages
-  device = await SyncDevice.start(org);
   await device.open();
-  await new SetupTableInDBExtension().perform();
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
+  await device.readMetadata();
 });
 
 const column = (select: string) => device.read(select).map((row) => Object.values(row)[0]);

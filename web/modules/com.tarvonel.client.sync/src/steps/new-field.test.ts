@@ -1,24 +1,16 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
-import { SyncDevice } from "../testing/sync-device.ts";
+import { startDevice } from "../testing/start-device.ts";
 
 const ORDERS = "ZAVAZ__Service_Order__c";
 const ORDER = "a0W000000000003EAA";
 
-let org: Org;
-let device: SyncDevice;
+const { org, device } = await startDevice();
 
 beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   await device.open();
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
 });
 
 function run(type: SyncType): Promise<unknown> {

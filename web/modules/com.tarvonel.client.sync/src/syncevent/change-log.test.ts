@@ -1,9 +1,8 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type Org, startOrg } from "#org/org";
 import type { RunState, StepParent } from "../api.ts";
-import { SyncDevice } from "../testing/sync-device.ts";
+import { startDevice } from "../testing/start-device.ts";
 import { inTiers } from "./change-tiers.ts";
 import type { ReducedDescribe } from "./described-records.ts";
 import { valuesForServer } from "./server-values.ts";
@@ -12,20 +11,11 @@ import { SyncEvent } from "./sync-event.ts";
 const ORDER = "a0W000000000001AAA";
 const ACCOUNT = "001000000000001AAA";
 
-let org: Org;
-let device: SyncDevice;
 let state: RunState;
 let step: SyncEvent;
 
-beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
-  for (const statement of emptyDevice()) device.run(statement);
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
-});
+const { device } = await startDevice();
+for (const statement of emptyDevice()) device.run(statement);
 
 beforeEach(() => {
   state = {};

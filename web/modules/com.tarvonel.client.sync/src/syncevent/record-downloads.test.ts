@@ -1,27 +1,17 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type Org, startOrg } from "#org/org";
 import type { RequestState, RunState, StepParent } from "../api.ts";
-import { SyncDevice } from "../testing/sync-device.ts";
+import { startDevice } from "../testing/start-device.ts";
 import { SyncEvent } from "./sync-event.ts";
 
 const PRODUCT = "Product2";
 const CLINIC = "001000000000002AAA";
 
-let org: Org;
-let device: SyncDevice;
 let state: RunState;
 let requests: string[];
 
-beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
-});
+const { org, device } = await startDevice();
 
 beforeEach(() => {
   org.switches.mishaps = [];

@@ -1,23 +1,12 @@
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type Org, startOrg } from "#org/org";
-import { SyncDevice } from "../testing/sync-device.ts";
+import { startDevice } from "../testing/start-device.ts";
 import { Utils } from "./utils.ts";
 
-let org: Org;
-let device: SyncDevice;
-
-beforeAll(async () => {
-  org = await startOrg();
-  device = await SyncDevice.start(org);
-  for (const statement of emptyDevice()) device.run(statement);
-  device.run(insertInto("ClientSyncConflict", { Id: "001O'Hara", operation: "update" }));
-});
-afterAll(async () => {
-  device.stop();
-  await org.stop();
-});
+const { device } = await startDevice();
+for (const statement of emptyDevice()) device.run(statement);
+device.run(insertInto("ClientSyncConflict", { Id: "001O'Hara", operation: "update" }));
 
 it("answers callbacks with or without an operation before them", async () => {
   const heard = vi.fn();

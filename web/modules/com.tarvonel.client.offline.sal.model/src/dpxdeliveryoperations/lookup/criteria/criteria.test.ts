@@ -1,8 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
-import { type Org, startOrg } from "#org/org";
-import { SetupTableInDBExtension } from "../../../utils/meta-data/object-maps.ts";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { readCriteria } from "./read.ts";
 import { toServerText } from "./server-text.ts";
 import { toSql } from "./sql.ts";
@@ -11,24 +9,17 @@ const API = "/services/data/v35.0";
 const ODD_NAMES = ["O'Neil & Söhne", "100% Müller", "1000 Müller", "' OR '1'='1", "Back\\slash", "[Ä*?]"];
 const [ONEIL, PERCENT, , ATTACK, , GLOB] = ODD_NAMES as [string, string, string, string, string, string];
 
-let org: Org;
-let device: SyncDevice;
+// half past midnight for the technician, and still yesterday in GMT
+vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-01-15T23:30:00Z") });
+DatetimeUtil.setTimezone("Europe/Berlin");
+const { device } = await startDevice();
 
 beforeAll(async () => {
-  // half past midnight for the technician, and still yesterday in GMT
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-01-15T23:30:00Z") });
-  DatetimeUtil.setTimezone("Europe/Berlin");
-  org = await startOrg();
-  device = await SyncDevice.start(org);
   for (const LastName of ODD_NAMES) await device.technician.post(`${API}/sobjects/Contact`, { LastName });
   await device.open();
-  await new SetupTableInDBExtension().perform();
+  await device.readMetadata();
 });
-afterAll(async () => {
-  vi.useRealTimers();
-  device.stop();
-  await org.stop();
-});
+afterAll(() => void vi.useRealTimers());
 
 /** What the same criteria find on the device and at the server. */
 async function find(object: string, text: string, values: Record<string, unknown> = {}) {
