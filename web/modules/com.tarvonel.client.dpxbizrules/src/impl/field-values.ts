@@ -1,4 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import { isEmpty } from "#lib/utils";
 import { NUMBERS } from "./comparison.ts";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
@@ -24,14 +25,10 @@ export function forStorage(value: unknown, type: string | undefined): unknown {
 }
 
 function isTime(value: unknown, type: string | undefined): boolean {
-  return type === "datetime" && !isMissing(value);
+  return type === "datetime" && !isEmpty(value);
 }
 
 function textOrDay(value: unknown, type: string | undefined): unknown {
   if (type === "string" || type === "textarea") return value ? String(value) : "";
-  return type === "date" && !isMissing(value) ? DatetimeUtil.getFormattedDatetime(value as DateValue, DATE) : value;
-}
-
-function isMissing(value: unknown): boolean {
-  return value === null || value === undefined || value === "";
+  return type === "date" && !isEmpty(value) ? DatetimeUtil.getFormattedDatetime(value as DateValue, DATE) : value;
 }

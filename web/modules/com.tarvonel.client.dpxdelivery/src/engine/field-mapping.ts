@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, packageField } from "#lib/utils";
+import { isEmpty, KLOR, packageField } from "#lib/utils";
 import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   FieldMapping,
@@ -8,7 +8,7 @@ import type {
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import { mappedMoment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
 import type { Pair } from "./binding.ts";
-import { isEmpty, pairOf } from "./values.ts";
+import { pairOf } from "./values.ts";
 
 /** A record chosen in a lookup: ids of references under "Field__key", stored values of picklists under "Field__m". */
 export type ChosenRecord = Record<string, unknown>;

@@ -1,4 +1,4 @@
-import { KLOR, packageField, withFallback } from "#lib/utils";
+import { isEmpty, KLOR, packageField, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   LayoutRecord,
@@ -14,7 +14,7 @@ import {
 import type { Pair } from "./binding.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageModel } from "./page-model.ts";
-import { isEmpty, pairOf } from "./values.ts";
+import { pairOf } from "./values.ts";
 
 /** Fills new lines with what the configuration has for them and the page knows best, such as the header as it is now. */
 export async function completeNewLines(model: DPXPageModel, lines: TransactionRecord[], path: string): Promise<void> {

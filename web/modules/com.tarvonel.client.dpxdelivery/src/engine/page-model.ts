@@ -1,5 +1,5 @@
 import type { Event } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { isEmpty, KLOR } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import {
@@ -189,7 +189,7 @@ function updateLine(line: TransactionRecord, shown: FlatLine): void {
   for (const [name, value] of Object.entries(shown)) {
     if (name === "Id" || name.endsWith("__key") || name.startsWith("_")) continue;
     const pair = shown[`${name}__key`];
-    const kept = pair === undefined || pair === null || pair === "" ? value : pair;
+    const kept = isEmpty(pair) ? value : pair;
     line[name] = name === "attributes" ? value : asStored(name, kept);
   }
 }

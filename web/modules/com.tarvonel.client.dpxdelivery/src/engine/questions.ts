@@ -1,11 +1,10 @@
 /** A checklist's questions. They stand in its layout, each in the place of a field. */
-import { KLOR, packageField } from "#lib/utils";
+import { isEmpty, KLOR, packageField } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type {
   LayoutField,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { isEmpty } from "./values.ts";
 
 /** Its name is the question's id, its label the question. */
 export interface Question extends TransactionField {

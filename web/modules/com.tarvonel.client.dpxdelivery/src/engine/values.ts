@@ -1,14 +1,10 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import { isEmpty } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Pair } from "./binding.ts";
 
 const TO_THE_MINUTE = "YYYY-MM-DD HH:mm";
 const DAY = "YYYY-MM-DD";
-
-/** No value in any of the ways in which records, editors and formulas say so. A zero and "false" are values. */
-export function isEmpty(value: unknown): value is null | undefined | "" {
-  return value === undefined || value === null || value === "";
-}
 
 /** Whether a field of this type means the same by both. Formulas know no seconds, and numbers may come as texts. */
 export function isSameValue(one: unknown, other: unknown, type?: string): boolean {

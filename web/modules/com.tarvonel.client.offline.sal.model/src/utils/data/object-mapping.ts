@@ -1,4 +1,4 @@
-import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
 import {
   type DataRecord,
   type FieldSet,
@@ -184,10 +184,6 @@ function ownCopy(fieldapiname: string, type: string, value: unknown): unknown {
 
 function wrapPair(fieldapiname: string, key: unknown, value: unknown): WrappedValue {
   return { fieldvalue: { key, value }, fieldapiname };
-}
-
-function isEmpty(value: unknown): boolean {
-  return value === undefined || value === null || value === "";
 }
 
 function mappingLogger() {
