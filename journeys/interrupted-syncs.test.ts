@@ -24,7 +24,7 @@ const complete: Partial<Record<SyncType, Contents>> = {};
 const { org, device } = await startDevice();
 
 beforeAll(async () => {
-  await open();
+  await device.open();
   old = contents();
   for (const type of ["CONFIG", "INITIAL"] as const) {
     changeConfiguration();
@@ -43,13 +43,6 @@ async function returnToOldConfiguration(): Promise<void> {
   org.switches.secondSettings = false;
   delete org.switches.newerConfiguration;
   await syncs.INITIAL();
-}
-
-/** Starts the application, which does whatever the device needs before it opens. */
-async function open(): Promise<void> {
-  const opened = device.hears("SYNC_FINISHED_INITIALIZING");
-  device.synchronizer.run();
-  await opened;
 }
 
 /** Everything that the org has brought to the device. */
@@ -83,7 +76,7 @@ function run(type: SyncType): Promise<unknown> {
 const syncs = {
   INITIAL: () => {
     device.run("DELETE FROM ClientCache");
-    return open();
+    return device.open();
   },
   CONFIG: () => run("CONFIG"),
   ONECALLSYNC: () => run("ONECALLSYNC"),
@@ -93,14 +86,14 @@ const syncs = {
 const mishaps = {
   "the power goes": async () => {
     device.restart();
-    await open();
+    await device.open();
     return true;
   },
   "the disk is full": async (sync: Promise<unknown>) => {
     device.run("PRAGMA max_page_count = 1"); // until the next start
     await Promise.race([sync, device.hears("SYNC_FAILED")]);
     device.restart();
-    await open();
+    await device.open();
     return true;
   },
   "the connection is cut, and the technician gives up": async () => {

@@ -5,6 +5,7 @@ export * from "#lib/utils/deferred";
 export * from "#lib/utils/empty-values";
 export * from "#lib/utils/klor";
 export * from "#lib/utils/loading";
+export * from "#lib/utils/number-types";
 export * from "#lib/utils/package-fields";
 export * from "#lib/utils/proxy";
 export * from "#lib/utils/queues";

@@ -1,4 +1,4 @@
-import { packageField } from "#lib/utils";
+import { NUMBER_TYPES, packageField } from "#lib/utils";
 import { functionFor, namedDay, quoted } from "#modules/com.tarvonel.client.runtime/src/jsee";
 
 export interface Comparison {
@@ -8,7 +8,6 @@ export interface Comparison {
   fields: string[];
 }
 
-export const NUMBERS = ["double", "int", "currency", "percent"];
 const DATES = ["date", "datetime"];
 const ORDERED = ["eq", "ne", "gt", "ge", "lt", "le"];
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
@@ -43,14 +42,14 @@ function typeOfLiteral(operand: string | null, type: string, kind: "Value" | "Co
 
 function fieldSide(field: string | null, type: string): string {
   const name = field || "null";
-  if (NUMBERS.includes(type)) return `$NUMBER(${name})`;
+  if (NUMBER_TYPES.includes(type)) return `$NUMBER(${name})`;
   if (type === "boolean") return `$BOOLEAN(${name})`;
   return DATES.includes(type) ? `$DATE(${name})` : name;
 }
 
 /** A literal means what the condition's own field makes of it. */
 function literalSide(operand: string | null, type: string): string {
-  if (NUMBERS.includes(type)) return `$NUMBER(${PLAIN_NUMBER.test(operand ?? "") ? operand : quoted(operand)})`;
+  if (NUMBER_TYPES.includes(type)) return `$NUMBER(${PLAIN_NUMBER.test(operand ?? "") ? operand : quoted(operand)})`;
   if (type === "boolean") return `$BOOLEAN(${quoted(operand, "'")})`;
   if (!DATES.includes(type)) return quoted(operand);
   return operand === "Now" ? "$DATENOW()" : (namedDay(operand) ?? `$DATE(${quoted(operand, "'")})`);

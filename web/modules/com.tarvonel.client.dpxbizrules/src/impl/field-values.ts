@@ -1,6 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty } from "#lib/utils";
-import { NUMBERS } from "./comparison.ts";
+import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
@@ -15,7 +14,7 @@ export function forFormulas(value: unknown, type: string | undefined): unknown {
 
 /** Whether a field of this type has room for what a formula has found. */
 export function isStorable(value: unknown, type = ""): boolean {
-  return !NUMBERS.includes(type) || !Number.isNaN(Number(value ?? 0));
+  return !NUMBER_TYPES.includes(type) || !Number.isNaN(Number(value ?? 0));
 }
 
 /** What a formula has found, as records store it: an unchanged result must not look like a change. */

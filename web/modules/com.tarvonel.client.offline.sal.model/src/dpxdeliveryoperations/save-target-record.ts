@@ -118,7 +118,7 @@ function forgetRemoved(data: DPXDeliveryData, { removed }: PageRecords, { failur
 }
 
 /** The calls that the page's configuration wants with a save. One before an insert isn't possible any more. */
-export function getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
+function getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
   return events.flatMap((event) => {
     const [callType, eventType] = [packageField(event, "Event_Call_Type__c"), packageField(event, "Event_Type__c")];
     if (callType !== "WEBSERVICE" || !eventType || eventType === "Before Save/Insert") return [];

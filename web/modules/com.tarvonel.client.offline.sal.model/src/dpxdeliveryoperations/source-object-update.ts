@@ -1,8 +1,8 @@
 /** What a process changes in the records that its own are made from. */
-import { KLOR } from "#lib/utils";
+import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
-import { NUMBERS, type RecordData, storedPart } from "../utils/data/column-values.ts";
+import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
@@ -68,7 +68,7 @@ export function changeSource(
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
-  if ((isSum || NUMBERS.includes(type)) && Number.isNaN(Number(result ?? 0))) {
+  if ((isSum || NUMBER_TYPES.includes(type)) && Number.isNaN(Number(result ?? 0))) {
     return void logger().error(`Source Update: ${field} takes a number, not "${value}". Please correct the mapping!`);
   }
   source.setValue(field, result);

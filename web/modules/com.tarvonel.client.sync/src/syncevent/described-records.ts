@@ -1,11 +1,10 @@
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Deferred, KLOR, NUMBER_TYPES, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { StepServerRequests } from "./server-requests.ts";
-import { NUMBERS } from "./server-values.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 export type SyncRecord = Record<string, unknown>;
@@ -71,7 +70,7 @@ export class StepDescribedRecords extends StepServerRequests {
     const columns = Object.entries(SQLSchema.getTableSchema(objectName).fields);
     const datetimes = columns.filter(([, { sftype }]) => sftype === "datetime").map(([name]) => name);
     const booleans = columns.filter(([, { sftype }]) => sftype === "boolean").map(([name]) => name);
-    const numbers = columns.filter(([, { sftype }]) => NUMBERS.includes(sftype!)).map(([name]) => name);
+    const numbers = columns.filter(([, { sftype }]) => NUMBER_TYPES.includes(sftype!)).map(([name]) => name);
     for (const record of Array.isArray(records) ? records : [records]) {
       for (const name of datetimes) {
         if (name in record) record[name] = this._convertRecordFieldTypeDatetime(record[name]);

@@ -1,3 +1,4 @@
+import { NUMBER_TYPES } from "#lib/utils";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 
 /** Fields that the server works out by itself. */
@@ -8,7 +9,6 @@ const EVENT_FIELDS = [
   "RecurrenceDayOfWeekMask",
   "RecurrenceDayOfMonth",
 ];
-export const NUMBERS = ["int", "double", "currency", "percent"];
 const EMPTY_ON_INSERT: unknown[] = [null, undefined, ""];
 
 interface Purpose {
@@ -31,7 +31,7 @@ export function valuesForServer(row: SyncRecord, { name, fields }: ReducedDescri
     if (!field || (!field.updateable && field.type !== "id" && field.type !== "reference")) continue;
     if (isInsert && EMPTY_ON_INSERT.includes(value)) continue;
     if (column === "CurrencyIsoCode" && !value) continue; // the server refuses an empty one
-    const isUntouchedNumber = changed && !isOld && NUMBERS.includes(field.type) && !value && !(column in changed);
+    const isUntouchedNumber = changed && !isOld && NUMBER_TYPES.includes(field.type) && !value && !(column in changed);
     if (!isUntouchedNumber) values[column] = valueForServer(value, field.type, isOld, remoteIds);
   }
   if (name === "Event") for (const field of EVENT_FIELDS) delete values[field];

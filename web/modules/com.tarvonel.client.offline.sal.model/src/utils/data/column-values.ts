@@ -1,3 +1,4 @@
+import { NUMBER_TYPES } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import { getUserInfo } from "../colleagues.ts";
@@ -9,7 +10,6 @@ export type RecordData = { Id?: string } & Record<string, unknown>;
 
 type Values = Record<string, SqlValue>;
 
-export const NUMBERS = ["int", "double", "percent", "currency"];
 const FLAGS = ["bool", "boolean"];
 const DATES = ["date", "datetime"];
 
@@ -68,7 +68,7 @@ function completed(name: string, value: unknown, recordTypes: readonly RecordTyp
 }
 
 function columnValue({ name, type }: DescribedField, value: unknown, isInsert: boolean): SqlValue {
-  if (NUMBERS.includes(type!)) {
+  if (NUMBER_TYPES.includes(type!)) {
     if (isMissing(value) || value === "") return isInsert ? "" : null;
     const number = typeof value === "string" && !value.trim() ? Number.NaN : Number(value);
     if (Number.isNaN(number)) throw new RangeError(`${name} takes a number, not "${value}"`);

@@ -7,7 +7,7 @@ export function isDateWord(text: unknown): text is string {
 }
 
 /** The moment or the start of the day that a word means, by the technician's clock; "Now" is in GMT. */
-export function momentOf(word: string): string {
+function momentOf(word: string): string {
   return DatetimeUtil.macroDrivenDatetime(word, "YYYY-MM-DD", "HH:mm:ss");
 }
 

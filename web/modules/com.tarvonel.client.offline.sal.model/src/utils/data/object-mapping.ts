@@ -1,4 +1,4 @@
-import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { isEmpty, KLOR, NUMBER_TYPES, type Outcome, withFallback } from "#lib/utils";
 import {
   type DataRecord,
   type FieldSet,
@@ -13,7 +13,7 @@ import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
 import { selectFrom } from "../statements.ts";
-import { NUMBERS, storedPart } from "./column-values.ts";
+import { storedPart } from "./column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
 import { getRecord } from "./read-record.ts";
@@ -100,7 +100,7 @@ class Mapper {
     const value = mapping.mapping_value
       ? this.#fixedValue(name, type, mapping.mapping_value, target)
       : this.#copiedValue(name, type, mapping, source);
-    if (NUMBERS.includes(type) && Number.isNaN(Number(storedPart(value) ?? 0))) {
+    if (NUMBER_TYPES.includes(type) && Number.isNaN(Number(storedPart(value) ?? 0))) {
       // no page could be saved with it, and the field need not be on the page
       return mappingLogger().error(
         `Field Mapping: ${name} takes a number, not "${unwrap(value)}". Please correct the mapping!`,

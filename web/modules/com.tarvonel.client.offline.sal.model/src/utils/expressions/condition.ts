@@ -1,9 +1,9 @@
+import { NUMBER_TYPES } from "#lib/utils";
 import { functionFor, namedDay, quoted } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
 
 export type Condition = Pick<Row<"SFExpressionComponent">, "source_field_name" | "field_type" | "operator" | "value">;
 
-const NUMBERS = ["int", "currency", "double", "percent"];
 const DATES = ["date", "datetime"];
 
 /** The comparison that a condition stands for, such as `$DATELT($DATE(Due__c),$DATETODAY())`. */
@@ -21,14 +21,14 @@ function isMoment(type: string, value: string | null): boolean {
 }
 
 function recordSide(field: string, type: string, value: string | null): string {
-  if (NUMBERS.includes(type)) return `Number(${field})`;
+  if (NUMBER_TYPES.includes(type)) return `Number(${field})`;
   // the day of a time is the technician's
   if (type === "datetime" && !isMoment(type, value)) return `$TIMEZONEDATE(${field})`;
   return DATES.includes(type) ? `$DATE(${field})` : field;
 }
 
 function conditionSide(type: string, value: string | null): string {
-  if (NUMBERS.includes(type)) return `Number(${quoted(value)})`;
+  if (NUMBER_TYPES.includes(type)) return `Number(${quoted(value)})`;
   if (!DATES.includes(type)) return quoted(value);
   return value === "now" ? "$DATENOW()" : (namedDay(value) ?? `$DATE(${quoted(value)})`);
 }

@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { NUMBER_TYPES } from "#lib/utils";
 import type { Column } from "./columns.ts";
 import type { Comparison, Literal } from "./criteria.ts";
 
@@ -7,7 +8,6 @@ export type Placeholders = (name: string) => unknown;
 
 /** The empty choice of a picklist. */
 const NO_CHOICE = "noValue";
-const NUMBERS = ["int", "double", "currency", "percent"];
 
 /**
  * The value of a comparison, with those of records in the places of placeholders. Whatever they hold, they stay one value.
@@ -36,7 +36,7 @@ export function valueFor({ operator, value }: Comparison, { type }: Column, plac
 /** The server compares a field only with values of its own type. */
 function typed(text: string, type: string): Literal {
   if (type === "boolean") return { kind: "boolean", text: String(text === "true") };
-  if (NUMBERS.includes(type) && /^-?\d+(\.\d+)?$/.test(text)) return { kind: "number", text };
+  if (NUMBER_TYPES.includes(type) && /^-?\d+(\.\d+)?$/.test(text)) return { kind: "number", text };
   const [day] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
   if (day && type === "date") return { kind: "day", text: day };
   if (day && type === "datetime") return day === text ? { kind: "day", text } : { kind: "moment", text };
