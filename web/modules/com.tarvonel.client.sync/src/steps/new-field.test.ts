@@ -39,3 +39,11 @@ it("brings what the server holds in a new field, and erases it neither here nor 
   expect({ here, atOrg: await atOrg() }).toEqual({ here: [{ city: "Oslo", gateCode }], atOrg: gateCode });
   expect(device.read(`SELECT Id FROM ${ORDERS}`)).toHaveLength(orders);
 });
+
+it("knows each record type once after a configuration sync", async () => {
+  await run("CONFIG");
+  const recordTypes = `SELECT object_name, recordType.value ->> 'name' AS name FROM SFObjectLayoutDescribe,
+    json_each(object_layout_describe, '$.recordTypeMappings') AS recordType`;
+  expect(device.read(`SELECT * FROM (${recordTypes}) GROUP BY 1, 2 HAVING count(*) > 1`)).toEqual([]);
+  expect(device.read(`SELECT name FROM (${recordTypes}) WHERE object_name = '${ORDERS}'`)).toHaveLength(2);
+});

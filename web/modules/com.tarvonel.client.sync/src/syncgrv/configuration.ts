@@ -43,11 +43,13 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
   }
 }
 
-/** Which list values each record type allows, for objects in which one list depends on another. */
+/** Which list values each record type allows, where the run has not learnt it with the object. */
 export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
+    const known = this.getGrvTableName("SFObjectLayoutDescribe");
     const objects = await this._initSQLServiceRequest<{ name: string }>({
-      query: "SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'",
+      query: `SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'
+        AND object_api_name NOT IN (SELECT object_name FROM ${known})`,
     });
     for (const { name } of objects) await this._describeLayouts(name);
   }
