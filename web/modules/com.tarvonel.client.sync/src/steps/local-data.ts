@@ -19,6 +19,7 @@ export class SyncLocalData extends SyncEvent {
     await this._ensureTempTableIsEmpty("SFObjectField");
     let count = 0;
     for (const objectName of objectNames) {
+      if (this.__stopped) return; // the copies are those of the next run by now
       await this.#prepareTable(objectName);
       const describe = await this._ensureSObjectDescribeExists(objectName); // known from earlier in this run
       const rows = fieldRows(objectName, describe, count + 1);
