@@ -25,6 +25,7 @@ import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import { DPXPageMetaModel } from "./page-meta-model.ts";
 import type { DPXPageModel, ReadResult } from "./page-model.ts";
+import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 
 /** What is to be opened. */
@@ -230,9 +231,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
   }
 
   #qualify(processId: string): Promise<Qualification> {
-    const hooks = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
     return new Promise((answer) =>
-      hooks.getQualificationInfo(this.recordId ?? null, this.record ?? null, processId, answer),
+      platform().getQualificationInfo(this.recordId ?? null, this.record ?? null, processId, answer),
     );
   }
 

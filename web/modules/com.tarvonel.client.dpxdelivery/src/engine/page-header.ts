@@ -12,6 +12,7 @@ import { FieldOwner } from "./field-owner.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageModel } from "./page-model.ts";
 import { DPXPageSection } from "./page-section.ts";
+import { platform } from "./platform.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 
 /** The record that a page is about: its fields in their sections, its buttons, and what a save may do. */
@@ -64,8 +65,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     const nodes = shown.map((section) => new DPXPageSection(section, this));
     this._children["sections"] = KLOR.sort(nodes, "sequence");
 
-    const hooks = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
-    const visible = buttons.filter((button) => hooks.isActionButtonVisible(button as never));
+    const visible = buttons.filter((button) => platform().isActionButtonVisible(button as never));
     this._children["actions"] = visible.map((button) => new DPXPageAction(button, this));
   }
 
@@ -75,8 +75,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
   }
 
   getAttachmentsHidden(): boolean {
-    const hooks = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
-    return !packageField(this._data.headerLayout, "Enable_Attachments__c") || !hooks.getAttachmentsEnabled();
+    return !packageField(this._data.headerLayout, "Enable_Attachments__c") || !platform().getAttachmentsEnabled();
   }
 
   /** Those of the object, whether the page shows them or not. */
