@@ -68,6 +68,7 @@ export class OneCallSync extends SyncDataEvent {
     // a call after an insert may have failed in an earlier sync
     const haveCalled = await callWebServices(this, ["AfterInsert", "AfterUpdate"]);
     if (haveCalled) await new Promise((go) => setTimeout(go, SERVER_WORK));
+    if (this.__stopped) return; // the run of now is another one
     // what was held back can only go when another record has got its id
     if (this._getState("RECURSIVE_DATA_SYNC") && hasNewIds) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
