@@ -18,7 +18,7 @@ beforeAll(async () => {
   technician = await Technician.start(org);
 });
 afterAll(async () => {
-  technician.device.stop();
+  await technician.stop();
   await org.stop();
 });
 
@@ -148,13 +148,13 @@ it("keeps a checklist half answered through a failed save and a sync, and comple
   const isShown = begun.hears("DATA_LOADED");
   void begun.engine.processPageData();
   await isShown;
-  expect(begun.valueOf("Q3")).toBe(answers.Q3);
+  expect(begun.valueOf("Q3")).toMatchObject({ key: answers.Q3 });
   begun.cancel();
   const draft = await stored();
   expect(draft.state).toEqual(["In Process", null]);
 
   const resumed = await open(draft.id);
-  expect(resumed.valueOf("Q3")).toBe(answers.Q3);
+  expect(resumed.valueOf("Q3")).toMatchObject({ key: answers.Q3 });
   resumed.type("Q8", "Done");
   await resumed.save({ additionalInfo: { eventType: "submit" } });
   resumed.cancel();

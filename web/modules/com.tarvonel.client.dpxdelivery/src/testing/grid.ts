@@ -1,5 +1,6 @@
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { DPXPageDetail, FlatLine, FlatLines, LineRow } from "../engine.ts";
+import type { DPXPageDetail, DPXPageField, FlatLine, FlatLines, LineRow } from "../engine.ts";
+import { editorFor, type FieldEditor } from "./field-editor.ts";
 
 interface GridNotice {
   type: "ADDED" | "DELETED";
@@ -8,6 +9,8 @@ interface GridNotice {
 /** Holds the lines of a section, and edits one at a time, as a grid on a screen would. */
 export class Grid {
   rows: (LineRow & { data: FlatLine })[] = [];
+  /** Of the line whose dialog is open. */
+  editors = new Map<string, FieldEditor>();
 
   constructor(readonly section: DPXPageDetail) {
     section.createBinding(this.#show as never, this.#read as never, this);
@@ -25,17 +28,24 @@ export class Grid {
     return this.rows.length - 1;
   }
 
-  /** Opens the editor of a line, changes fields, and confirms. */
+  /** Opens the dialog of a line, changes fields, and confirms. */
   edit(index: number, values: Record<string, unknown>): void {
     this.openLine(index);
     for (const [name, value] of Object.entries(values)) this.section.getBindingHash()[name]!.setValue(value);
-    this.section.extendedEditPersistBindings();
-    this.section.resetRowBindingContext();
+    this.confirmLine();
   }
 
   openLine(index: number): void {
+    const fields = this.section.getChildNode("fields") as DPXPageField[];
+    this.editors = new Map(fields.map((field) => [field.fieldName, editorFor(field)]));
     this.section.setExtendedEditRowBindingContext(this.rows[index]);
     this.section.executeBindings();
+  }
+
+  confirmLine(): void {
+    this.section.extendedEditPersistBindings();
+    for (const editor of this.editors.values()) editor.leave();
+    this.section.resetRowBindingContext();
   }
 
   /** As when the technician has agreed to it. */

@@ -9,8 +9,8 @@ import {
   type DPXPageField,
   type DPXPageSection,
 } from "../engine.ts";
+import { editorFor, type FieldEditor } from "./field-editor.ts";
 import { Grid } from "./grid.ts";
-import { editorFor, type HeaderEditor } from "./header-editor.ts";
 
 /** Why a save went no further. */
 export interface Stop {
@@ -29,7 +29,7 @@ const STOPS = [
 /** A transaction with an editor for each of its fields and a grid for each of its line sections, but nothing to look at. */
 export class OpenPage {
   readonly engine = new DeliveryEngineImpl();
-  readonly editors = new Map<string, HeaderEditor>();
+  readonly editors = new Map<string, FieldEditor>();
   /** By title. */
   readonly grids = new Map<string, Grid>();
   isClosed = false;

@@ -3,6 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import type { Org } from "#org/org";
+import { DeliveryEngineImpl } from "../engine.ts";
 import { loadModules } from "./modules.ts";
 import { OpenPage } from "./open-page.ts";
 
@@ -23,10 +24,23 @@ export class Technician {
     return technician;
   }
 
-  /** The power comes back, and the application opens anew. */
-  restart(): void {
+  /** The power goes and comes back, and the application opens anew. */
+  async restart(): Promise<void> {
+    await this.#losePower();
     this.device.restart();
     this.#listen();
+    await ExtensionRunner.run(this, "com.tarvonel.client.onFrameworkLoad");
+    await this.device.open();
+  }
+
+  async stop(): Promise<void> {
+    await this.#losePower();
+    this.device.stop();
+  }
+
+  async #losePower(): Promise<void> {
+    await this.device.losePower();
+    for (const engine of [...DeliveryEngineImpl.engines]) engine.destroy();
   }
 
   /** Answers whether everything has reached the org. Syncs that saves have set off end first. */

@@ -15,6 +15,7 @@ import {
   SetupTableIdPrefixExtension,
   SetupTableInDBExtension,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Org } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { SyncImpl } from "../impl/sync-impl.ts";
@@ -54,6 +55,7 @@ export class SyncDevice {
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
   #database = this.#openDatabase();
   #requests = 0;
+  #underWay = 0;
 
   private constructor(readonly technician: Visitor) {}
 
@@ -67,6 +69,8 @@ export class SyncDevice {
   /** The application as it is after its start, before any sync. */
   openPage(): void {
     SyncDevice.#current = this;
+    const remembered = getOpenRecordRemoteIds() as Record<string, string>;
+    for (const id of Object.keys(remembered)) delete remembered[id]; // a page that was opened anew knows nothing
     const client = class extends AbstractClient {
       static override execute = (command: Command) => void SyncDevice.#current.#execute(command);
     };
@@ -125,20 +129,9 @@ export class SyncDevice {
     });
   }
 
-  /** All pages of a test share one: what an old page has begun must not reach the database of the next. */
-  async comeToRest(): Promise<void> {
-    for (let seen = -1; seen !== this.#requests; ) {
-      seen = this.#requests;
-      await new Promise((pass) => setTimeout(pass, 20));
-    }
-  }
-
   /** The page and what it held in memory are gone; the database holds what had reached the disk. */
   restart(): void {
-    this.requestsLeft = 0;
-    this.manager.startSync = () => undefined; // a page that is gone starts nothing any more
-    this.manager.stopSync();
-    this.synchronizer.stopConnectivityMonitor();
+    this.#endPage();
     this.#database.close();
     this.#database = this.#openDatabase();
     this.requestsLeft = Number.POSITIVE_INFINITY;
@@ -146,15 +139,34 @@ export class SyncDevice {
   }
 
   stop(): void {
-    this.requestsLeft = 0;
-    this.manager.stopSync();
-    this.synchronizer.stopConnectivityMonitor();
+    this.#endPage();
     this.#database.close();
     rmSync(this.#folder, { recursive: true });
   }
 
+  /** In the middle of something. What the page has begun comes to its end, before another one begins. */
+  async losePower(): Promise<void> {
+    this.#endPage();
+    await this.comeToRest();
+  }
+
+  /** All pages of a test share one: what one of them has begun must not reach the database of the next. */
+  async comeToRest(): Promise<void> {
+    for (let seen = -1; seen !== this.#requests || this.#underWay > 0; ) {
+      seen = this.#requests;
+      await new Promise((pass) => setTimeout(pass, 20));
+    }
+  }
+
   static get currentManager(): SyncService {
     return SyncDevice.#current.manager;
+  }
+
+  #endPage(): void {
+    this.requestsLeft = 0;
+    this.manager.startSync = () => undefined; // a page that is gone starts nothing any more
+    this.manager.stopSync();
+    this.synchronizer.stopConnectivityMonitor();
   }
 
   #openDatabase(): Database {
@@ -177,8 +189,11 @@ export class SyncDevice {
     }
     if (type === "SQL") answer(this.#runSql(parameters as unknown as SqlParameters));
     else if (type === "FILE") answer(this.#serveFile(parameters as unknown as FileCommand));
-    else if (type === "HTTP") answer(await this.#askOrg(parameters as unknown as HttpParameters));
-    else if (type === "CONNECTIVITY") answer({ success: true, data: String(this.isConnected) });
+    else if (type === "HTTP") {
+      this.#underWay++;
+      answer(await this.#askOrg(parameters as unknown as HttpParameters));
+      this.#underWay--;
+    } else if (type === "CONNECTIVITY") answer({ success: true, data: String(this.isConnected) });
     else answer({ success: true, data: ANSWERS[type] });
   }
 

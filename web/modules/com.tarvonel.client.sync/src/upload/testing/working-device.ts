@@ -9,7 +9,6 @@ import {
   SetupTableInDBExtension,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { RunState, SyncType } from "../../api.ts";
@@ -57,17 +56,13 @@ export class WorkingDevice {
 
   /** The power goes, and the application opens anew. What the old page has begun comes to its end before. */
   async restart(): Promise<void> {
-    this.device.requestsLeft = 0;
-    this.device.manager.stopSync();
-    await this.device.comeToRest();
+    await this.device.losePower();
     this.device.restart();
   }
 
   /** From now on the application runs on this device. */
   async takeUp(): Promise<void> {
     this.device.openPage();
-    const remembered = getOpenRecordRemoteIds() as Record<string, string>;
-    for (const id of Object.keys(remembered)) delete remembered[id]; // a page that was opened anew knows nothing
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);
     await new SetupTableInDBExtension().perform();
     await new SetupTableIdPrefixExtension().perform();

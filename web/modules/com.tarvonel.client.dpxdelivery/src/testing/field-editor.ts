@@ -1,19 +1,25 @@
 import { Event } from "#lib/api";
 import { Constants } from "../constants.ts";
 import type { FieldChange } from "../engine/page-field.ts";
-import type { DPXPageField, DPXPagePicklistField, DPXPageRecordTypeField, Pair } from "../engine.ts";
+import {
+  type DPXPageField,
+  type DPXPagePicklistField,
+  DPXPageQuestionField,
+  type DPXPageRecordTypeField,
+  type Pair,
+} from "../engine.ts";
 
-/** Holds the value of a header field, as an editor on a screen would. */
-export class HeaderEditor<Field extends DPXPageField = DPXPageField> {
+/** Holds the value of a field, as an editor on a screen would. */
+export class FieldEditor<Field extends DPXPageField = DPXPageField> {
   /** In the form in which the page takes it. */
   value: unknown;
 
   constructor(readonly compositionMetamodel: Field) {
     compositionMetamodel.createBinding(
-      function (this: HeaderEditor, value: unknown) {
+      function (this: FieldEditor, value: unknown) {
         this.show(value);
       } as never,
-      function (this: HeaderEditor) {
+      function (this: FieldEditor) {
         return this.value;
       } as never,
       this,
@@ -25,6 +31,12 @@ export class HeaderEditor<Field extends DPXPageField = DPXPageField> {
     this.show(value);
   }
 
+  /** As when the screen closes. */
+  leave(): void {
+    this.compositionMetamodel.unbindContext(this);
+    this.compositionMetamodel.releaseEditor();
+  }
+
   protected show(value: unknown): void {
     this.value = value;
   }
@@ -34,7 +46,7 @@ export class HeaderEditor<Field extends DPXPageField = DPXPageField> {
   }
 }
 
-class CheckBox extends HeaderEditor {
+class CheckBox extends FieldEditor {
   override change(value: unknown): void {
     super.change(value);
     this.tell("CHANGED", String(this.value));
@@ -46,8 +58,14 @@ class CheckBox extends HeaderEditor {
   }
 }
 
+class DateEditor extends FieldEditor {
+  protected override show(value: unknown): void {
+    this.value = String(value ?? "").slice(0, 10);
+  }
+}
+
 /** Offers other choices when the field changes on which they depend, and keeps the present one if it is among them. */
-export class PicklistEditor<Field extends DPXPagePicklistField = DPXPagePicklistField> extends HeaderEditor<Field> {
+export class PicklistEditor<Field extends DPXPagePicklistField = DPXPagePicklistField> extends FieldEditor<Field> {
   choices: string[];
   /** The last one that was a choice. */
   #current = "";
@@ -55,14 +73,8 @@ export class PicklistEditor<Field extends DPXPagePicklistField = DPXPagePicklist
   constructor(field: Field) {
     super(field);
     this.choices = this.#choicesFor();
-    field.bind("PARENT_CHANGED", ({ data }: Event<FieldChange>) => {
-      this.choices = this.#choicesFor(data);
-      if (this.choices.length > 0) this.show(this.allowed(this.#current));
-      this.tell("CHANGED", this.chosen);
-    });
-    field.bind("AFTER_CHANGED", () => {
-      this.#current = this.chosen;
-    });
+    field.bind("PARENT_CHANGED", this.#offer, this);
+    field.bind("AFTER_CHANGED", this.#keep, this);
   }
 
   get chosen(): string {
@@ -86,13 +98,23 @@ export class PicklistEditor<Field extends DPXPagePicklistField = DPXPagePicklist
     this.tell("CHANGED", this.chosen);
   }
 
+  #offer(this: PicklistEditor, { data }: Event<FieldChange>): void {
+    this.choices = this.#choicesFor(data);
+    if (this.choices.length > 0) this.show(this.allowed(this.#current));
+    this.tell("CHANGED", this.chosen);
+  }
+
+  #keep(this: PicklistEditor): void {
+    this.#current = this.chosen;
+  }
+
   #choicesFor(change?: FieldChange): string[] {
     return this.compositionMetamodel.getPicklistValues(change).map(({ value }) => String(value));
   }
 }
 
 /** Holds a text such as "A;C". */
-class MultiPicklistEditor extends PicklistEditor {
+export class MultiPicklistEditor extends PicklistEditor {
   protected override allowed(value: string): string {
     return value
       .split(";")
@@ -109,13 +131,22 @@ class RecordTypeEditor extends PicklistEditor<DPXPageRecordTypeField> {
   }
 }
 
-const EDITORS: Record<string, (field: never) => HeaderEditor> = {
+const EDITORS: Record<string, (field: never) => FieldEditor> = {
   boolean: (field) => new CheckBox(field),
+  date: (field) => new DateEditor(field),
   picklist: (field) => new PicklistEditor(field),
+  "radio button": (field) => new PicklistEditor(field),
   multipicklist: (field) => new MultiPicklistEditor(field),
+  "multi-select picklist": (field) => new MultiPicklistEditor(field),
+  checkbox: (field) => new MultiPicklistEditor(field),
   recordtype: (field) => new RecordTypeEditor(field),
 };
 
-export function editorFor(field: DPXPageField): HeaderEditor {
-  return EDITORS[field.datatype]?.(field as never) ?? new HeaderEditor(field);
+export function editorFor(field: DPXPageField): FieldEditor {
+  return EDITORS[kindOf(field)]?.(field as never) ?? new FieldEditor(field);
+}
+
+/** The data type, or what a checklist asks for. */
+export function kindOf(field: DPXPageField): string {
+  return field instanceof DPXPageQuestionField ? field.getQuestionType() : field.datatype;
 }

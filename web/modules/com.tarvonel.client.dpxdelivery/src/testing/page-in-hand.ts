@@ -1,0 +1,108 @@
+import { packageField } from "#lib/utils";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { storedValue } from "../engine/values.ts";
+import { type DPXPageField, DPXPageReferenceField } from "../engine.ts";
+import type { FieldEditor } from "./field-editor.ts";
+import type { Grid } from "./grid.ts";
+import type { OpenPage } from "./open-page.ts";
+
+/** The editors of a record, and what was made of its fields since it was saved last. */
+export interface Form {
+  editors: ReadonlyMap<string, FieldEditor>;
+  input: Map<string, unknown>;
+}
+
+/** What a save has to bring into the database. */
+export interface Wanted {
+  /** Every record of the page, with what was changed in it. */
+  kept: Map<string, Form["input"]>;
+  removed: string[];
+}
+
+/** An open page, and all that the technician has changed there since it was saved last. */
+export class PageInHand {
+  #header: Form["input"] = new Map();
+  /** In the order of their lines. */
+  #lines = new Map<Grid, Form["input"][]>();
+  #removed: string[] = [];
+
+  constructor(
+    readonly page: OpenPage,
+    readonly process: string,
+  ) {}
+
+  get header(): Form {
+    return { editors: this.page.editors, input: this.#header };
+  }
+
+  /** While its dialog is open. */
+  line(grid: Grid, index: number): Form {
+    return { editors: grid.editors, input: this.#inputs(grid)[index]! };
+  }
+
+  async addLine(grid: Grid): Promise<number> {
+    this.#inputs(grid).push(new Map());
+    return grid.add();
+  }
+
+  async removeLine(grid: Grid, index: number): Promise<void> {
+    this.#inputs(grid).splice(index, 1);
+    this.#removed.push(this.#idsOf(grid)[index] ?? "");
+    await grid.remove(index);
+  }
+
+  /** Once it is saved: then all records have their ids. */
+  wanted(nameOf: (id: string) => string): Wanted {
+    const lines = [...this.page.grids.values()].flatMap((grid) => {
+      const ids = this.#idsOf(grid);
+      return this.#inputs(grid).map((input, index) => [nameOf(ids[index] ?? ""), input] as const);
+    });
+    return { kept: new Map([[nameOf(this.#record.Id!), this.#header], ...lines]), removed: this.#removed.map(nameOf) };
+  }
+
+  forgetInput(): void {
+    this.#header = new Map();
+    this.#lines = new Map();
+    this.#removed = [];
+  }
+
+  get #record(): TransactionRecord {
+    return this.page.engine.getTargetData()!.getData()!.getRawValues();
+  }
+
+  /** Copied lines get theirs when they are saved, and grids don't hear of it. */
+  #idsOf({ section }: Grid): (string | undefined)[] {
+    return this.#record.details?.[section.layoutId]?.lines.map(({ Id }) => Id) ?? [];
+  }
+
+  /** After a reload there may be others: then nothing was changed. */
+  #inputs(grid: Grid): Form["input"][] {
+    const known = this.#lines.get(grid);
+    if (known?.length === grid.rows.length) return known;
+    const inputs = grid.rows.map((): Form["input"] => new Map());
+    this.#lines.set(grid, inputs);
+    return inputs;
+  }
+}
+
+/** Stands for what a mapping puts into a field that the page doesn't show. */
+export const SOMETHING = Symbol("something");
+
+/** One choice may change other fields, too. Answers what is new. */
+export async function change({ editors, input }: Form, put: () => unknown, field?: DPXPageField): Promise<string> {
+  const held = () => new Map([...editors].map(([name, { value }]) => [name, storedValue(value)]));
+  const before = held();
+  await put();
+  const changed = [...held()].filter(([name, value]) => value !== before.get(name));
+  for (const [name, value] of changed) input.set(name, value);
+  if (field instanceof DPXPageReferenceField) {
+    for (const name of mappedFields(field)) if (!editors.has(name)) input.set(name, SOMETHING);
+  }
+  return changed.map(([name, value]) => `${name} = ${JSON.stringify(value)}`).join(", ");
+}
+
+function mappedFields({ owner, fieldMappingId }: DPXPageReferenceField): string[] {
+  const { lstObjectMapInfo = [] } = owner.root.getRawPageMetaData().page;
+  const { fields } = lstObjectMapInfo.find(({ mapId }) => mapId === fieldMappingId)?.objectMap ?? { fields: [] };
+  return fields.map(({ fieldMapRecord }) => packageField(fieldMapRecord, "Target_Field_Name__c")!);
+}

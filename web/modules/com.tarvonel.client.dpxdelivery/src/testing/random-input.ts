@@ -1,0 +1,96 @@
+import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import { type ChosenRecord, type DPXPageField, DPXPageReferenceField } from "../engine.ts";
+import { type FieldEditor, kindOf, MultiPicklistEditor, PicklistEditor } from "./field-editor.ts";
+
+/** What people write, and what may get lost or do harm on its way. */
+const TEXTS = [
+  "Pumpe für Ärzte",
+  `He said "stop" & 'go'`,
+  "First line\nSecond line",
+  "Dicht 🔧👍🏽",
+  "50 % of 1/2\\3",
+  "<b>loud</b> {{Name}}",
+  "Robert'); DROP TABLE Account; --",
+  "漏水",
+  "a;b?c:d $1 $& null",
+];
+
+/** Thinks of things that a technician might put into fields. */
+export class RandomInput {
+  #count = 0;
+
+  constructor(private readonly chance: Chance) {}
+
+  /** Answers how to put something into the editor. Screens save no required field that is empty. */
+  async for(editor: FieldEditor): Promise<() => void> {
+    const { compositionMetamodel: field } = editor;
+    const isEmptied = !isRequired(field) && this.chance.happens(0.1);
+    if (!(field instanceof DPXPageReferenceField)) {
+      const isFilled = !isEmptied || ["boolean", "recordtype"].includes(kindOf(field)); // lines keep a record type
+      const value = isFilled ? this.#valueFor(editor) : "";
+      return () => editor.change(value);
+    }
+    const found = isEmptied ? [] : await this.#lookUp(field);
+    if (found.length === 0) return () => isRequired(field) || editor.change(null);
+    const record = this.chance.one(found);
+    return () => {
+      const lookup = field.getLookupModel();
+      const name = record[lookup.getDefaultColumnName()] ?? record[lookup.getNameColumnName()];
+      editor.change({ key: record["Id"], value: name });
+      field.owner.executeFieldMappings(field, record);
+    };
+  }
+
+  /** Always another one. */
+  text(length: number): string {
+    const text = `${++this.#count} ${this.chance.one(TEXTS)}`;
+    return length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "") : text;
+  }
+
+  #valueFor(editor: FieldEditor): unknown {
+    const { compositionMetamodel: field } = editor;
+    if (editor instanceof PicklistEditor) {
+      const choices = editor.choices.filter((choice) => choice !== "noValue");
+      if (choices.length === 0) return "";
+      if (!(editor instanceof MultiPicklistEditor)) return this.chance.one(choices);
+      const chosen = choices.filter(() => this.chance.happens(0.5));
+      return (chosen.length > 0 ? chosen : choices).join(";");
+    }
+    switch (kindOf(field)) {
+      case "boolean":
+        return this.chance.happens(0.5);
+      case "int":
+      case "number":
+      case "double":
+      case "currency":
+      case "percent":
+        return this.#number(field);
+      case "date":
+        return this.#moment().slice(0, 10);
+      case "datetime":
+        return this.#moment();
+      default:
+        return this.text(field.charLength);
+    }
+  }
+
+  async #lookUp(field: DPXPageReferenceField): Promise<ChosenRecord[]> {
+    const lookup = field.getLookupModel(true);
+    await new Promise<void>((answered) => lookup.invoke({ callType: "BOTH" }, { handler: () => answered() }));
+    return lookup.getResultData();
+  }
+
+  #number({ scale }: DPXPageField): number {
+    return Math.floor(this.chance.next() * 100 * 10 ** scale) / 10 ** scale;
+  }
+
+  #moment(): string {
+    const time = Date.UTC(2026, 0, 1) + this.chance.next() * 400 * 86_400_000;
+    return new Date(time).toISOString().slice(0, 19).replace("T", " ");
+  }
+}
+
+/** The org takes no order without a customer, whatever the page says. */
+export function isRequired({ required, fieldName }: DPXPageField): boolean {
+  return required || fieldName === "ZAVAZ__Company__c";
+}

@@ -1,0 +1,335 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { type Org, startOrg } from "#org/org";
+import { storedValue } from "../engine/values.ts";
+import type { DPXPageAction } from "../engine.ts";
+import type { FieldEditor } from "./field-editor.ts";
+import { change, type Form, PageInHand, SOMETHING } from "./page-in-hand.ts";
+import { isRequired, RandomInput } from "./random-input.ts";
+import { lostOf, surplusOf } from "./save-check.ts";
+import { type StoredRecord, StoredRecords, textOf, withAnswers } from "./stored-records.ts";
+import { Technician } from "./technician.ts";
+
+interface Process {
+  id: string;
+  sfProcessId: string;
+  type: string;
+  /** Whose records it opens, or makes new ones of. */
+  object: string;
+}
+
+/** What others change, too. */
+const SHARED: [object: string, field: string][] = [
+  ["ZAVAZ__Service_Order__c", "ZAVAZ__City__c"],
+  ["ZAVAZ__Service_Order__c", "ZAVAZ__Problem_Description__c"],
+  ["ZAVAZ__Service_Order__c", "ZAVAZ__Zip__c"],
+  ["ZAVAZ__Service_Order_Line__c", "ZAVAZ__Work_Description__c"],
+  ["Account", "Phone"],
+  ["Contact", "Title"],
+];
+
+/** What is empty when nothing waits any more. */
+const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
+
+/** A technician who works on everything that can be edited, while syncs run, others change the same, and the power fails. */
+export class RandomWork {
+  /** What has happened, for whoever looks for a fault. */
+  readonly diary: string[] = [];
+  /** What a save has left otherwise than it should. */
+  readonly faults: string[] = [];
+  readonly #typed = new LastTyped();
+  readonly #input: RandomInput;
+  readonly #processes: Process[];
+  readonly #objects: string[];
+  /** The ids that new records had before, by those of the org. */
+  readonly #localIds = new Map<string, string>();
+  /** The names of records that were there when the work began, and of those that were made since. */
+  #atFirst: string[] = [];
+  readonly #made = new Set<string>();
+  #pages: PageInHand[] = [];
+  #opened = 0;
+  #sync?: Promise<unknown>;
+
+  private constructor(
+    private readonly org: Org,
+    private readonly technician: Technician,
+    private readonly office: Office,
+    private readonly chance: Chance,
+  ) {
+    this.#input = new RandomInput(chance);
+    this.#processes = technician.device.read<Process>(
+      `SELECT process_unique_id AS id, process_id AS sfProcessId, process_type AS type, object_name AS object
+       FROM SFProcess JOIN SFProcessComponent USING (process_id) WHERE component_type = CASE process_type
+       WHEN 'STANDALONE EDIT' THEN 'TARGET' WHEN 'STANDALONE CREATE' THEN 'TARGET' WHEN 'SOURCE TO TARGET CHILD' THEN 'TARGET'
+       WHEN 'SOURCE TO TARGET ALL' THEN 'SOURCE' WHEN 'CHECKLIST' THEN 'SOURCE' END`,
+    );
+    const objects = this.#processes.map(({ object }) => object);
+    this.#objects = [...new Set([...objects, "ZAVAZ__Service_Order_Line__c", "ZAVAZ__Checklist__c"])];
+  }
+
+  static async start(seed: number): Promise<RandomWork> {
+    const org = await startOrg();
+    const work = new RandomWork(org, await Technician.start(org), await Office.open(org), new Chance(seed));
+    work.#atFirst = [...(await work.#readOrg()).keys()];
+    return work;
+  }
+
+  async stop(): Promise<void> {
+    await this.technician.stop();
+    await this.org.stop();
+  }
+
+  async step(): Promise<void> {
+    if (this.#sync && this.chance.happens(0.3)) await wait(this.chance.next() * 20);
+    const choice = this.chance.next();
+    if (choice < 0.02) return this.#beginSync();
+    if (choice < 0.025) return this.#decide();
+    if (choice < 0.04) return this.#workAtOffice();
+    if (this.#pages.length === 0 || (this.#pages.length === 1 && choice < 0.08)) return this.#open();
+    const hand = this.chance.one(this.#pages);
+    if (choice < 0.5) await this.#fillIn(hand.process, hand.header);
+    else if (choice < 0.7) await this.#workOnLines(hand);
+    else if (choice < 0.72) await this.#press(hand);
+    else if (choice < 0.9) await this.#save(hand);
+    else this.#leave(hand);
+  }
+
+  /** Everything reaches the org, and nothing else is there. */
+  async finish(): Promise<void> {
+    for (const page of this.#pages) this.#leave(page);
+    await this.#sync;
+    this.org.switches.delay = 0;
+    for (let round = 0; round < 4; round++) {
+      this.#decide(true);
+      if (!(await this.technician.sync())) this.#report(["The last sync fails"]);
+    }
+    const here = this.#read();
+    const org = await this.#readOrg();
+    const known = new Set([...this.#atFirst, ...this.#made]);
+    this.#report([
+      ...[...org.keys()].filter((name) => !known.has(name)).map((name) => `${name} is at the org for nothing`),
+      ...[...this.#made].filter((name) => !org.has(name)).map((name) => `${name} never came to the org`),
+      ...this.#typed.missingIn(org),
+      ...[...here].flatMap(([name, row]) => {
+        const record = org.get(name);
+        if (!record) return `${name} is on the device only`;
+        return Object.keys(record)
+          .filter((field) => record[field] !== textOf(row[field]) && !isShortened(record[field], row[field]))
+          .map((field) => `${name} ${field}: "${row[field]}" is here, "${record[field]}" at the org`);
+      }),
+      ...LOGS.flatMap((table) =>
+        this.technician.device.read(`SELECT * FROM ${table}`).map((row) => `${table} ${JSON.stringify(row)}`),
+      ),
+    ]);
+  }
+
+  async #readOrg(): Promise<Map<string, Texts>> {
+    const { device } = this.technician;
+    const records = new Map<string, Texts>();
+    for (const object of this.#objects) {
+      const columns = device
+        .read<{ name: string }>(`SELECT name FROM pragma_table_info('${object}')`)
+        .map(({ name }) => name);
+      for (const record of await this.technician.askOrg(`SELECT ${columns} FROM ${object}`)) {
+        const texts = Object.entries(withAnswers(record as StoredRecord)).map(([field, value]) => [
+          field,
+          textOf(value),
+        ]);
+        records.set(this.#nameOf(String(record["Id"])), Object.fromEntries(texts));
+      }
+    }
+    return records;
+  }
+
+  /** What was refused because somebody else has changed the same. */
+  #decide(isLast = false): void {
+    const { device } = this.technician;
+    const { waiting } = this.#read();
+    for (const conflict of device.read<Row<"ClientSyncConflict">>("SELECT * FROM ClientSyncConflict")) {
+      const { Id, operation, error_type, error_message } = conflict;
+      const name = this.#nameOf(Id);
+      const values = waiting.get(name)?.values ?? {};
+      const isGivenUp = isLast || this.chance.happens(0.5);
+      this.diary.push(
+        `${isGivenUp ? "Gives up" : "Keeps"} ${name} ${operation} ${error_type} ${error_message}: ${Object.keys(values)}`,
+      );
+      if (isGivenUp) this.#typed.forget(name, Object.keys(values));
+      else for (const [field, value] of Object.entries(values)) this.#typed.keep(name, field, textOf(value));
+      device.run(
+        `UPDATE ClientSyncConflict SET override_flag = '${isGivenUp ? "SERVER" : "CLIENT"}_OVERRIDE' WHERE Id = '${Id}'`,
+      );
+    }
+  }
+
+  #report(faults: string[]): void {
+    this.faults.push(...faults);
+    this.diary.push(...faults);
+  }
+
+  async #open(): Promise<void> {
+    const process = this.chance.one(this.#processes);
+    const [recordId, details] = this.#targetFor(process);
+    const page = await this.technician.open(process.id, recordId, details);
+    const title = `${process.id} ${++this.#opened}`;
+    const messages = this.technician.messages.splice(0).map(({ text }) => text);
+    this.diary.push([title, "opens", recordId, details && JSON.stringify(details), ...messages].join(" "));
+    const isShown = page.engine.getTargetData()?.getData();
+    if (!isShown || page.engine.getPageMetaData()!.isDisplayOnly) return page.close();
+    this.#pages.push(new PageInHand(page, title));
+  }
+
+  /** A checklist may have been begun before. */
+  #targetFor({ type, object, sfProcessId }: Process): [recordId?: string, details?: object] {
+    if (type === "STANDALONE CREATE") return [];
+    const { device } = this.technician;
+    const { Id } = this.chance.one(device.read<{ Id: string }>(`SELECT Id FROM \`${object}\``));
+    if (type !== "CHECKLIST") return [Id];
+    const begun = device.read<{ targetId: string; recordId: string }>(
+      `SELECT Id AS targetId, ZAVAZ__What_Id__c AS recordId FROM ZAVAZ__Checklist__c
+       WHERE ZAVAZ__ChecklistProcessID__c = '${sfProcessId}' AND ZAVAZ__Status__c != 'Completed'`,
+    );
+    const isNew = begun.length === 0 || this.chance.happens(0.5);
+    const { recordId, targetId } = isNew ? { recordId: Id, targetId: undefined } : this.chance.one(begun);
+    return [recordId, { dpwActionType: "CHECKLIST", sfProcessId, targetId }];
+  }
+
+  async #fillIn(title: string, form: Form): Promise<void> {
+    const editors = [...form.editors.values()].filter(({ compositionMetamodel: { readOnly } }) => !readOnly);
+    if (editors.length > 0) await this.#putInto(this.chance.one(editors), title, form);
+  }
+
+  /** Screens don't save anything before. */
+  async #fillRequired(title: string, form: Form): Promise<void> {
+    for (const editor of form.editors.values()) {
+      const { compositionMetamodel: field, value } = editor;
+      if (!field.readOnly && isRequired(field) && !textOf(storedValue(value))) await this.#putInto(editor, title, form);
+    }
+  }
+
+  async #putInto(editor: FieldEditor, title: string, form: Form): Promise<void> {
+    const put = await this.#input.for(editor);
+    this.diary.push(`${title}: ${(await change(form, put, editor.compositionMetamodel)) || "nothing new"}`);
+  }
+
+  async #workOnLines(hand: PageInHand): Promise<void> {
+    const grids = [...hand.page.grids.values()];
+    if (grids.length === 0) return;
+    const grid = this.chance.one(grids);
+    const { title, allowNewLines, allowDeleteLines } = grid.section;
+    const index = Math.floor(this.chance.next() * grid.rows.length);
+    if (grid.rows.length > 0 && allowDeleteLines && this.chance.happens(0.2)) {
+      this.diary.push(`${hand.process}: removes ${title} ${index} ${grid.lines[index]!.Id}`);
+      return hand.removeLine(grid, index);
+    }
+    const isAdded = allowNewLines && this.chance.happens(0.4);
+    if (!isAdded && grid.rows.length === 0) return;
+    const line = isAdded ? await hand.addLine(grid) : index;
+    if (isAdded) this.diary.push(`${hand.process}: adds ${title} ${line} ${grid.lines[line]!.Id}`);
+    grid.openLine(line);
+    const place = `${hand.process} ${title} ${line}`;
+    for (let fields = this.chance.next() * 4; fields > 0; fields--) await this.#fillIn(place, hand.line(grid, line));
+    await this.#fillRequired(place, hand.line(grid, line));
+    grid.confirmLine();
+  }
+
+  async #press({ page, process, header }: PageInHand): Promise<void> {
+    const buttons = page.engine.getPageMetaData()!.getHeaderMetaModel().getChildNode("actions") as DPXPageAction[];
+    if (buttons.length === 0) return;
+    const { title } = this.chance.one(buttons);
+    this.diary.push(`${process}: ${title}: ${await change(header, () => page.press(title))}`);
+  }
+
+  async #save(hand: PageInHand): Promise<void> {
+    await this.#fillRequired(hand.process, hand.header);
+    const { device } = this.technician;
+    const before = this.#read();
+    const isCut = this.chance.happens(0.1);
+    if (isCut) device.requestsLeft = Math.floor(this.chance.next() * 20);
+    let isAlone = !device.manager.getIsRunning();
+    const outcome = await hand.page.save({ confirmed: true, fieldValidatioConfirmed: true });
+    isAlone &&= !device.manager.getIsRunning();
+    const isSaved = !("stoppedBy" in outcome || outcome.error);
+    this.diary.push(`${hand.process}: is ${isSaved ? "saved" : "not saved"}${isCut ? ", and the power goes" : ""}`);
+    const wanted = hand.wanted(this.#nameOf);
+    if (isCut) await this.#restart();
+
+    const after = this.#read();
+    const isStored = isSaved || lostOf(wanted, after).length === 0;
+    const faults = [
+      ...(isSaved ? lostOf(wanted, after) : []),
+      ...(isAlone ? surplusOf(isStored ? wanted : { kept: new Map(), removed: [] }, before, after) : []),
+    ];
+    this.#report(faults);
+    for (const name of after.since(before).added) if (wanted.kept.has(name)) this.#made.add(name);
+    for (const name of isStored ? wanted.removed : []) this.#made.delete(name);
+    if (isStored) this.#remember(wanted.kept, before);
+    hand.forgetInput();
+    if (!isCut && (!isSaved || this.chance.happens(0.7))) this.#leave(hand);
+  }
+
+  #remember(kept: ReadonlyMap<string, Form["input"]>, before: StoredRecords): void {
+    for (const [name, input] of kept) {
+      for (const [field, value] of input) {
+        if (value === SOMETHING) continue;
+        this.#typed.replace(name, field, textOf(before.get(name)?.[field]), textOf(value));
+        this.#typed.note(name, field, textOf(value));
+      }
+    }
+  }
+
+  #leave(hand: PageInHand): void {
+    this.diary.push(`${hand.process}: is left`);
+    hand.page.cancel();
+    this.#pages = this.#pages.filter((page) => page !== hand);
+  }
+
+  async #restart(): Promise<void> {
+    this.#nameOf(""); // the page forgets what it has learnt
+    await this.technician.restart();
+    this.#sync = undefined;
+    this.#pages = [];
+  }
+
+  /** It goes on beside the work. */
+  #beginSync(): void {
+    if (this.#sync) return;
+    this.org.switches.delay = this.chance.next() * 20;
+    this.diary.push("A sync begins");
+    const sync = this.technician.sync().then((isCompleted) => {
+      if (this.#sync !== sync) return;
+      this.diary.push(`The sync ${isCompleted ? "is completed" : "fails"}`);
+      this.#sync = undefined;
+    });
+    this.#sync = sync;
+  }
+
+  async #workAtOffice(): Promise<void> {
+    const [object, field] = this.chance.one(SHARED);
+    const { Id } = this.chance.one(await this.technician.askOrg(`SELECT Id FROM ${object}`)) as { Id: string };
+    const [record] = await this.technician.askOrg(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`);
+    const text = this.#input.text(20);
+    await this.office.change(object, { Id, [field]: text });
+    this.#typed.replace(this.#nameOf(Id), field, textOf(record![field]), text);
+    this.#typed.note(this.#nameOf(Id), field, text);
+    this.diary.push(`The office changes ${Id} ${field} to "${text}"`);
+  }
+
+  #read(): StoredRecords {
+    return new StoredRecords(this.technician.device, this.#objects, this.#nameOf);
+  }
+
+  /** The same whenever somebody asks: new records keep the id that they had first. */
+  readonly #nameOf = (id: string): string => {
+    for (const [localId, given] of Object.entries(getOpenRecordRemoteIds())) this.#localIds.set(given, localId);
+    return this.#localIds.get(id) ?? id;
+  };
+}
+
+/** The org holds the id of an appointment's order with 15 characters. */
+function isShortened(id = "", whole: unknown): boolean {
+  return id.length === 15 && String(whole).startsWith(id);
+}

@@ -1,0 +1,60 @@
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { SOMETHING, type Wanted } from "./page-in-hand.ts";
+import { type StoredRecords, textOf } from "./stored-records.ts";
+
+/** What rules, formulas, snippets and processes change besides. */
+const FOLLOWING = [
+  "ZAVAZ__Estimated_Line_Total__c",
+  "ZAVAZ__Estimated_Total__c",
+  "ZAVAZ__Visit_Note__c",
+  "ZAVAZ__Visit_Count__c",
+  "ZAVAZ__Safety_Check_Done__c",
+  "ZAVAZ__ChecklistJSON__c",
+  "ZAVAZ__ChecklistMetaJSON__c",
+  "ZAVAZ__Status__c",
+  "ZAVAZ__Completed_By__c",
+  "ZAVAZ__Completed_On__c",
+];
+
+/** What the technician has changed, and the device does not hold. */
+export function lostOf({ kept, removed }: Wanted, after: StoredRecords): string[] {
+  const lost = [...kept].flatMap(([id, input]) => {
+    const row = after.get(id);
+    if (!row) return `${id} is not stored`;
+    return [...input].flatMap(([field, value]) =>
+      value === SOMETHING || textOf(row[field]) === textOf(value)
+        ? []
+        : `${id} ${field}: "${value}" was changed, "${row[field]}" is stored`,
+    );
+  });
+  return [...lost, ...removed.filter((id) => after.has(id)).map((id) => `${id} is still stored`)];
+}
+
+/** What a save has changed though nobody wanted it, or has kept from the next upload. */
+export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, after: StoredRecords): string[] {
+  const { changed, added, gone } = after.since(before);
+  const touched = new Set([...added, ...gone, ...changed.map(([id]) => id)]);
+  return [
+    ...added.filter((id) => !kept.has(id)).map((id) => `${id} was added`),
+    ...gone.filter((id) => !removed.includes(id)).map((id) => `${id} is gone`),
+    ...changed.flatMap(([id, fields]) =>
+      fields
+        .filter((field) => !kept.get(id)?.has(field) && !FOLLOWING.includes(field))
+        .map((field) => `${id} ${field}: "${before.get(id)![field]}" became "${after.get(id)![field]}"`),
+    ),
+    ...added.filter((id) => after.waiting.get(id)?.operation !== "insert").map((id) => `${id} is not logged as new`),
+    ...gone
+      .filter((id) => !isLocalId(id) && after.waiting.get(id)?.operation !== "delete")
+      .map((id) => `${id} is not logged as deleted`),
+    ...changed.flatMap(([id, fields]) => {
+      const entry = after.waiting.get(id);
+      const isLogged = (field: string) => textOf(entry?.values?.[field]) === textOf(after.get(id)![field]);
+      return fields
+        .filter((field) => !entry || (entry.values && field in entry.values && !isLogged(field)))
+        .map((field) => `${id} ${field} is not logged`);
+    }),
+    ...[...after.waiting]
+      .filter(([id, entry]) => !touched.has(id) && JSON.stringify(entry) !== JSON.stringify(before.waiting.get(id)))
+      .map(([id]) => `${id} is logged for nothing`),
+  ];
+}

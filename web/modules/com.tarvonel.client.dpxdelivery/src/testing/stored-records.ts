@@ -1,0 +1,62 @@
+import type { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
+import { storedValue } from "../engine/values.ts";
+
+export type StoredRecord = Record<string, unknown> & { Id: string };
+
+/** What waits for upload of a record. */
+interface Waiting {
+  operation: "insert" | "update" | "delete";
+  /** Nothing when the whole record does. */
+  values?: Record<string, unknown>;
+}
+
+interface Difference {
+  /** The fields by record. */
+  changed: [id: string, fields: string[]][];
+  added: string[];
+  gone: string[];
+}
+
+/** Everything that a save could reach, and what the logs say of it, by names that stay when the org gives new ids. */
+export class StoredRecords extends Map<string, StoredRecord> {
+  readonly waiting: ReadonlyMap<string, Waiting>;
+
+  constructor(device: SyncDevice, objects: readonly string[], nameOf: (id: string) => string) {
+    const rows = objects.flatMap((object) => device.read<StoredRecord>(`SELECT * FROM \`${object}\``));
+    super(rows.map((row) => [nameOf(row.Id), withAnswers(row)]));
+    const logged = device.read<{ Id: string; operation: Waiting["operation"]; new_values: string | null }>(
+      `SELECT Id, operation, new_values FROM ClientSyncLog
+       UNION ALL SELECT Id, operation, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'`,
+    );
+    this.waiting = new Map(
+      logged.map(({ Id, operation, new_values }) => [
+        nameOf(Id),
+        { operation, values: operation === "update" && new_values ? JSON.parse(new_values) : undefined },
+      ]),
+    );
+  }
+
+  since(before: StoredRecords): Difference {
+    const changed = [...this].flatMap(([id, row]): Difference["changed"] => {
+      const earlier = before.get(id);
+      const fields = earlier ? Object.keys(row).filter((field) => textOf(row[field]) !== textOf(earlier[field])) : [];
+      return fields.length > 0 ? [[id, fields]] : [];
+    });
+    const added = [...this.keys()].filter((id) => !before.has(id));
+    return { changed, added, gone: [...before.keys()].filter((id) => !this.has(id)) };
+  }
+}
+
+/** A checklist holds its answers in one text. */
+export function withAnswers(row: StoredRecord): StoredRecord {
+  const answers = Object.entries(JSON.parse(String(row["ZAVAZ__ChecklistJSON__c"] || "{}")));
+  return { ...row, ...Object.fromEntries(answers.map(([question, answer]) => [question, storedValue(answer)])) };
+}
+
+/** What a value says, whoever holds it: editors, the device and the org each have their own ways. */
+export function textOf(value: unknown): string {
+  if (value === null || value === undefined || value === false || value === "false") return "";
+  const [, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d:\d\d)/.exec(String(value)) ?? [];
+  if (!day) return String(value);
+  return time === "00:00:00" ? day : `${day} ${time}`; // mappings put a day's first moment into date fields
+}
