@@ -160,6 +160,17 @@ describe("a save", () => {
       ["pump,seal,belt ", "seal,chain,hose delete,insert,update Rome > Oslo,update belt > chain"],
     ],
     [
+      "lines that a sync has removed meanwhile",
+      async () => {
+        const page = await openPage();
+        device.run(`DELETE FROM ${LINE} WHERE Id <> '${FIRST}'`);
+        write(page, "motor", "joint");
+        return page;
+      },
+      "EDIT",
+      ["pump ", "motor update pump > motor", "motor,joint update pump > motor,update seal > joint"],
+    ],
+    [
       "a new order with its source",
       async () => newPage(KNOWN, [["hose"]]),
       "FOLLOW",

@@ -8,7 +8,7 @@ import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import { execQuery, runAsOne } from "../query.ts";
 import { deleteFrom, insertInto, sqlName, update } from "../statements.ts";
-import { type Change, isLocalId } from "../sync-data/change.ts";
+import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { jsonOfRows, seenRows } from "../sync-data/logged-rows.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
 import type { StoredRow } from "./compare-rows.ts";
@@ -21,6 +21,8 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   operation: Intent["operation"];
   /** The columns that are written; none when the record goes. */
   values?: Record<string, SqlValue>;
+  /** What the changed columns held in a record that is inserted once more: the server knows it, so its note is an update's. */
+  known?: FieldValues;
 }
 
 export interface Stored extends Pick<Change, "intents" | "logged"> {
@@ -92,8 +94,9 @@ function notesOf(writes: readonly PlannedWrite[]): string[] {
   });
 }
 
-function statementsFor({ Id, parentId, objectName, operation, values = {} }: PlannedWrite): string[] {
-  const note = { Id, object_name: objectName, operation, parent_id: parentId ?? "", before: "" };
+function statementsFor({ Id, parentId, objectName, operation, values = {}, known }: PlannedWrite): string[] {
+  const noted = known ? { operation: "update" as const, before: JSON.stringify(known) } : { operation, before: "" };
+  const note = { Id, object_name: objectName, parent_id: parentId ?? "", ...noted };
   const ids = { Id: allIdsOf(Id) };
   if (operation === "insert") return [insertInto<string>(objectName, values), insertInto("ClientWriteIntent", note)];
   if (operation === "update")

@@ -66,7 +66,7 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const takeBack = rememberSaved(data, { ...values, ...given }, true);
   if (changed && "CreatedDate" in values) values["CreatedDate"] = ""; // by this the upload knows that the rest may be old
   return {
-    write: { ...change, operation: "insert", values },
+    write: { ...change, operation: "insert", values, known: changed?.oldValues },
     takeBack,
     finish({ intents, logged }) {
       if (!changed) return { isInsert: true, change: { ...change, intents, logged } };
