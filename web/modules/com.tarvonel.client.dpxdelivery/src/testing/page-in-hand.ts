@@ -5,25 +5,38 @@ import { type DPXPageField, DPXPageReferenceField } from "../engine.ts";
 import type { FieldEditor } from "./field-editor.ts";
 import type { Grid } from "./grid.ts";
 import type { OpenPage } from "./open-page.ts";
+import { textOf } from "./stored-records.ts";
 
-/** The editors of a record, and what was made of its fields since it was saved last. */
+/** What was made of the fields of a record since it was saved last. */
+export class Input extends Map<string, unknown> {
+  readonly #before = new Map<string, unknown>();
+
+  /** Who puts back what was there has changed nothing. */
+  note(name: string, before: unknown, value: unknown): void {
+    if (!this.#before.has(name)) this.#before.set(name, before);
+    if (textOf(this.#before.get(name)) === textOf(value)) this.delete(name);
+    else this.set(name, value);
+  }
+}
+
+/** The editors of a record, and what was put into them. */
 export interface Form {
   editors: ReadonlyMap<string, FieldEditor>;
-  input: Map<string, unknown>;
+  input: Input;
 }
 
 /** What a save has to bring into the database. */
 export interface Wanted {
   /** Every record of the page, with what was changed in it. */
-  kept: Map<string, Form["input"]>;
+  kept: Map<string, Input>;
   removed: string[];
 }
 
 /** An open page, and all that the technician has changed there since it was saved last. */
 export class PageInHand {
-  #header: Form["input"] = new Map();
+  #header = new Input();
   /** In the order of their lines. */
-  #lines = new Map<Grid, Form["input"][]>();
+  #lines = new Map<Grid, Input[]>();
   #removed: string[] = [];
 
   constructor(
@@ -41,7 +54,7 @@ export class PageInHand {
   }
 
   async addLine(grid: Grid): Promise<number> {
-    this.#inputs(grid).push(new Map());
+    this.#inputs(grid).push(new Input());
     return grid.add();
   }
 
@@ -61,7 +74,7 @@ export class PageInHand {
   }
 
   forgetInput(): void {
-    this.#header = new Map();
+    this.#header = new Input();
     this.#lines = new Map();
     this.#removed = [];
   }
@@ -76,10 +89,10 @@ export class PageInHand {
   }
 
   /** After a reload there may be others: then nothing was changed. */
-  #inputs(grid: Grid): Form["input"][] {
+  #inputs(grid: Grid): Input[] {
     const known = this.#lines.get(grid);
     if (known?.length === grid.rows.length) return known;
-    const inputs = grid.rows.map((): Form["input"] => new Map());
+    const inputs = grid.rows.map(() => new Input());
     this.#lines.set(grid, inputs);
     return inputs;
   }
@@ -94,7 +107,7 @@ export async function change({ editors, input }: Form, put: () => unknown, field
   const before = held();
   await put();
   const changed = [...held()].filter(([name, value]) => value !== before.get(name));
-  for (const [name, value] of changed) input.set(name, value);
+  for (const [name, value] of changed) input.note(name, before.get(name), value);
   if (field instanceof DPXPageReferenceField) {
     for (const name of mappedFields(field)) if (!editors.has(name)) input.set(name, SOMETHING);
   }

@@ -8,7 +8,7 @@ import { type Org, startOrg } from "#org/org";
 import { storedValue } from "../engine/values.ts";
 import type { DPXPageAction } from "../engine.ts";
 import type { FieldEditor } from "./field-editor.ts";
-import { change, type Form, PageInHand, SOMETHING } from "./page-in-hand.ts";
+import { change, type Form, type Input, PageInHand, SOMETHING } from "./page-in-hand.ts";
 import { isRequired, RandomInput } from "./random-input.ts";
 import { lostOf, surplusOf } from "./save-check.ts";
 import { type StoredRecord, StoredRecords, textOf, withAnswers } from "./stored-records.ts";
@@ -31,6 +31,8 @@ const SHARED: [object: string, field: string][] = [
   ["Account", "Phone"],
   ["Contact", "Title"],
 ];
+
+const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
 
 /** What is empty when nothing waits any more. */
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
@@ -75,6 +77,7 @@ export class RandomWork {
     const org = await startOrg();
     const work = new RandomWork(org, await Technician.start(org), await Office.open(org), new Chance(seed));
     work.#atFirst = [...(await work.#readOrg()).keys()];
+    if (work.chance.happens(0.5)) await work.#sendAtOnce();
     return work;
   }
 
@@ -83,13 +86,23 @@ export class RandomWork {
     await this.org.stop();
   }
 
+  /** Nothing that was begun without power has to come to a good end. */
   async step(): Promise<void> {
+    const { device } = this.technician;
+    if (device.requestsLeft <= 0) return this.#restart();
+    if (this.chance.happens(0.01)) device.requestsLeft = Math.floor(this.chance.next() * 200);
     if (this.#sync && this.chance.happens(0.3)) await wait(this.chance.next() * 20);
+    await this.#work().catch((error) => {
+      if (device.requestsLeft > 0) throw error;
+    });
+  }
+
+  async #work(): Promise<void> {
     const choice = this.chance.next();
     if (choice < 0.02) return this.#beginSync();
     if (choice < 0.025) return this.#decide();
-    if (choice < 0.04) return this.#workAtOffice();
-    if (this.#pages.length === 0 || (this.#pages.length === 1 && choice < 0.08)) return this.#open();
+    if (choice < 0.05) return this.#workAtOffice();
+    if (this.#pages.length === 0 || (this.#pages.length < 3 && choice < 0.1)) return this.#open();
     const hand = this.chance.one(this.#pages);
     if (choice < 0.5) await this.#fillIn(hand.process, hand.header);
     else if (choice < 0.7) await this.#workOnLines(hand);
@@ -100,6 +113,7 @@ export class RandomWork {
 
   /** Everything reaches the org, and nothing else is there. */
   async finish(): Promise<void> {
+    if (this.technician.device.requestsLeft !== Number.POSITIVE_INFINITY) await this.#restart();
     for (const page of this.#pages) this.#leave(page);
     await this.#sync;
     this.org.switches.delay = 0;
@@ -121,8 +135,8 @@ export class RandomWork {
           .filter((field) => record[field] !== textOf(row[field]) && !isShortened(record[field], row[field]))
           .map((field) => `${name} ${field}: "${row[field]}" is here, "${record[field]}" at the org`);
       }),
-      ...LOGS.flatMap((table) =>
-        this.technician.device.read(`SELECT * FROM ${table}`).map((row) => `${table} ${JSON.stringify(row)}`),
+      ...LOGS.filter((table) => this.technician.device.read(`SELECT * FROM ${table}`).length > 0).map(
+        (table) => `${table} is not empty`,
       ),
     ]);
   }
@@ -173,10 +187,10 @@ export class RandomWork {
   async #open(): Promise<void> {
     const process = this.chance.one(this.#processes);
     const [recordId, details] = this.#targetFor(process);
-    const page = await this.technician.open(process.id, recordId, details);
     const title = `${process.id} ${++this.#opened}`;
-    const messages = this.technician.messages.splice(0).map(({ text }) => text);
-    this.diary.push([title, "opens", recordId, details && JSON.stringify(details), ...messages].join(" "));
+    this.diary.push([title, "opens", recordId, details && JSON.stringify(details)].join(" "));
+    const page = await this.technician.open(process.id, recordId, details);
+    this.diary.push(...this.technician.messages.splice(0).map(({ text }) => `${title}: ${text}`));
     const isShown = page.engine.getTargetData()?.getData();
     if (!isShown || page.engine.getPageMetaData()!.isDisplayOnly) return page.close();
     this.#pages.push(new PageInHand(page, title));
@@ -186,7 +200,8 @@ export class RandomWork {
   #targetFor({ type, object, sfProcessId }: Process): [recordId?: string, details?: object] {
     if (type === "STANDALONE CREATE") return [];
     const { device } = this.technician;
-    const { Id } = this.chance.one(device.read<{ Id: string }>(`SELECT Id FROM \`${object}\``));
+    // appointments that are moved far away leave the device
+    const { Id } = this.#oneOf(device.read<{ Id: string }>(`SELECT Id FROM \`${object}\``)) ?? {};
     if (type !== "CHECKLIST") return [Id];
     const begun = device.read<{ targetId: string; recordId: string }>(
       `SELECT Id AS targetId, ZAVAZ__What_Id__c AS recordId FROM ZAVAZ__Checklist__c
@@ -202,12 +217,14 @@ export class RandomWork {
     if (editors.length > 0) await this.#putInto(this.chance.one(editors), title, form);
   }
 
-  /** Screens don't save anything before. */
-  async #fillRequired(title: string, form: Form): Promise<void> {
-    for (const editor of form.editors.values()) {
-      const { compositionMetamodel: field, value } = editor;
-      if (!field.readOnly && isRequired(field) && !textOf(storedValue(value))) await this.#putInto(editor, title, form);
-    }
+  /** Answers whether nothing is missing any more: before, screens save nothing. */
+  async #fillRequired(title: string, form: Form): Promise<boolean> {
+    const missing = () =>
+      [...form.editors.values()].filter(({ compositionMetamodel: field, value }) => {
+        return !field.readOnly && isRequired(field) && !textOf(storedValue(value));
+      });
+    for (const editor of missing()) await this.#putInto(editor, title, form);
+    return missing().length === 0;
   }
 
   async #putInto(editor: FieldEditor, title: string, form: Form): Promise<void> {
@@ -244,16 +261,23 @@ export class RandomWork {
   }
 
   async #save(hand: PageInHand): Promise<void> {
-    await this.#fillRequired(hand.process, hand.header);
+    if (!(await this.#fillRequired(hand.process, hand.header))) return this.#leave(hand);
     const { device } = this.technician;
     const before = this.#read();
-    const isCut = this.chance.happens(0.1);
-    if (isCut) device.requestsLeft = Math.floor(this.chance.next() * 20);
+    if (this.chance.happens(0.1)) device.requestsLeft = Math.floor(this.chance.next() * 20);
+    if (this.chance.happens(0.05)) await this.#saveOnBusyDevice(hand);
+    this.diary.push(`${hand.process} saves with ${device.requestsLeft} requests left`);
     let isAlone = !device.manager.getIsRunning();
-    const outcome = await hand.page.save({ confirmed: true, fieldValidatioConfirmed: true });
+    const taps = this.chance.happens(0.05) ? 2 : 1;
+    const [outcome] = await Promise.all(Array.from({ length: taps }, () => hand.page.save(CONFIRMED)));
     isAlone &&= !device.manager.getIsRunning();
-    const isSaved = !("stoppedBy" in outcome || outcome.error);
-    this.diary.push(`${hand.process}: is ${isSaved ? "saved" : "not saved"}${isCut ? ", and the power goes" : ""}`);
+    const isSaved = !("stoppedBy" in outcome! || outcome!.error);
+    const isCut = device.requestsLeft <= 0;
+    this.diary.push(
+      [`${hand.process}:`, isSaved ? "is saved" : "is not saved", isCut && "and the power goes", taps > 1 && "twice"]
+        .filter((part) => part)
+        .join(" "),
+    );
     const wanted = hand.wanted(this.#nameOf);
     if (isCut) await this.#restart();
 
@@ -271,7 +295,16 @@ export class RandomWork {
     if (!isCut && (!isSaved || this.chance.happens(0.7))) this.#leave(hand);
   }
 
-  #remember(kept: ReadonlyMap<string, Form["input"]>, before: StoredRecords): void {
+  /** The technician tries again later: then nothing may be missing or doubled. */
+  async #saveOnBusyDevice(hand: PageInHand): Promise<void> {
+    const { device } = this.technician;
+    device.refused = this.chance.one(["INSERT INTO", "UPDATE OR REPLACE", "DELETE FROM", "ClientSyncLog", "SELECT"]);
+    const outcome = await hand.page.save(CONFIRMED);
+    this.diary.push(`${hand.process}: is saved without "${device.refused}": ${"error" in outcome && outcome.error}`);
+    device.refused = undefined;
+  }
+
+  #remember(kept: ReadonlyMap<string, Input>, before: StoredRecords): void {
     for (const [name, input] of kept) {
       for (const [field, value] of input) {
         if (value === SOMETHING) continue;
@@ -287,9 +320,18 @@ export class RandomWork {
     this.#pages = this.#pages.filter((page) => page !== hand);
   }
 
+  /** From now on what is saved goes up at once. */
+  async #sendAtOnce(): Promise<void> {
+    const { device } = this.technician;
+    device.run("UPDATE MobileDeviceSettings SET value = 'true' WHERE setting_id = 'IPAD018_SET019'");
+    await device.synchronizer.refreshSyncSettingValues();
+  }
+
   async #restart(): Promise<void> {
+    this.diary.push("The application opens anew");
     this.#nameOf(""); // the page forgets what it has learnt
     await this.technician.restart();
+    this.#noteWaiting();
     this.#sync = undefined;
     this.#pages = [];
   }
@@ -302,6 +344,7 @@ export class RandomWork {
     const sync = this.technician.sync().then((isCompleted) => {
       if (this.#sync !== sync) return;
       this.diary.push(`The sync ${isCompleted ? "is completed" : "fails"}`);
+      this.#noteWaiting();
       this.#sync = undefined;
     });
     this.#sync = sync;
@@ -309,13 +352,26 @@ export class RandomWork {
 
   async #workAtOffice(): Promise<void> {
     const [object, field] = this.chance.one(SHARED);
-    const { Id } = this.chance.one(await this.technician.askOrg(`SELECT Id FROM ${object}`)) as { Id: string };
+    const { Id } = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${object}`)) as { Id: string };
     const [record] = await this.technician.askOrg(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`);
     const text = this.#input.text(20);
     await this.office.change(object, { Id, [field]: text });
     this.#typed.replace(this.#nameOf(Id), field, textOf(record![field]), text);
     this.#typed.note(this.#nameOf(Id), field, text);
     this.diary.push(`The office changes ${Id} ${field} to "${text}"`);
+  }
+
+  /** What the next sync finds. */
+  #noteWaiting(): void {
+    for (const table of LOGS) {
+      const rows = this.technician.device.read(`SELECT * FROM ${table}`);
+      this.diary.push(...rows.map((row) => `  ${table}: ${JSON.stringify(row).slice(0, 500)}`));
+    }
+  }
+
+  /** People come back to the same few records. */
+  #oneOf<Item>(records: readonly Item[]): Item | undefined {
+    return this.chance.one(this.chance.happens(0.6) ? [...records.slice(0, 2), ...records.slice(-2)] : records);
   }
 
   #read(): StoredRecords {

@@ -53,8 +53,8 @@ export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, afte
         .filter((field) => !entry || (entry.values && field in entry.values && !isLogged(field)))
         .map((field) => `${id} ${field} is not logged`);
     }),
-    ...[...after.waiting]
-      .filter(([id, entry]) => !touched.has(id) && JSON.stringify(entry) !== JSON.stringify(before.waiting.get(id)))
-      .map(([id]) => `${id} is logged for nothing`),
+    ...[...after.waiting.keys()]
+      .filter((id) => !touched.has(id) && !before.waiting.has(id))
+      .map((id) => `${id} is logged for nothing`),
   ];
 }

@@ -26,7 +26,8 @@ export class StoredRecords extends Map<string, StoredRecord> {
     super(rows.map((row) => [nameOf(row.Id), withAnswers(row)]));
     const logged = device.read<{ Id: string; operation: Waiting["operation"]; new_values: string | null }>(
       `SELECT Id, operation, new_values FROM ClientSyncLog
-       UNION ALL SELECT Id, operation, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'`,
+       UNION ALL SELECT Id, operation, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'
+       UNION ALL SELECT Id, operation, NULL FROM ClientWriteIntent`, // what the logs could not take
     );
     this.waiting = new Map(
       logged.map(({ Id, operation, new_values }) => [

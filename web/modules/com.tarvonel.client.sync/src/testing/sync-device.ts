@@ -177,7 +177,7 @@ export class SyncDevice {
     this.#requests++;
     const answer = (response: object) => {
       setImmediate(() => {
-        if (this.requestsLeft <= 0 && type !== "SQL") return;
+        if (this.requestsLeft <= 0 && ["HTTP", "CONNECTIVITY"].includes(type)) return; // syncs would try again and again
         // a page without power is gone; here the next one would wait for what this one never hears
         const heard = this.requestsLeft > 0 ? response : { success: false, data: "The power is gone" };
         callback?.handler.call(callback.context, { headers: {}, parameters, ...heard });
