@@ -6,7 +6,7 @@ import { newIdFor } from "../utils/data/local-ids.ts";
 import { executeObjectMapping } from "../utils/data/object-mapping.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
-import { getProcessComponents } from "./process-components.ts";
+import { getTransaction } from "./process-components.ts";
 import { getRecordTemplate } from "./record-templates.ts";
 
 type Question = Ask<"DPXDELIVERY.ADD_RECORDS">;
@@ -33,7 +33,7 @@ export class AddRecords extends Operation<"DPXDELIVERY.ADD_RECORDS"> {
 
 /** What every new line of the section begins with: its template, then the values that the process gives. */
 async function firstLine({ processId = "", alias, objectName }: Question): Promise<OfflineRecord> {
-  const { components } = await getProcessComponents({ processId });
+  const { components } = await getTransaction(processId);
   const component = components.find(({ layout_id }) => layout_id === alias);
   if (!component) throw new Error(`The process ${processId} has no lines ${alias}`);
   const { attributes, ...template } = getRecordTemplate(processId, alias) ?? {};

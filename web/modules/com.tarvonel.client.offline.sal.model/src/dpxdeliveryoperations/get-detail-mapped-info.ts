@@ -6,7 +6,7 @@ import { getRecord } from "../utils/data/read-record.ts";
 import { execQuery } from "../utils/query.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { logger } from "./logger.ts";
-import { getProcessComponents, type ProcessComponent } from "./process-components.ts";
+import { getTransaction, type ProcessComponent } from "./process-components.ts";
 import type { MappedInfo, MappedValue } from "./requests.ts";
 
 /** Answers the fixed values of new lines: words that the page has to interpret, and values as it shows them. */
@@ -15,7 +15,7 @@ export class GetDetailMappedInfo extends Operation<"DPXDELIVERY.GET_DETAIL_MAPPE
     processId,
     alias,
   }: Ask<"DPXDELIVERY.GET_DETAIL_MAPPEDINFO">): Promise<MappedInfo> {
-    const { components } = await getProcessComponents({ processId });
+    const { components } = await getTransaction(processId);
     const section = components.find(({ layout_id }) => layout_id === alias);
     const values = section ? await readFixedValues(section) : [];
     if (!section || values.length === 0) return this.recover();

@@ -47,7 +47,7 @@ export interface Transaction extends ProcessComponents {
 
 const TRANSACTIONS = "DPXDELIVERY.Transactions";
 
-/** Reads it for a page that opens, whose saves find it in memory. */
+/** Reads it for a page that opens, whose saves and new lines find it in memory. */
 export async function readTransaction(processId = ""): Promise<Transaction> {
   const [[process], components] = await Promise.all([getProcess({ processId }), getProcessComponents({ processId })]);
   if (!process) throw new Error(`There is no process ${processId} with a header on this device`);
