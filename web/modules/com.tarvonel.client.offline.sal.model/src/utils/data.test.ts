@@ -69,6 +69,17 @@ describe("a save", () => {
     expect(count("ClientWriteIntent")).toBe(0);
   });
 
+  it("begins its change before an earlier one that no log has got to know", async () => {
+    const order = await Data.getRecord({ Id: KNOWN_ORDER });
+    order.setValue("City", "Oslo");
+    await order.writeRecord();
+    await save((order) => order.setValue("City", "Bergen"));
+    expect(log()[1]).toMatchObject({
+      old_values: JSON.stringify({ Id: KNOWN_ORDER, ZAVAZ__City__c: "Rome" }),
+      new_values: JSON.stringify({ Id: KNOWN_ORDER, ZAVAZ__City__c: "Bergen" }),
+    });
+  });
+
   it("that changes nothing says nothing", async () => {
     const order = await Data.getRecord({ Id: KNOWN_ORDER });
     expect(await order.writeRecord()).toEqual({ isInsert: false, change: null });

@@ -36,6 +36,8 @@ interface NotedRow {
   klor_intent: number;
   klor_id: string;
   klor_before: string;
+  /** What broken-off saves have found before, the latest first. */
+  klor_earlier: string;
   klor_after: string | null;
   klor_logged: string | null;
   klor_writes: number;
@@ -62,11 +64,18 @@ export async function runWithIntents(
   return writes.map(({ Id, operation }) => {
     const row = noted.get(Id);
     if (!row || (operation === "update" && !row.klor_after)) return undefined;
-    const before = rowOf(row.klor_before || "{}");
+    const before = beforeAll(row);
     const found = rowOf(row.klor_after || "{}");
     const after = Object.fromEntries(Object.keys(before).map((column) => [column, found[column]!]));
     return { intents: [Number(row.klor_intent)], logged, before, after };
   });
+}
+
+/** A save that was broken off has stored values that no log knows yet: the change begins before these. */
+function beforeAll({ klor_before, klor_earlier }: NotedRow): StoredRow {
+  const before = rowOf(klor_before || "{}");
+  const earlier = rowOf(klor_earlier);
+  return Object.fromEntries(Object.entries({ ...before, ...earlier }).filter(([column]) => column in before));
 }
 
 /** Notes what the updates find, with one statement for all that write the same columns. */
@@ -121,11 +130,14 @@ function outcomeOf(writes: readonly PlannedWrite[]): string {
   const deleted = writes.filter(({ operation }) => operation === "delete");
   const [ids, headerIds] = [known, deleted].map((list) => list.flatMap(({ Id }) => allIdsOf(Id)));
   const latest = "(SELECT max(local_id) FROM ClientWriteIntent)";
+  const own = `${latest} - ${writes.length}`;
   return `SELECT intent.local_id AS klor_intent, intent.Id AS klor_id, intent.before AS klor_before,
+      (SELECT json_group_array(json(before)) FROM (SELECT before FROM ClientWriteIntent AS earlier
+        WHERE earlier.Id = intent.Id AND before <> '' AND local_id <= ${own} ORDER BY local_id DESC)) AS klor_earlier,
       ${looks.length > 0 ? `CASE intent.object_name ${looks.join(" ")} END` : "NULL"} AS klor_after,
       CASE WHEN intent.local_id = ${latest} THEN ${known.length > 0 ? jsonOfRows(ids!, headerIds) : "'[]'"} END AS klor_logged,
       total_changes() AS klor_writes
-    FROM ClientWriteIntent AS intent WHERE intent.local_id > ${latest} - ${writes.length}`;
+    FROM ClientWriteIntent AS intent WHERE intent.local_id > ${own}`;
 }
 
 export function forgetIntents(intents: number[]): void {
@@ -144,5 +156,5 @@ function jsonOf(columns: readonly string[]): string {
 
 /** Reads them again. */
 export function rowOf(objects: string): StoredRow {
-  return Object.assign({}, ...[JSON.parse(objects)].flat());
+  return Object.assign({}, ...[JSON.parse(objects)].flat(2));
 }
