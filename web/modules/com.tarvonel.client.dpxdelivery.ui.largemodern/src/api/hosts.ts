@@ -1,0 +1,59 @@
+/** How pages, their editors, their lines and the views around them know each other. */
+import type {
+  DPXPageDetail,
+  DPXPageHeader,
+  DPXPageSection,
+  LineGrid,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import type { Component, Item } from "#toolkit/toolkit";
+import type { TransactionView } from "./transaction-view.ts";
+
+/** Fields that stand together: a section of a page, a header without sections, or a line. */
+export type FieldGroup = DPXPageSection | DPXPageHeader | DPXPageDetail;
+
+/** Holds the editors of a page, of a line or of a checklist; the section builder fills it. */
+export interface EditorHost extends Component {
+  getView(): TransactionView;
+  getReadOnly(): boolean;
+  /** Takes the finished editors of a group, or leaves them out. */
+  addSectionContent(fieldSet: Item, group: FieldGroup, index: number): void;
+}
+
+/** The grid of a line section. */
+export interface LineSection extends Component, LineGrid {
+  getStore(): KLORStore;
+  getSectionModel(): DPXPageDetail;
+}
+
+/** What a save is followed by. */
+export interface SaveParameters {
+  /** Leads on to another process of a line. */
+  inPlaceNavigation?: boolean;
+  recordId?: string;
+  processId?: string;
+  store?: KLORStore;
+  recordIndex?: number;
+  /** A checklist is put away without being checked. */
+  toModelOnly?: boolean;
+}
+
+/** A view on which lines can be changed. */
+export interface LineEditingView extends TransactionView {
+  addNew(section: LineSection, sectionModel: DPXPageDetail): void;
+  /** Takes the line at this place of the page's own list away, once the technician has agreed. */
+  deleteRecord(layoutId: string, rowIndex: number): void;
+  /** Brings the section into view. */
+  errorCorrectionhandler(section: LineSection, params?: unknown): void;
+  save(parameters?: SaveParameters): void;
+}
+
+/** With what "editdetails" and "linedetails" are opened. */
+export interface LineOptions {
+  detailId: string;
+  /** The line's id. */
+  recordId?: string;
+  rowIndex: number;
+  /** The rows of the grid in their order. They are shared with it. */
+  detailStore: KLORStore;
+}

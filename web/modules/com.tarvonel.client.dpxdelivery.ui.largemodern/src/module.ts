@@ -1,0 +1,32 @@
+/** Records and their transactions on tablets and laptops. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import "./api.ts";
+import "./attachments.ts";
+import "./checklisthomeview.ts";
+import "./checklistview.ts";
+import "./columndeffactory.ts";
+import "./completedchecklistview.ts";
+import "./editview.ts";
+import "./gearlens.ts";
+import "./history.ts";
+import "./homeview.ts";
+import "./lookupview.ts";
+import "./slaclock.ts";
+import attachments from "./attachments.css?inline";
+import checklists from "./checklists.css?inline";
+import editview from "./editview.css?inline";
+import earlierOrders from "./history.css?inline";
+import homeview from "./homeview.css?inline";
+import lines from "./lines.css?inline";
+import lookupview from "./lookupview.css?inline";
+import pages from "./pages.css?inline";
+
+class Module extends ModuleActivator {
+  override initialize(): void {
+    for (const css of [pages, lines, attachments, earlierOrders, homeview, editview, lookupview, checklists]) wear(css);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.ui.largemodern.impl").Class("Module", Module);
