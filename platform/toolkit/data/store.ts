@@ -195,7 +195,11 @@ export class Store extends Configurable<StoreOptions> {
     if (storeId && stores.get(storeId) === this) stores.delete(storeId);
   }
 
-  /** All of them, also those that the filter holds back. */
+  /** The records in the order in which they came, also those that a filter holds back. */
+  getAll(): Model[] {
+    return [...this.#records()];
+  }
+
   #records(): Model[] {
     for (const [index, item] of this.#all.entries()) {
       if (!(item instanceof Model)) this.#all[index] = this.#recordOf(item);

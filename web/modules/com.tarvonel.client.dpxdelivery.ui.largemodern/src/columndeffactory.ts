@@ -1,1 +1,2 @@
-export {};
+/** The columns of line sections. */
+export * from "./columndeffactory/column-def-factory.ts";

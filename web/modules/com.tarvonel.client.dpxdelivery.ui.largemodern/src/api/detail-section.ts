@@ -1,0 +1,189 @@
+import { escapeMarkup } from "#lib/utils";
+import type {
+  DPXPageDetail,
+  DPXPageField,
+  FlatLine,
+  FlatLines,
+  Validation,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORModel, KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
+import { ColumnDefFactory } from "../columndeffactory.ts";
+import type { LineEditingView, LineOptions, LineSection } from "./hosts.ts";
+import { storedLine } from "./stored-line.ts";
+import type { TransactionView } from "./transaction-view.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.editlineitems": typeof DetailSection;
+  }
+}
+
+export interface DetailSectionOptions extends PanelOptions {
+  sectionModel: DPXPageDetail;
+  /** A view whose lines can be changed is a `LineEditingView`. */
+  view: TransactionView;
+  readOnly?: boolean;
+  /** Laptops have room for all columns, and no finger that swipes. */
+  isDesktop?: boolean;
+  maxCols?: number;
+}
+
+/** The lines of a page that belong together, such as its parts: how many, what they are, and what can be done with them. */
+export class DetailSection extends KLORPanel<DetailSectionOptions> implements LineSection {
+  static override readonly options: Partial<DetailSectionOptions> & Record<string, unknown> = {
+    cls: "dpx-lines",
+    layout: { type: "vbox", align: "stretch" },
+  };
+
+  readonly #store = KLORStore.create({ model: KLORModel });
+  readonly #grid = KLORGrid.create({
+    store: this.#store,
+    columns: this.#columns(),
+    autoHeight: true,
+    disableSelection: true,
+  });
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add(this.#grid);
+    this.#grid.on("itemtap", (_grid, index: number, _row, record: Model) => this.#open(record, index));
+    this.#store.on("refresh", this.#showCount, this);
+    if (!this.#isReadOnly) this.#offerChanges();
+    this.#showCount();
+    const binding = this.getSectionModel().createBinding(this.#show as never, this.#read as never, this);
+    binding.setValidator({ handler: this.#validate as never, context: this });
+  }
+
+  getStore(): KLORStore {
+    return this.#store;
+  }
+
+  getSectionModel(): DPXPageDetail {
+    return this.settings.sectionModel;
+  }
+
+  getView(): TransactionView {
+    return this.settings.view;
+  }
+
+  get #isReadOnly(): boolean {
+    return this.settings.readOnly ?? false;
+  }
+
+  get #fields(): DPXPageField[] {
+    return this.getSectionModel().getChildNode("fields") as DPXPageField[];
+  }
+
+  #columns(): Column[] {
+    const factory = new ColumnDefFactory();
+    const { isDesktop, maxCols = isDesktop ? 200 : 4 } = this.settings;
+    return this.#fields.slice(0, maxCols).map((field) => factory.createColumnDefinition(field));
+  }
+
+  #showCount(): void {
+    this.setTitle(`${escapeMarkup(this.getSectionModel().title)} (${this.#store.getCount()})`);
+  }
+
+  // Changes
+
+  #offerChanges(): void {
+    const { allowNewLines, allowDeleteLines } = this.getSectionModel();
+    const view = this.getView() as LineEditingView;
+    if (allowDeleteLines && !this.settings.isDesktop) {
+      this.#grid.on("deleterow", (_grid, _index, _row, record: Model) => this.deleteLine(record));
+    }
+    if (!allowNewLines) return;
+    this.add({
+      xtype: "klor.horizontalpanel",
+      cls: "dpx-add",
+      items: [
+        {
+          xtype: "klor.button",
+          text: translate("TAG0027", "Add"),
+          iconCls: "icon-plus",
+          handler: () => view.addNew(this, this.getSectionModel()),
+        },
+      ],
+    });
+  }
+
+  /** The view asks first. */
+  deleteLine(record: Model): void {
+    (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, this.#placeOf(record));
+  }
+
+  /** Where the page has the line, however the grid is sorted. */
+  #placeOf(record: Model): number {
+    const id = record.get("Id");
+    return id ? this.#pageLines().findIndex((line) => line.Id === id) : this.#store.getAll().indexOf(record);
+  }
+
+  #pageLines(): FlatLine[] {
+    const { root, layoutId } = this.getSectionModel();
+    return root.getDataModel().getDetailValueFromPath(`details.${layoutId}`).lines;
+  }
+
+  /** A line that was added alone is filled in at once. */
+  onAddRecordsComplete(count: number, records: PageDataSet[]): void {
+    const view = this.getView();
+    view.__selected = false;
+    if (count !== 1 || this.getSectionModel().multiAddSearchField) return;
+    const { Id } = records[0]!.sobjectinfo as { Id?: string };
+    const index = this.#store.findBy((record) => record.get("Id") === Id);
+    if (index >= 0) this.#open(this.#store.getAt(index)!, index);
+  }
+
+  #open(record: Model, rowIndex: number): void {
+    const view = this.getView();
+    if (view.__selected) return;
+    view.__selected = true;
+    const options: LineOptions = {
+      detailId: this.getSectionModel().layoutId,
+      recordId: record.get("Id") as string,
+      rowIndex,
+      detailStore: this.#store,
+    };
+    view.showViewInDialog({ view: this.#isReadOnly ? "linedetails" : "editdetails", options: { ...options } });
+  }
+
+  // What the page asks
+
+  #show(this: DetailSection, lines: FlatLines | { rowIndex: number }[], notice?: { type: string }): void {
+    if (Array.isArray(lines)) this.#remove(lines);
+    else if (notice?.type === "ADDED") this.#store.add(lines.lines);
+    else this.#store.setData(lines.lines);
+  }
+
+  #remove(deleted: { rowIndex: number }[]): void {
+    const ids = new Set<unknown>(this.#pageLines().map(({ Id }) => Id));
+    const isGone = (record: Model, place: number) => {
+      const id = record.get("Id");
+      return id ? !ids.has(id) : deleted.some(({ rowIndex }) => rowIndex === place);
+    };
+    this.#store.remove(this.#store.getAll().filter(isGone));
+  }
+
+  /** In the page's own order: to sort a grid changes nothing. */
+  #read(this: DetailSection): FlatLines {
+    return { lines: this.#store.getAll().map((record) => storedLine(record, this.#fields)) };
+  }
+
+  #validate(this: DetailSection): Validation {
+    const { actionOnZeroLines, objectName, root } = this.getSectionModel();
+    const isWarning = actionOnZeroLines === "Warn";
+    if (this.#store.getCount() > 0 || !(isWarning || actionOnZeroLines === "Disallow")) return { isValid: true };
+    const view = this.getView() as LineEditingView;
+    return {
+      isValid: isWarning,
+      ...(isWarning && { additionalInfo: { isWarning } }),
+      message: `${root.getObjectLabel(objectName)}${translate(isWarning ? "TAG053" : "TAG052")}`,
+      errorCorrectionhandler: (params?: unknown) => view.errorCorrectionhandler(this, params),
+    };
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.api.DetailSection", "dpx.delivery.editlineitems", DetailSection);

@@ -1,0 +1,27 @@
+import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import { isEmpty } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { formatNumber } from "#toolkit/toolkit";
+
+/** How the values of a type of field read in a line. Choices and record types come as their labels already. */
+export const cellTexts: Record<string, ((value: unknown, decimals: number) => string) | undefined> = {
+  double: formatNumber,
+  currency: formatNumber,
+  int: wholeNumber,
+  percent: (value, decimals) => {
+    const share = formatNumber(Number.parseFloat(String(value)), decimals);
+    return share && `${share}%`;
+  },
+  date: (value) =>
+    isEmpty(value) ? "" : DatetimeUtil.getFormattedDatetime(value as DateValue, DatetimeUtil.getDefaultDateFormat()),
+  datetime: (value) =>
+    isEmpty(value) ? "" : DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value as string)),
+  boolean: (value) => (value === true || value === "true" ? translate("TODO", "YES") : translate("TODO", "NO")),
+};
+
+/** Never grouped: it may be a number in a list, or a year. A half goes away from zero. */
+function wholeNumber(value: unknown): string {
+  const number = Number(value);
+  if (String(value ?? "").trim() === "" || Number.isNaN(number)) return "";
+  return String(Math.sign(number) * Math.round(Math.abs(number)) || 0);
+}
