@@ -1,16 +1,11 @@
-import { BaseObject, Event } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
+import type { Event } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { PlatformSpecifics as RecordOpener } from "../dpxsearch/platform-specifics.ts";
+import { type RecordToOpen, replaceByRecord } from "../dpxsearch/record-views.ts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole, getTranslations, type LaunchOptions } from "../utils/colleagues.ts";
-import { Data, Expressions, MetaData, type OfflineRecord, type ReferenceValue } from "../utils.ts";
+import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import { Data, Expressions, type OfflineRecord, type ReferenceValue } from "../utils.ts";
 import { isEmailAddress } from "./email-address.ts";
-
-/** What is to be opened. The id tells the object, if nobody else does. */
-export interface RecordToOpen {
-  key: string;
-  objectName?: string;
-}
 
 export interface Qualification {
   isDPXProcess: true;
@@ -44,7 +39,6 @@ declare module "#lib/core" {
 }
 
 const NOT_QUALIFIED = "This record does not meet the qualification criteria for this DPX Transaction";
-const NO_VIEW = "View not configured for this record. Please contact your system administrator.";
 
 /** What a page may say about itself. */
 const page = globalThis as {
@@ -53,8 +47,7 @@ const page = globalThis as {
 };
 
 /** What transactions do differently without a connection: decided from what is on the device. */
-export class PlatformSpecifics extends BaseObject {
-  readonly #logger = KLOR.getLoggingService().getLogger("DPXDelivery : PlatformSpecifics");
+export class PlatformSpecifics extends RecordOpener {
   readonly #clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
 
   /** "true" or "false". */
@@ -192,65 +185,14 @@ export class PlatformSpecifics extends BaseObject {
     return value || "";
   }
 
-  /** Opens a record in its view, and remembers that it was opened. */
-  showRecord({ key: recordId, objectName: named }: RecordToOpen): Outcome<void> {
-    this.#logger.info("Performing DPX action => ");
-    const objectName = named || this.__getObjectName(recordId);
-    const open = (options: LaunchOptions) => {
-      const lastAccessed = DatetimeUtil.getCurrentDatetimeGMT();
-      const request = {
-        recordId,
-        objectName,
-        lastAccessed,
-        nameField: MetaData.getNameField(objectName),
-        type: "VIEW",
-      };
-      const logger = KLOR.getLoggingService().getLogger("dpxsearch");
-      const responder = { result: () => logger.info("Added Record to Recents"), fault: () => {} };
-      getConsole()!.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
-      getConsole()!.launchConsoleApp("dpxdelivery", options);
-    };
-    return Deferred.of(this.#openView(recordId, objectName, open)).promise();
-  }
-
   /** Puts the view of a record in the place of what is shown now. */
   createNavigation({ recordId }: { recordId: string }): Outcome<void> {
-    const open = (options: LaunchOptions) => {
-      const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
-      (states as { replaceState(state: object): void }).replaceState({ app: "dpxdelivery", options });
-    };
-    return Deferred.of(this.#openView(recordId, this.__getObjectName(recordId), open)).promise();
+    return Deferred.of(replaceByRecord(recordId)).promise();
   }
 
-  /** The view in which records of the object open; nothing when there is none. */
-  __getProcessId(
-    record: OfflineRecord,
-    objectName: string,
-    _callback?: unknown,
-    noAlert?: boolean,
-  ): Outcome<string | null | undefined> {
-    const request = { objectName, record, processType: "VIEW RECORD", considerDefaultView: true };
-    return MetaData.getQualifiedProcessesForRecord(request).then(
-      ([process]) => process?.process_unique_id ?? (noAlert ? null : undefined),
-    );
-  }
-
-  __getObjectName(recordId: string): string {
-    return MetaData.getTableForId(recordId) ?? "";
-  }
-
-  async #openView(recordId: string, objectName: string, open: (options: LaunchOptions) => void): Promise<void> {
-    const record = await Data.getRecord({ Id: recordId, convertPicklists: true });
-    const processId = await this.__getProcessId(record, objectName);
-    if (processId) return open({ KLOR_processId: processId, KLOR_recordId: recordId, KLOR_record: record });
-
-    const text = getTranslations().getDictionary("IPAD").T("TODO", NO_VIEW);
-    await new Promise((handler) =>
-      getConsole()!
-        .getApplicationMessageUIHandler()
-        .showMessage({ type: "INFO", text, buttons: ["OK"], handler, backAnswers: true }),
-    );
-    throw new Error(text);
+  /** Never says anything: null when there is no view. */
+  override __getProcessId(record: OfflineRecord, objectName: string): Outcome<string | null> {
+    return super.__getProcessId(record, objectName, undefined, true);
   }
 }
 

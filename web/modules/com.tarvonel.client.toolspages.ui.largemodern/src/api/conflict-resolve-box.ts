@@ -1,6 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearch/platform-specifics";
 import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
@@ -32,14 +33,8 @@ const OUTCOMES: Record<string, string> = {
 };
 const UNDECIDED = "This item will remain in conflict.</br></br>Changes will not be synchronized.";
 
-/** Opens records: part of the search, which a page may lack. */
-interface RecordOpener {
-  showRecord(request: { key: string; handler?(isOpen: boolean): void }): void;
-}
-
 export function recordOpener(): RecordOpener | undefined {
-  const id: string = "com.tarvonel.client.dpxsearch.platformspecifics";
-  return KLOR.getClient().getServiceInstance(id) as RecordOpener | undefined;
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
 }
 
 /** Tells why a change was not taken, and asks what the next data sync does with it. Stands in a dialog. */
@@ -105,8 +100,9 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   }
 
   #showRecord(): void {
-    const handler = (isOpen: boolean) => isOpen && this.#close();
-    recordOpener()?.showRecord({ key: this.settings.record.Id, handler });
+    recordOpener()
+      ?.showRecord({ key: this.settings.record.Id })
+      .done(() => this.#close());
   }
 
   #close(): void {

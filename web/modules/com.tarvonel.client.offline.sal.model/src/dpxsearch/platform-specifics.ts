@@ -1,0 +1,40 @@
+import { BaseObject } from "#lib/api";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import type { OfflineRecord } from "../utils.ts";
+import { findView, objectOf, openRecord, type RecordToOpen, refuse } from "./record-views.ts";
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.dpxsearch.platformspecifics": PlatformSpecifics;
+  }
+}
+
+/** Opens records for every screen. Whoever asks may accept the next tap when the answer is there, also after a failure. */
+export class PlatformSpecifics extends BaseObject {
+  readonly #logger = KLOR.getLoggingService().getLogger("DPXSearch : PlatformSpecifics");
+
+  showRecord(record: RecordToOpen): Outcome<void> {
+    this.#logger.info("Performing DPX action => ");
+    return Deferred.of(openRecord(record)).promise();
+  }
+
+  /** The view in which the record opens. Without one, the technician is told and this fails, or it answers null. */
+  __getProcessId(
+    record: OfflineRecord,
+    objectName: string,
+    _callback?: unknown,
+    noAlert?: boolean,
+  ): Outcome<string | null> {
+    const answer = async () => (await findView(record, objectName)) ?? (noAlert ? null : refuse());
+    return Deferred.of(answer()).promise();
+  }
+
+  __getObjectName(recordId: string): string {
+    return objectOf(recordId);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxsearch.utils.impl").Class(
+  "PlatformSpecifics",
+  PlatformSpecifics,
+);

@@ -1,0 +1,64 @@
+import { Event } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, type Outcome } from "#lib/utils";
+import { getConsole, getTranslations, type LaunchOptions } from "../utils/colleagues.ts";
+import { Data, MetaData, type OfflineRecord } from "../utils.ts";
+
+/** What is to be opened. The id tells the object, if nobody else does. */
+export interface RecordToOpen {
+  key: string;
+  objectName?: string;
+}
+
+const NO_VIEW = "View not configured for this record. Please contact your system administrator.";
+
+/** Shows a record in its view, above what is shown now, and remembers that it was opened. */
+export async function openRecord({ key: recordId, objectName: named }: RecordToOpen): Promise<void> {
+  const objectName = named || objectOf(recordId);
+  const options = await readView(recordId, objectName);
+  noteVisit(recordId, objectName);
+  getConsole()!.launchConsoleApp("dpxdelivery", options);
+}
+
+/** Puts the view of a record in the place of what is shown now. */
+export async function replaceByRecord(recordId: string): Promise<void> {
+  const options = await readView(recordId, objectOf(recordId));
+  const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
+  (states as { replaceState(state: object): void }).replaceState({ app: "dpxdelivery", options });
+}
+
+export function objectOf(recordId: string): string {
+  return MetaData.getTableForId(recordId) ?? "";
+}
+
+/** The view in which records of the object open; nothing when there is none. */
+export function findView(record: OfflineRecord, objectName: string): Outcome<string | undefined> {
+  const request = { objectName, record, processType: "VIEW RECORD", considerDefaultView: true };
+  return MetaData.getQualifiedProcessesForRecord(request).then(([process]) => process?.process_unique_id);
+}
+
+/** Tells the technician that a record can't be shown, and fails once they have read it. */
+export async function refuse(): Promise<never> {
+  const text = getTranslations().getDictionary("IPAD").T("TODO", NO_VIEW);
+  await new Promise((handler) =>
+    getConsole()!
+      .getApplicationMessageUIHandler()
+      .showMessage({ type: "INFO", text, buttons: ["OK"], handler, backAnswers: true }),
+  );
+  throw new Error(text);
+}
+
+async function readView(recordId: string, objectName: string): Promise<LaunchOptions> {
+  const record = await Data.getRecord({ Id: recordId, convertPicklists: true });
+  const processId = (await findView(record, objectName)) ?? (await refuse());
+  return { KLOR_processId: processId, KLOR_recordId: recordId, KLOR_record: record };
+}
+
+function noteVisit(recordId: string, objectName: string): void {
+  const lastAccessed = DatetimeUtil.getCurrentDatetimeGMT();
+  const nameField = MetaData.getNameField(objectName);
+  const request = { recordId, objectName, lastAccessed, nameField, type: "VIEW" };
+  const logger = KLOR.getLoggingService().getLogger("dpxsearch");
+  const responder = { result: () => logger.info("Added Record to Recents"), fault: () => {} };
+  getConsole()!.triggerEvent(new Event("RECENTS.ADD_RECENTS", undefined, { request, responder }));
+}
