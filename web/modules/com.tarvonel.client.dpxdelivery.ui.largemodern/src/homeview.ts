@@ -1,1 +1,2 @@
-export {};
+/** Looking at a record: its page, one of its lines, a long text. */
+export * from "./homeview/home-view.ts";
