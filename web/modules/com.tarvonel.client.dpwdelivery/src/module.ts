@@ -1,7 +1,10 @@
 /** The steps that a record offers. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import "./engine.ts";
 
 class Module extends ModuleActivator {}
 
 KLOR.Package("com.tarvonel.client.dpwdelivery.impl").Class("Module", Module);
+KLOR.Package("com.tarvonel.client.dpwdelivery.commands").Class("GetWizardInfo", relay("DPWDELIVERY.GET_WIZARD_INFO"));

@@ -1,4 +1,6 @@
 /** The offline data layer. Each package is a folder beside this file with a face of the same name, exported here. */
+export * from "./dpwdeliveryoperations.ts";
+export * from "./dpwdeliveryutils.ts";
 export * from "./dpxconsoleoperations.ts";
 export * from "./dpxdeliveryoperations.ts";
 export * from "./impl.ts";

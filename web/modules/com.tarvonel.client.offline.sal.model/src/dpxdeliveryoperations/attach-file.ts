@@ -1,12 +1,8 @@
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade, File } from "../nativeservice.ts";
-import { getUserInfo } from "../utils/colleagues.ts";
 import { addFile } from "../utils/new-files.ts";
-import { insertInto } from "../utils/statements.ts";
-import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
-import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { storeAttachment } from "../utils/store-attachment.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
 
 const SIZE_LIMIT = { name: "25MB", bytes: 26_214_400 };
@@ -34,12 +30,11 @@ export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
   }
 }
 
-/** From here on the file is either there with its upload, or not at all. */
-async function attach(file: PickedFile, recordId: string): Promise<void> {
+async function attach({ FilePath: file, OriginalFileName: name }: PickedFile, recordId: string): Promise<void> {
   try {
-    await store(file, await sizeOf(file.FilePath), recordId);
+    await storeAttachment({ Id: newId(), recordId, name, file, size: await sizeOf(file) });
   } catch (reason) {
-    await new File(file.FilePath).deleteFile();
+    await new File(file).deleteFile();
     throw reason;
   }
 }
@@ -48,28 +43,6 @@ async function sizeOf(file: string): Promise<number> {
   const { data: fileInfo } = await Facade.createFileRequest().execute({ operation: "INFO", file });
   if (fileInfo.FileSizeInBytes <= SIZE_LIMIT.bytes) return fileInfo.FileSizeInBytes;
   throw { fileInfo, fileSizeExceeded: true, fileSizeLimitName: SIZE_LIMIT.name };
-}
-
-async function store({ FilePath, OriginalFileName }: PickedFile, size: number, recordId: string): Promise<void> {
-  const Id = newId();
-  await writeSyncRecords({
-    // the record is neither purged nor deleted for somebody else while a file for it waits
-    insertRecords: [{ Id, parentId: recordId, isAttachment: true }],
-    alongside: () => [
-      insertInto("SFAttachments", {
-        Id,
-        parent_id: currentIdOf(recordId),
-        created_by_id: getUserInfo().UserId,
-        name: OriginalFileName,
-        description: "",
-        content_type: "",
-        file_path: FilePath,
-        content_length: String(size),
-        last_modified_date: DatetimeUtil.getTimestampWithSaveFormat(),
-        downloaded: "true",
-      }),
-    ],
-  });
 }
 
 let latest = 0;

@@ -49,7 +49,7 @@ describe("opening a record", () => {
     const shown: string[] = [];
     const showMessage = ({ text, handler, backAnswers }: Message) => {
       shown.push(text);
-      if (backAnswers) handler("");
+      if (backAnswers) handler!("");
     };
     Object.assign(getConsole()!, { getApplicationMessageUIHandler: () => ({ showMessage }) });
     await expect(hooks.createNavigation({ recordId: RECORD })).rejects.toThrow("View not configured");

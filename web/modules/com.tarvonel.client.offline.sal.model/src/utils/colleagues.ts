@@ -14,6 +14,7 @@ export interface Console extends AbstractApplication {
   findConsoleAppByWindowId(windowId: string): { __opener?: unknown } | undefined;
   showConsoleApp(windowId: string): void;
   getApplicationMessageUIHandler(): { showMessage(message: Message): void };
+  getApplicationErrorHandler(): { notifyApplicationError(error: { message: string }): void };
 }
 
 /** What the console opens an application with. */
@@ -21,16 +22,22 @@ export interface LaunchOptions {
   KLOR_processId?: string;
   KLOR_recordId?: string;
   KLOR_record?: unknown;
+  /** "CHECKLIST" in place of a process. */
+  KLOR_action?: string;
+  /** Whether the technician chooses the document first. */
+  KLOR_selectTplAtRuntime?: boolean;
 }
 
 export interface Message {
-  type: "INFO";
+  type: "INFO" | "ERROR" | "QUESTION";
+  /** Markup, as the buttons' texts are. */
   text: string;
-  buttons: string[];
+  title?: string;
+  buttons?: (string | { text: string; itemId: string })[];
   /** Gets the button that was pressed. */
-  handler(buttonId: string): void;
+  handler?(buttonId: string): void;
   /** The handler also hears, with an empty id, when the back key has closed the message. */
-  backAnswers: true;
+  backAnswers?: true;
 }
 
 export interface Synchronizer {

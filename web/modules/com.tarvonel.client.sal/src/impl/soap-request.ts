@@ -43,6 +43,21 @@ export class WSSoapRequest extends SoapRequest {
   }
 }
 
+interface Refusal {
+  Envelope?: { Body?: { Fault?: { faultstring?: string } } };
+}
+
+/** Why a web service has refused, in its own words; nothing if the answer is no refusal. */
+export function soapFaultOf(answer: unknown): string | undefined {
+  if (typeof answer !== "string" || !answer.trimStart().startsWith("<")) return undefined;
+  try {
+    const { Envelope } = KLOR.xmlToJson(KLOR.stringToXML(answer)!) as Refusal;
+    return Envelope?.Body?.Fault?.faultstring;
+  } catch {
+    return undefined;
+  }
+}
+
 const impl = KLOR.Package("com.tarvonel.client.sal.impl");
 impl.Class("SoapRequest", SoapRequest);
 impl.Class("WSSoapRequest", WSSoapRequest);

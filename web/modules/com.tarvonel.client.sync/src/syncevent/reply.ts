@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
 import { withoutSecrets } from "./secrets.ts";
 
@@ -60,20 +61,6 @@ function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: str
   if (protocol === "WSSOAP") return { reason: soapFaultOf(body) };
   const [first] = (jsonOf(body) as { errorCode?: string; message?: string }[] | undefined) ?? [];
   return { errorCode: first?.errorCode, reason: first?.message };
-}
-
-function soapFaultOf(body: unknown): string | undefined {
-  if (typeof body !== "string" || !body.trimStart().startsWith("<")) return undefined;
-  try {
-    const { Envelope } = KLOR.xmlToJson(KLOR.stringToXML(body)!) as SoapReply;
-    return Envelope?.Body?.Fault?.faultstring;
-  } catch {
-    return undefined;
-  }
-}
-
-interface SoapReply {
-  Envelope?: { Body?: { Fault?: { faultstring?: string } } };
 }
 
 function bodyOf({ data }: ServerRequest): ServerRequestBody & { methodName?: string } {

@@ -1,0 +1,151 @@
+import { Event } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
+import {
+  AbstractDeliveryEngine,
+  type Callback,
+  EngineEventBus,
+  type EngineOptions,
+} from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { openRequestRoad } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
+import type { WizardReply } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils";
+import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { WizardInfoModel } from "./wizard-models.ts";
+
+export interface InitOptions extends Callback {
+  /** Spares the engine from reading a record that its caller has already. */
+  getRecord?(): OfflineRecord | null | undefined;
+}
+
+export interface RunOptions extends EngineOptions {
+  recordId?: string;
+  objectName?: string;
+  /** What a screen of the engine's own says before the first answer, and without wizards. */
+  msgInit?: string;
+  msgEmpty?: string;
+}
+
+/** A screen of the engine's own. Pages that show the wizards in a menu have none. */
+interface RootContainer {
+  render(elementId: string): void;
+  run(): void;
+  resize(size: { width: number; height: number }): void;
+  setSpinnerMsg(): void;
+  setEmptyMsg(): void;
+  clearMessagePanel(): void;
+}
+
+/**
+ * Finds out what can be done with a record. A page that shows the record makes an engine of its own and listens to it:
+ *
+ *     engine.getEventBus().bind("DATA_LOADED", ({ data }: Event<WizardInfoModel>) => showMenu(data!.getWizards()));
+ *     engine.initAsync({ handler: () => engine.run({ onReady: { handler: () => … engine.update(recordId, objectName) } }) });
+ */
+export class DeliveryEngineImpl extends AbstractDeliveryEngine {
+  readonly #logger = KLOR.getLoggingService().getLogger("DPW-ENGINE-IMPL");
+  readonly #eventBus = new EngineEventBus("DPWDeliveryEngineEventBus");
+  readonly #wizards = new WizardInfoModel(this);
+  #options: RunOptions = {};
+  #getRecord?: () => OfflineRecord | null | undefined;
+  #road?: Promise<View>;
+  #view?: View;
+  #root?: RootContainer;
+  /** What was asked last, and the latest that was answered. */
+  #asked = 0;
+  #answered = 0;
+
+  /** May be called again, with each load of the record: one request is answered once all the same. */
+  override async initAsync({ context, getRecord, handler }: InitOptions): Promise<void> {
+    if (getRecord) this.#getRecord = getRecord.bind(context);
+    this.#road ??= openRequestRoad(this.#eventBus, "DPWDELIVERY.VIEW");
+    this.#view = await this.#road;
+    handler.call(context);
+  }
+
+  /** Without `onReady` the engine fills the page by itself. */
+  override run(options: RunOptions = {}): void {
+    this.#logger.debug("Wizard is running!!!");
+    this.#options = options;
+    const { onReady, msgInit, msgEmpty } = options;
+    const parameters = { deliveryEngine: this, dataModel: this.#wizards, msgInit, msgEmpty };
+    this.#root = this.#view?.createComponent<RootContainer>("ROOTCONTAINER", parameters);
+    if (!onReady) this.#fillPage();
+    if (options.recordId) void this.update(options.recordId);
+    else this.#tellReady();
+  }
+
+  #fillPage(): void {
+    this.#root?.render(KLOR.getDisplayRootId());
+    this.#options.recordId = KLOR.getUrlParameter("RecordId");
+    if (KLOR.getClient().getApplicationParameter("klor-dpx-no-window-resize")) return;
+    KLOR.onWindowResize(() => {
+      const { clientWidth: width, clientHeight: height } = document.body;
+      this.onResize({ width, height });
+    });
+  }
+
+  /** Loads the wizards of the record. "DATA_LOADED" says that they are there; after a failure the earlier ones stay. */
+  async update(recordId?: string, objectName?: string): Promise<void> {
+    if (!recordId) return;
+    Object.assign(this.#options, { recordId, objectName });
+    const errand = ++this.#asked;
+    this.#root?.setSpinnerMsg();
+    const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics");
+    const asking = request(this, "DPWDELIVERY.GET_WIZARD_INFO", {
+      RecordId: recordId,
+      Record: this.#getRecord?.(),
+      objectName,
+      ActionTypes: runner?.getSupportedActionTypes(),
+    });
+    const reply = await withFallback(asking, () => undefined);
+    if (errand < this.#answered) return; // a later answer has overtaken this one
+    if (!reply) return void this.#root?.setEmptyMsg();
+    this.#answered = errand;
+    this.#show(reply);
+  }
+
+  reload(): Promise<void> {
+    return this.update(this.#options.recordId, this.#options.objectName);
+  }
+
+  #show(reply: WizardReply): void {
+    this.#wizards.processData(reply);
+    this.#root?.run();
+    if (reply.DPWs.length > 0) this.#root?.clearMessagePanel();
+    this.#tellReady();
+    this.#eventBus.triggerEvent(new Event("DATA_LOADED", this, this.#wizards));
+  }
+
+  #tellReady(): void {
+    const { onReady } = this.#options;
+    onReady?.handler.call(onReady.context ?? this);
+  }
+
+  clearContent(): void {
+    this.#root?.clearMessagePanel();
+  }
+
+  onResize(size: { width: number; height: number }): void {
+    this.#root?.resize(size);
+  }
+
+  getEventBus(): EngineEventBus {
+    return this.#eventBus;
+  }
+
+  getDataModel(): WizardInfoModel {
+    return this.#wizards;
+  }
+
+  getRoot(): object | undefined {
+    return this.#root;
+  }
+
+  /** The engine has no texts of its own. */
+  translate(key: string): string {
+    return key;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpwdelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

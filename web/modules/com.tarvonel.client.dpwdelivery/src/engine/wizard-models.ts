@@ -1,0 +1,131 @@
+/** What a record offers, as menus and the runner of steps read it. */
+import { BaseObject } from "#lib/api";
+import { escapeMarkup, KLOR, type PackageFields, packageField, setPackageField } from "#lib/utils";
+import type {
+  StepEntry,
+  StepType,
+  TappedStep,
+  WizardEntry,
+  WizardReply,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils";
+import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+
+/** All wizards of one record. An engine keeps one of these, and fills it anew with each answer. */
+export class WizardInfoModel extends BaseObject {
+  recordId = "";
+  record?: OfflineRecord;
+  /** Documents that can be chosen when a step runs. */
+  availableActions: object[] = [];
+  #wizards: DPWDetailModel[] = [];
+
+  constructor(private readonly engine: DeliveryEngineImpl) {
+    super();
+  }
+
+  processData({ RecordId, Record, availableActions = [], DPWs }: WizardReply): void {
+    this.recordId = RecordId;
+    this.record = Record;
+    this.availableActions = availableActions;
+    this.#wizards = DPWs.map((entry) => new DPWDetailModel(this, entry));
+  }
+
+  getWizards(): DPWDetailModel[] {
+    return this.#wizards;
+  }
+
+  getDeliveryEngine(): DeliveryEngineImpl {
+    return this.engine;
+  }
+}
+
+/** A group of steps. Its name is markup already, as are the names of its steps. */
+export class DPWDetailModel extends BaseObject {
+  readonly #actions: DPWActionModel[];
+
+  constructor(
+    private readonly root: WizardInfoModel,
+    private readonly entry: WizardEntry,
+  ) {
+    super();
+    escapeFields(entry.DPWDef, ["Name__c"]);
+    this.#actions = entry.actions.map((step) => new DPWActionModel(this, step));
+  }
+
+  getId(): string {
+    return this.entry.DPWDef.Id;
+  }
+
+  getName(): string {
+    return packageField(this.entry.DPWDef, "Name__c") ?? "";
+  }
+
+  getActions(): DPWActionModel[] {
+    return this.#actions;
+  }
+
+  getRoot(): WizardInfoModel {
+    return this.root;
+  }
+}
+
+export class DPWActionModel extends BaseObject implements TappedStep {
+  /** False for what the record doesn't qualify for. */
+  readonly enabled: boolean;
+  readonly actionType: StepType;
+  readonly customActionType?: string;
+  readonly enableConfirmationDialog?: boolean;
+  readonly modeOfExecution?: string;
+  readonly handOver?: boolean;
+  readonly confirmationMessage?: string | null;
+
+  constructor(
+    private readonly wizard: DPWDetailModel,
+    private readonly entry: StepEntry,
+  ) {
+    super();
+    const { actionDef } = entry;
+    escapeFields(actionDef, ["Name__c", "Description__c", "Confirmation_Message__c"]);
+    this.enabled = entry.Enabled !== false;
+    this.actionType = packageField(actionDef, "Action_Type__c")!;
+    this.customActionType = packageField(actionDef, "Custom_Action_Type__c");
+    this.enableConfirmationDialog = packageField(actionDef, "Enable_Confirmation_Dialog__c");
+    this.modeOfExecution = packageField(actionDef, "Mode_Of_Execution__c");
+    this.handOver = packageField(actionDef, "Handover__c");
+    this.confirmationMessage = packageField(actionDef, "Confirmation_Message__c");
+  }
+
+  getId(): string {
+    return this.entry.actionDef.Id;
+  }
+
+  getName(): string {
+    return packageField(this.entry.actionDef, "Name__c") ?? "";
+  }
+
+  /** Where the runner finds the step's process. */
+  getData(): StepEntry {
+    return this.entry;
+  }
+
+  getRoot(): WizardInfoModel {
+    return this.wizard.getRoot();
+  }
+}
+
+type TextField = {
+  [Name in keyof PackageFields]: PackageFields[Name] extends string | null ? Name : never;
+}[keyof PackageFields];
+
+/** In the answer itself, so that everybody who reads it gets the same text. */
+function escapeFields(definition: object, names: TextField[]): void {
+  for (const name of names) {
+    const text = packageField(definition, name);
+    if (text) setPackageField(definition, name, escapeMarkup(text));
+  }
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpwdelivery.engine");
+engine.Class("WizardInfoModel", WizardInfoModel);
+engine.Class("DPWDetailModel", DPWDetailModel);
+engine.Class("DPWActionModel", DPWActionModel);

@@ -1,0 +1,32 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { replyOf, type WizardReply } from "../dpwdeliveryutils/wizard-reply.ts";
+import { Utils } from "../dpwdeliveryutils.ts";
+import { Data, type OfflineRecord } from "../utils.ts";
+
+type Request = "DPWDELIVERY.GET_WIZARD_INFO";
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    "DPWDELIVERY.GET_WIZARD_INFO": {
+      ask: {
+        RecordId: string;
+        /** The record itself, if whoever asks has it already. */
+        Record?: OfflineRecord | null;
+        objectName?: string;
+        ActionTypes?: string[];
+      };
+      answer: WizardReply;
+    };
+  }
+}
+
+/** Tells what can be done with a record: its wizards with their steps, as far as the device knows them. */
+export class GetWizardInfo extends Operation<Request> {
+  protected override async perform({ RecordId, Record }: Ask<Request>): Promise<WizardReply> {
+    const record = await Data.getRecord({ Id: RecordId, record: Record ?? undefined, convertPicklists: true });
+    return { DPWs: replyOf(await Utils.processWizardRawData(record)), RecordId, Record: record };
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpwdelivery.operations").Class("GetWizardInfo", GetWizardInfo);

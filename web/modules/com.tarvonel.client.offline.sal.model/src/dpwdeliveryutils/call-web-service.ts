@@ -1,0 +1,54 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { RPRuntimeMode, soapFaultOf, WSSoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
+import { Facade, type HttpCall, type ServiceRequestError } from "../nativeservice.ts";
+import { getSyncManager } from "../utils/colleagues.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import type { CustomStep } from "./custom-step.ts";
+import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
+import { failure } from "./step-failure.ts";
+import type { StepValue } from "./step-values.ts";
+import type { TappedStep } from "./tapped-step.ts";
+
+/** Lets a web service of the org do something with the record, and fetches what it has changed if the step says so. */
+export async function callWebService(custom: CustomStep, step: TappedStep, values: () => StepValue[]) {
+  const { class_name: endPoint, method_name: methodName, perform_sync } = custom;
+  await requireConnection();
+  const { UserSessionId: sessionId } = (await askWhoIsSignedIn()) as { UserSessionId?: string };
+  const envelope = new WSSoapRequest({ sessionId, endPoint })._getData(payload(step, values()), { methodName });
+  const answer = await send({
+    uri: new RPRuntimeMode().getApexSoapUrl(endPoint),
+    method: "POST",
+    headers: { SOAPAction: methodName, "Content-Type": "text/xml" },
+    data: envelope,
+  });
+  if (perform_sync === "true") getSyncManager()?.startSync({ type: "AGGRESSIVE" });
+  return answer;
+}
+
+async function send(call: HttpCall): Promise<unknown> {
+  try {
+    return (await Facade.createHTTPRequest().execute(call)).data;
+  } catch (error) {
+    const refusal = refusalIn((error as ServiceRequestError).response?.data);
+    throw failure(escapeMarkup(refusal ?? "Unable to make request"));
+  }
+}
+
+/** Web services find each value by its name; the order of the members is part of their interface. */
+function payload(step: TappedStep, values: StepValue[]): object {
+  const { recordId, record } = step.getRoot();
+  return {
+    userId: "",
+    groupId: "",
+    profileId: "",
+    fieldsToNull: "",
+    stringMap: { key: "key", value1: currentIdOf(recordId), value: record?.attributes.type ?? "" },
+    valueMap: values.map(({ name, value }) => ({ value, key: name, valueMap: "", values: "" })),
+  };
+}
+
+/** What the service itself says. */
+function refusalIn(answer: unknown): string | undefined {
+  const { ResponseBody } = (KLOR.toObject(answer) ?? {}) as { ResponseBody?: unknown };
+  return soapFaultOf(ResponseBody);
+}

@@ -1,0 +1,42 @@
+/** Steps of the org's own: they open an address in the browser, or call a web service of the org. */
+import { escapeMarkup } from "#lib/utils";
+import type { Row } from "../tables.ts";
+import { execQuery } from "../utils.ts";
+import { callWebService } from "./call-web-service.ts";
+import { openAddress } from "./open-address.ts";
+import { orNone } from "./or-none.ts";
+import { failure, processNotFound } from "./step-failure.ts";
+import { type StepValue, valuesFor } from "./step-values.ts";
+import { processIdOf, type TappedStep } from "./tapped-step.ts";
+
+export type CustomStep = Row<"SFWizardComponent">;
+
+/** The values are asked for when they are sent: until then a sync may have given the record another id. */
+type Runner = (custom: CustomStep, step: TappedStep, values: () => StepValue[]) => Promise<unknown>;
+
+const RUNNERS = new Map<string, Runner>([
+  ["url", openAddress],
+  ["web-service", callWebService],
+]);
+
+export async function runCustomStep(step: TappedStep, dataAccessKey: () => string): Promise<unknown> {
+  const processId = processIdOf(step);
+  const query = "SELECT * FROM SFWizardComponent WHERE process_id = ?";
+  const [custom] = await orNone(execQuery<CustomStep>({ query, queryBinds: [processId] }));
+  if (!custom) throw processNotFound();
+  const type: string = custom.customActionType ?? "";
+  const run = RUNNERS.get(type.toLowerCase());
+  if (!run) throw failure(`Unkown process type ${escapeMarkup(type)}. Please contact your administrator.`);
+
+  const parameters = await readParameters(processId);
+  return run(custom, step, () => valuesFor(parameters, step, dataAccessKey()));
+}
+
+async function readParameters(processId: string): Promise<Row<"CustomActionParams">[]> {
+  const query = "SELECT * FROM CustomActionParams WHERE DispatchProcessId = ?";
+  try {
+    return await execQuery<Row<"CustomActionParams">>({ query, queryBinds: [processId] });
+  } catch {
+    throw failure("Unable to determine parameters.");
+  }
+}

@@ -1,0 +1,100 @@
+/** Steps that make a document for the record: by a report of the device where it has one, else on a page of its own. */
+import { escapeMarkup, KLOR, packageField } from "#lib/utils";
+import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
+import { Facade, File } from "../nativeservice.ts";
+import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
+import { addFile } from "../utils/new-files.ts";
+import { logger } from "../utils/query.ts";
+import { storeAttachment } from "../utils/store-attachment.ts";
+import { Attachments, type CopiedFile, Data, Expressions, MetaData, type OfflineRecord } from "../utils.ts";
+import { chooseDocument } from "./choose-document.ts";
+import { orNone } from "./or-none.ts";
+import { failure, processNotFound, tell } from "./step-failure.ts";
+import { processIdOf, type TappedStep } from "./tapped-step.ts";
+
+const NOT_SYNCED = "You can not generate a document until this record has synced";
+
+export async function openDocument(step: TappedStep): Promise<void> {
+  const { recordId, record } = step.getRoot();
+  if (!recordId || !record) {
+    return tell(failure(getTranslations().getDictionary("DPWDELIVERY").T("TAG0027", NOT_SYNCED)));
+  }
+  const [process] = await orNone(MetaData.getProcess({ salesforceProcessId: processIdOf(step) }));
+  if (!process) return tell(processNotFound());
+  const isChoice = packageField(step.getData().actionDef, "Select_Template_At_Runtime__c");
+  const template = isChoice ? await chooseDocument(step) : process.process_unique_id;
+  if (!template || !(await isQualified(record, process))) return;
+
+  const report = await makeReport(recordId, template);
+  if (report) return keepReport(report, process, recordId, record);
+  getConsole()!.launchConsoleApp("dpxopdocdelivery", {
+    KLOR_processId: process.process_unique_id,
+    KLOR_recordId: recordId,
+    KLOR_record: record,
+    KLOR_selectTplAtRuntime: isChoice,
+  });
+}
+
+/** Tells the technician why, if the record isn't ready for the document. */
+async function isQualified(record: OfflineRecord, { expression_id: expressionId }: ProcessWithMappings) {
+  if (!expressionId) return true;
+  const [verdict] = await Expressions.evaluate({ expressionId, data: record, returnMessage: true });
+  const { result, message } = verdict as { result: boolean; message?: string };
+  if (!result) {
+    getConsole()!
+      .getApplicationMessageUIHandler()
+      .showMessage({ type: "ERROR", text: escapeMarkup(message ?? "") });
+  }
+  return result;
+}
+
+/** The path of the report; nothing where the device makes none. */
+async function makeReport(recId: string, processId: string): Promise<string | undefined> {
+  const isLaptop = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "laptop";
+  if (!isLaptop) return undefined; // other devices would never answer
+  try {
+    return (await Facade.createReportRequest().execute({ recId, processId })).fileLocation;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The record gets the report as a file, which the next sync takes to the server. */
+async function keepReport(report: string, process: ProcessWithMappings, recordId: string, record: OfflineRecord) {
+  void Data.executeSourceUpdateMapping({ processId: process.process_id, data: record });
+  try {
+    await addFile(() => attach(report, process.process_name, recordId));
+  } catch (reason) {
+    logger().error(reason);
+    return tell(failure(`The document "${process.process_name}" could not be stored`));
+  }
+  getConsole()?.getSyncImpl?.()?.performAggressiveSync();
+  announceChangedFiles(recordId);
+}
+
+async function attach(report: string, title: string, recordId: string): Promise<void> {
+  const copying = copyForUpload(report);
+  Attachments.copyAttachmentIntoUploads(report, () => {});
+  const { success, targetPath, targetFileName } = await copying;
+  if (!success) throw new Error(`${report} could not be copied`);
+  const file = `${targetPath}/${targetFileName}`;
+  const name = title + (/\.[^.]*$/.exec(targetFileName)?.[0] ?? "");
+  await storeAttachment({ Id: `local_${Date.now()}`, recordId, name, file, size: await sizeOf(file) });
+}
+
+function copyForUpload(file: string): Promise<CopiedFile> {
+  return new Promise((resolve) => Attachments.copyAttachmentIntoDownloads(file, resolve));
+}
+
+async function sizeOf(file: string): Promise<number | undefined> {
+  let size: number | undefined;
+  try {
+    await new File(file).info((_, record) => {
+      size = record.size;
+    });
+  } catch {
+    // the document is worth keeping all the same
+  }
+  return size;
+}

@@ -1,0 +1,70 @@
+import { KLOR, type Outcome } from "#lib/utils";
+import type { Row } from "../tables.ts";
+import { Expressions, execQuery, type OfflineRecord } from "../utils.ts";
+import { disableInstalledBaseSteps, explorerWizard } from "./installed-base.ts";
+import { orNone } from "./or-none.ts";
+import type { StepType } from "./wizard-reply.ts";
+
+export interface Wizard extends Pick<Row<"SFWizard">, "wizard_id" | "wizard_name"> {
+  /** In the order in which they are offered. */
+  steps: WizardStep[];
+}
+
+export interface WizardStep
+  extends Pick<Row<"SFWizardComponent">, "action_name" | "action_description" | "process_id"> {
+  local_id: number | string;
+  action_type: StepType;
+  customActionType?: string;
+  /** What the record doesn't qualify for is shown all the same. */
+  isEnabled: boolean;
+}
+
+/** The wizards that the record qualifies for, with all their steps. */
+export async function findWizards(record: OfflineRecord): Promise<Wizard[]> {
+  const rows = await orNone(readWizards(record.attributes.type ?? ""));
+  const verdicts = await judge(record, rows);
+  const qualified = rows.filter((_, index) => verdicts[index]);
+  if (qualified.length === 0) return [];
+
+  const rowsOfSteps = await orNone(readSteps(qualified.map(({ wizard_id }) => wizard_id)));
+  const enabled = await judge(record, rowsOfSteps);
+  const steps = rowsOfSteps.map((step, index) => ({ ...step, isEnabled: enabled[index]! }));
+  if (!KLOR.getClient().getApplicationParameter("InstallBase")) return withSteps(qualified, steps);
+  const explorer = await explorerWizard(record);
+  return [...explorer, ...withSteps(qualified, await disableInstalledBaseSteps(steps))];
+}
+
+function withSteps(wizards: Row<"SFWizard">[], steps: (WizardStep & { wizard_id: string })[]): Wizard[] {
+  return wizards.map((wizard) => ({
+    ...wizard,
+    steps: steps.filter(({ wizard_id }) => wizard_id === wizard.wizard_id),
+  }));
+}
+
+/** Those whose place was left empty come last. */
+function readWizards(objectName: string): Outcome<Row<"SFWizard">[]> {
+  return execQuery<Row<"SFWizard">>({
+    query: "SELECT * FROM SFWizard WHERE object_name = ? ORDER BY sequence IS '', CAST(sequence AS INTEGER)",
+    queryBinds: [objectName],
+  });
+}
+
+function readSteps(wizardIds: string[]): Outcome<Row<"SFWizardComponent">[]> {
+  return execQuery<Row<"SFWizardComponent">>({
+    query: `SELECT * FROM SFWizardComponent
+      WHERE wizard_id IN (?) AND action_type IN ('DPX', 'OUTPUT_DOCUMENT', 'CHECKLIST', 'OTHERS')
+      ORDER BY CAST(sequence AS REAL)`,
+    queryBinds: [wizardIds],
+  });
+}
+
+/** Answers for each whether the record qualifies. An expression that can't be evaluated keeps nobody from their work. */
+function judge(record: OfflineRecord, rows: readonly { expression_id: string }[]): Promise<boolean[]> {
+  return Promise.all(
+    rows.map(async ({ expression_id: expressionId }) => {
+      if (!expressionId) return true;
+      const [verdict] = await orNone(Expressions.evaluate({ expressionId, data: record }));
+      return verdict !== false;
+    }),
+  );
+}

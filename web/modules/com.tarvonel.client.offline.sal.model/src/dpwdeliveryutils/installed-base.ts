@@ -1,0 +1,78 @@
+/** What a menu offers differently where the explorer of the installed base is there: machines are then changed in it. */
+import { packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
+import { getTranslations } from "../utils/colleagues.ts";
+import { storedPart } from "../utils/data/column-values.ts";
+import { execQuery, type OfflineRecord } from "../utils.ts";
+import type { Wizard, WizardStep } from "./find-wizards.ts";
+import { orNone } from "./or-none.ts";
+
+/** What the step of the explorer shows: the machines of an order, or the record itself. */
+export const PRODUCTS_SERVICED = "Products Serviced";
+const VIEW = "View";
+
+/** Leaves out nothing, but disables what would change the installed base beside the explorer. */
+export async function disableInstalledBaseSteps<Step extends WizardStep>(steps: Step[]): Promise<Step[]> {
+  const processes = (type: string) =>
+    sqlLiteral(steps.filter(({ action_type }) => action_type === type).map(({ process_id }) => process_id));
+  const changing = await orNone(
+    execQuery<{ process_id: string }>({
+      query: `SELECT DISTINCT process_id FROM SFProcessComponent
+      WHERE object_name IN (SELECT Object_Name FROM InstallBaseObject) AND (
+        process_id IN (${processes("DPX")}) AND (
+          process_id IN (SELECT process FROM SFSourceUpdate)
+          OR component_type IN ('TARGET', 'TARGETCHILD')
+            AND process_id IN (SELECT process_id FROM SFProcess WHERE process_type <> 'VIEW RECORD')
+        )
+        OR process_id IN (${processes("OUTPUT_DOCUMENT")})
+          AND Id IN (SELECT target_process_node FROM SFSourceUpdate)
+      )`,
+    }),
+  );
+  const ids = changing.map(({ process_id }) => process_id);
+  return steps.map((step) => (ids.includes(step.process_id) ? { ...step, isEnabled: false } : step));
+}
+
+/** The wizard that opens the explorer, if there is one: for orders, and for what is in the installed base itself. */
+export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
+  const objectName = record.attributes.type ?? "";
+  if (objectName === packageName("Service_Order__c")) {
+    const hasProducts = withLines(record).some((each) => installedProductsOf(each).length > 0);
+    return [wizardFor(PRODUCTS_SERVICED, hasProducts)];
+  }
+  const known = await orNone(
+    execQuery({
+      query: "SELECT Object_Name FROM InstallBaseObject WHERE Object_Name = ?",
+      queryBinds: [objectName],
+    }),
+  );
+  return known.map(() => wizardFor(VIEW, true));
+}
+
+/** The installed products that a record refers to, each once. */
+export function installedProductsOf(record: DataRecord): string[] {
+  const products = record
+    .getFieldsByType("reference")
+    .filter(({ referenceTo }) => referenceTo?.includes(packageName("Installed_Product__c")))
+    .map(({ name }) => storedPart(record[name]));
+  return [...new Set(products.filter(Boolean).map(String))];
+}
+
+function withLines(record: OfflineRecord): DataRecord[] {
+  const lines = Object.values(record.details ?? {}).flatMap((section) => section.lines);
+  return [record, ...(lines as DataRecord[])];
+}
+
+function wizardFor(process_id: string, isEnabled: boolean): Wizard {
+  const texts = getTranslations().getDictionary("DPWDELIVERY");
+  const step: WizardStep = {
+    local_id: "999999",
+    action_type: "EXTERNAL",
+    action_name: texts.T("TAG0029", "Open tree view"),
+    action_description: "",
+    process_id,
+    isEnabled,
+  };
+  return { wizard_id: "", wizard_name: texts.T("TAG0028", "Gearlens"), steps: [step] };
+}

@@ -1,0 +1,32 @@
+import { Facade } from "../nativeservice.ts";
+import type { CustomStep } from "./custom-step.ts";
+import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
+import { failure } from "./step-failure.ts";
+import type { StepValue } from "./step-values.ts";
+import type { TappedStep } from "./tapped-step.ts";
+
+const NO_APPLICATION =
+  "The application does not exist. Please contact your system administrator to update the application path or install the necessary software.";
+
+/** Opens an address in the device's browser. One that begins with a slash belongs to the org. */
+export async function openAddress({ customUrl }: CustomStep, _step: TappedStep, values: () => StepValue[]) {
+  const address = customUrl.startsWith("/") ? `${await findOrg()}${customUrl}` : customUrl;
+  const pairs = values().map(({ name, value }) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}`);
+  const link = pairs.length > 0 ? `${address}?${pairs.join("&")}` : address;
+  try {
+    return await Facade.createBrowserRequest().execute({ link });
+  } catch {
+    throw failure(NO_APPLICATION, "INFO");
+  }
+}
+
+async function findOrg(): Promise<string> {
+  await requireConnection();
+  try {
+    await askWhoIsSignedIn();
+    const { data } = await Facade.createLoginInfoRequest().execute();
+    return data.InstanceURL || "";
+  } catch {
+    throw failure("Could not determine destination.", "INFO");
+  }
+}

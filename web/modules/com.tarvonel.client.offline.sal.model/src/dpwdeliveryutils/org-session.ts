@@ -1,0 +1,30 @@
+/** What a custom step needs before it goes to the org: a connection, and a session that has not run out. */
+import { KLOR, withFallback } from "#lib/utils";
+import { Facade } from "../nativeservice.ts";
+import { getTranslations, type UserInfo } from "../utils/colleagues.ts";
+import { failure } from "./step-failure.ts";
+
+/** The device otherwise waits two seconds before it answers. */
+const AT_ONCE = { delay: 1 };
+
+export async function requireConnection(): Promise<void> {
+  const answer = Facade.createConnectivityRequest().execute(AT_ONCE);
+  const isConnected = await withFallback(
+    answer.then(({ data }) => String(data).toLowerCase() === "true"),
+    () => false,
+  );
+  if (isConnected) return;
+  const text = "Internet connectivity lost. Please retry when connectivity is available.";
+  throw failure(getTranslations().getDictionary("DPWDELIVERY").T("IPAD018_TAG031", text), "INFO");
+}
+
+/** Who is signed in, as the org says. The container renews the session on the way if it must. */
+export async function askWhoIsSignedIn(): Promise<UserInfo> {
+  const { data, status } = await Facade.createHTTPRequest().execute<UserInfo>({
+    uri: `/services/apexrest/${KLOR.OrgNamespace}/klor/MobServiceIntf/getUserInfo`,
+    method: "POST",
+    data: {},
+  });
+  if (status !== 200) throw new Error(`The org answers ${status} to who is signed in`);
+  return data;
+}

@@ -1,0 +1,34 @@
+/** Steps that go on in a page of their own: transactions and checklists. */
+import { getConsole } from "../utils/colleagues.ts";
+import { execQuery } from "../utils.ts";
+import { orNone } from "./or-none.ts";
+import { processNotFound, tell } from "./step-failure.ts";
+import { processIdOf, type TappedStep } from "./tapped-step.ts";
+
+export async function openTransaction(step: TappedStep): Promise<void> {
+  const processId = await findProcessId(processIdOf(step));
+  if (!processId) return tell(processNotFound());
+  const { recordId, record } = step.getRoot();
+  getConsole()!.launchConsoleApp("dpxdelivery", {
+    KLOR_processId: processId,
+    KLOR_recordId: recordId,
+    KLOR_record: record,
+  });
+}
+
+/** The checklists of the record, from which the technician chooses. */
+export async function openChecklists(step: TappedStep): Promise<void> {
+  const { recordId } = step.getRoot();
+  getConsole()!.launchConsoleApp("dpxdelivery", { KLOR_recordId: recordId, KLOR_action: "CHECKLIST" });
+}
+
+/** Steps know a process by the server's id, pages by its unique id. */
+export async function findProcessId(serverId: string): Promise<string | undefined> {
+  const [process] = await orNone(
+    execQuery<{ process_unique_id: string }>({
+      query: "SELECT process_unique_id FROM SFProcess WHERE process_id = ?",
+      queryBinds: [serverId],
+    }),
+  );
+  return process?.process_unique_id;
+}

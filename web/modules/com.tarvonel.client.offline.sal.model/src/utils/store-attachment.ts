@@ -1,0 +1,38 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { getUserInfo } from "./colleagues.ts";
+import { insertInto } from "./statements.ts";
+import { writeSyncRecords } from "./sync-data/change-log.ts";
+import { currentIdOf } from "./sync-data/open-records.ts";
+
+export interface NewAttachment {
+  Id: string;
+  recordId: string;
+  /** With its ending. */
+  name: string;
+  /** In the folder for uploads. */
+  file: string;
+  /** Bytes; nothing where the device can't tell. */
+  size?: number;
+}
+
+/** Gives a file of the device to a record: it is either there with its upload, or not at all. */
+export async function storeAttachment({ Id, recordId, name, file, size }: NewAttachment): Promise<void> {
+  await writeSyncRecords({
+    // the record is neither purged nor deleted for somebody else while a file for it waits
+    insertRecords: [{ Id, parentId: recordId, isAttachment: true }],
+    alongside: () => [
+      insertInto("SFAttachments", {
+        Id,
+        parent_id: currentIdOf(recordId),
+        created_by_id: getUserInfo().UserId,
+        name,
+        description: "",
+        content_type: "",
+        file_path: file,
+        content_length: String(size ?? ""),
+        last_modified_date: DatetimeUtil.getTimestampWithSaveFormat(),
+        downloaded: "true",
+      }),
+    ],
+  });
+}
