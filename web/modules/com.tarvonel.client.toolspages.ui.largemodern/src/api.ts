@@ -1,4 +1,5 @@
 /** What the tools' screens are made of: package "com.tarvonel.client.toolspages.ui.largemodern.api". */
+export * from "./api/confirmation.ts";
 export * from "./api/conflict-resolve-box.ts";
 export * from "./api/conflicts-model.ts";
 export * from "./api/status-card.ts";
