@@ -1,0 +1,79 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { Attachment } from "./attachment.ts";
+import { bytesToSize, isImage, isVideo } from "./file-names.ts";
+
+/** What a row shows beside the file itself. */
+export interface RowState {
+  isConnected: boolean;
+  /** Whether the row is chosen; nothing while nobody chooses. */
+  isChosen?: boolean;
+  /** The row was swiped and offers to delete its file. */
+  isSwiped: boolean;
+}
+
+/** One file: what kind it is and how large, its name, and what can be done with it. */
+export function drawAttachment(attachment: Attachment, state: RowState): TemplateResult {
+  const { isHere, name, description, size, status } = attachment;
+  const isChoosing = state.isChosen !== undefined;
+  const activity = state.isConnected && !isChoosing ? "active" : "inactive";
+  return html`<div class="dpx-attachment ${state.isSwiped ? "klor-list-row-swiped" : ""}">
+    ${isChoosing ? drawSelector(attachment, state.isChosen!) : nothing}
+    <div class="dpx-attachment-thumb">${drawThumbnail(attachment)}<span>${bytesToSize(size)}</span></div>
+    <div>
+      <div class="dpx-attachment-name ${isHere || activity === "active" ? "" : "dpx-attachment-icon-inactive"}">${name}</div>
+      ${description ? html`<div class="dpx-attachment-description">${description}</div>` : nothing}
+      ${status === "downloading" && state.isConnected ? drawProgress() : nothing}
+    </div>
+    ${state.isSwiped ? drawSign("dpx-attachment-delete-icon", "icon-trashcan", translate("TAG0040", "Delete")) : drawAction(attachment, state, activity)}
+  </div>`;
+}
+
+export function isSelectable({ isHere, realPath, isDocument }: Attachment): boolean {
+  return isHere && Boolean(realPath) && !isDocument;
+}
+
+/** The device can't say how much of a file is there. */
+function drawProgress(): TemplateResult {
+  return html`<div class="dpx-attachment-progress klor-progress-busy"><div class="klor-progressbar"></div></div>`;
+}
+
+function drawSelector(attachment: Attachment, isChosen: boolean): TemplateResult {
+  if (!isSelectable(attachment)) return html`<span class="dpx-attachment-blank-selector"></span>`;
+  const marker = isChosen ? "dpx-attachment-checked-selector" : "dpx-attachment-unchecked-selector";
+  return html`<input type="checkbox" class="x-check ${marker}" tabindex="-1" aria-label=${attachment.name} .checked=${isChosen} />`;
+}
+
+function drawThumbnail({ name, type, isHere, realPath }: Attachment): TemplateResult {
+  if (isImage(name) && isHere) return html`<img class="dpx-attachment-thumb-preview" src=${realPath ?? ""} alt="" />`;
+  if (isVideo(name) && isHere) return html`<div class="dpx-attachment-play-icon"></div>`;
+  const kind = isImage(name) ? "image" : isVideo(name) ? "video" : "file";
+  return html`<div class="dpx-attachment-${kind}-icon">${type}</div>`;
+}
+
+function drawAction({ isHere, status }: Attachment, { isConnected }: RowState, activity: string): TemplateResult {
+  if (status === "error") {
+    return drawSign("dpx-attachment-cloud-error-icon", "icon-cloud-error", translate("TAG0073", "Retry"));
+  }
+  if (isHere) return drawSign("dpx-attachment-options-icon", "icon-list", translate("TODO", "Options"));
+  if (!status) {
+    const classes = `dpx-attachment-icon dpx-attachment-icon-${activity}`;
+    return drawSign(classes, "icon-cloud-download", translate("TODO", "Download"));
+  }
+  return html`<div class="dpx-attachment-text dpx-attachment-icon-${activity}">${statusText(status, isConnected)}</div>`;
+}
+
+function statusText(status: Attachment["status"], isConnected: boolean): unknown {
+  if (status === "downloading") {
+    return isConnected ? translate("TODO", "Downloading...") : translate("TAG0074", "Retrying...");
+  }
+  const cancel = translate("TODO", "Cancel");
+  return html`${translate("TAG0070", "Waiting...")}
+    <button type="button" class="dpx-attachment-cancel-text">${cancel}</button>`;
+}
+
+function drawSign(classes: string, sign: string, label: string): TemplateResult {
+  return html`<button type="button" class="x-tap-sign ${classes}" aria-label=${label}>
+    <span class="x-sign ${sign}" aria-hidden="true"></span>
+  </button>`;
+}

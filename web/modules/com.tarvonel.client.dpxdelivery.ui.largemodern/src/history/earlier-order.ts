@@ -1,0 +1,24 @@
+import type { HistoryRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define, type Row } from "#toolkit/toolkit";
+import type { OrderDownload } from "./order-download.ts";
+
+/** An earlier work order as a row shows it. */
+export interface EarlierOrder extends Omit<HistoryRow, "online"> {
+  /** "true" while only the server has it. */
+  online?: "true" | "";
+  dodstatus?: "" | "downloading" | "downloaded" | "error";
+}
+
+export class HistoryModel extends KLORModel {
+  static override readonly fields = ["name", "productDesc", "createdDate"];
+
+  /** The latest one, if somebody has asked for the order. */
+  download?: OrderDownload;
+
+  get order(): EarlierOrder {
+    return this.data as Row & EarlierOrder;
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.historyview.HistoryModel", undefined, HistoryModel);

@@ -1,0 +1,45 @@
+import { html, type TemplateResult } from "lit-html";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { Column, Model } from "#toolkit/toolkit";
+import type { HistoryModel } from "./earlier-order.ts";
+
+/** Wide enough for what stands there during a download. */
+const DOWNLOAD_WIDTH = 144;
+
+/** What is told of an earlier work order, and whether it has to be fetched first. */
+export function historyColumns(isConnected: () => boolean): Column[] {
+  return [
+    { text: translate("TODO", "Service Date"), dataIndex: "createdDate", renderer: dateText },
+    { text: translate("TODO", "Work Order Number"), dataIndex: "name" },
+    { text: translate("TODO", "Description"), dataIndex: "productDesc" },
+    {
+      width: DOWNLOAD_WIDTH,
+      align: "right",
+      sortable: false,
+      renderer: (_value, record: Model) => drawDownload(record as HistoryModel, isConnected()),
+    },
+  ];
+}
+
+function dateText(value: unknown): string {
+  return DatetimeUtil.getFormattedDatetime(String(value ?? ""), "MMMM DD, YYYY");
+}
+
+function drawDownload({ order }: HistoryModel, isConnected: boolean): TemplateResult | string {
+  if (!order.online) return "";
+  if (!isConnected) return drawSign("dpxdelivery-history-dod-disabled", "icon-cloud-download");
+  if (order.dodstatus === "error") return drawSign("dpxdelivery-history-dod-error", "icon-cloud-error");
+  if (order.dodstatus !== "downloading") {
+    const label = translate("TODO", "Download");
+    return html`<button type="button" class="x-tap-sign dpxdelivery-history-download-icon" aria-label=${label}>
+      <span class="x-sign icon-cloud-download" aria-hidden="true"></span>
+    </button>`;
+  }
+  return html`<div>${translate("TODO", "Downloading...")}</div>
+    <button type="button" class="dpxdelivery-history-dod-cancel-link">${translate("TODO", "Cancel Download ")}</button>`;
+}
+
+function drawSign(state: string, sign: string): TemplateResult {
+  return html`<span class="x-tap-sign ${state}"><span class="x-sign ${sign}"></span></span>`;
+}

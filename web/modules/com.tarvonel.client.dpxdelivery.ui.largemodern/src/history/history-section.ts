@@ -1,0 +1,173 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, withFallback } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  HistoryRow,
+  OnlineFailure,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type Button, define, type Model, type Row } from "#toolkit/toolkit";
+import { RecordSection } from "../api/record-section.ts";
+import { HistoryModel } from "./earlier-order.ts";
+import { historyColumns } from "./history-grid.ts";
+import { OrderDownload } from "./order-download.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.producthistorysection": typeof ProductHistorySection;
+    "dpx.delivery.accounthistorysection": typeof AccountHistorySection;
+  }
+}
+
+type Local = "DPXDELIVERY.GET_PRODUCT_HISTORY" | "DPXDELIVERY.GET_ACCOUNT_HISTORY";
+type Online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY" | "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
+
+const MOST_ROWS = 50;
+
+/** Earlier closed work orders that have something in common with the one that is shown. */
+abstract class HistorySection extends RecordSection {
+  protected abstract readonly heading: string;
+  protected abstract readonly local: Local;
+  protected abstract readonly online: Online;
+  protected abstract readonly buttonId: string;
+  protected abstract readonly gridId: string;
+
+  readonly #store = KLOR.create("klor.store", { model: HistoryModel });
+  #order: Record<string, unknown> = {};
+  #grid!: KLORGrid;
+  #isConnected = true;
+  #isSearching = false;
+  #isOpening = false;
+
+  updateOptions({ record }: { record: object }): void {
+    this.#order = record as Record<string, unknown>;
+    this.setTitle(translate("TODO", this.heading));
+  }
+
+  async ready(): Promise<void> {
+    this.addCls("dpx-process-edit");
+    this.getHeader().add({
+      xtype: "klor.button",
+      itemId: this.buttonId,
+      text: translate("TODO", "Include Online"),
+      handler: () => void this.#searchOnline(),
+    });
+    this.#grid = this.add<KLORGrid>({
+      xtype: "klor.grid",
+      itemId: this.gridId,
+      ariaLabel: translate("TODO", this.heading),
+      cls: "dpx-delivery-detail-grid",
+      store: this.#store,
+      columns: historyColumns(() => this.#isConnected),
+      autoHeight: true,
+      itemHeight: 60,
+      disableSelection: true,
+      listeners: { itemtap: this.doItemTap.bind(this) },
+    });
+    this.followConnection((isConnected) => this.#showConnection(isConnected));
+    this.#show(await this.#searchDevice());
+  }
+
+  #showConnection(isConnected: boolean): void {
+    this.#isConnected = isConnected;
+    // what has failed may be tried again
+    if (isConnected) for (const row of this.#rows()) if (row.order.dodstatus === "error") row.set("dodstatus", "");
+    this.#grid.draw();
+    this.#showButton();
+  }
+
+  #showButton(): void {
+    this.getHeader()
+      .down<Button>(`#${this.buttonId}`)!
+      .setDisabled(!this.#isConnected || this.#isSearching);
+  }
+
+  #searchDevice(): PromiseLike<HistoryRow[]> {
+    return withFallback(request(this.deliveryEngine, this.local, { woRecord: this.#order }), () => []);
+  }
+
+  async #searchOnline(): Promise<void> {
+    this.#isSearching = true;
+    this.#showButton();
+    KLOR.Msg.toast({ text: "Searching Online History", duration: 60_000 });
+    const failure = (): OnlineFailure => ({ isSuccess: false, isConnectivityError: false });
+    const [stored, found] = await Promise.all([
+      this.#searchDevice(),
+      withFallback(request(this.deliveryEngine, this.online, { woRecord: this.#order }), failure),
+    ]);
+    KLOR.Msg.toast({ text: outcomeOf(found), duration: 5000 });
+    if (this.isDestroyed) return;
+    this.#isSearching = false;
+    this.#showButton();
+    if (!Array.isArray(found)) return;
+    const isStored = ({ Id }: HistoryRow) => stored.some((order) => order.Id === Id);
+    this.#show([...found.filter((order) => !isStored(order)), ...stored]);
+  }
+
+  #show(orders: HistoryRow[]): void {
+    if (this.isDestroyed) return;
+    const latest = orders.toSorted((a, b) => (a.name < b.name ? 1 : -1)).slice(0, MOST_ROWS);
+    if (latest.length > 0) this.#store.setData(latest.map((order) => this.#rowOf(order)));
+    this.setTitle(`${translate("TODO", this.heading)} (${this.#store.getCount()})`);
+  }
+
+  /** An order that is on its way keeps its row. */
+  #rowOf(order: HistoryRow): Model | Row {
+    const shown = this.#rows().find((row) => row.order.Id === order.Id);
+    if (order.online && shown?.order.dodstatus === "downloading") return shown;
+    return { ...order, createdDate: DatetimeUtil.convertToTimezone(order.createdDate) };
+  }
+
+  #rows(): HistoryModel[] {
+    return this.#store.getRange() as HistoryModel[];
+  }
+
+  doItemTap(_grid: KLORGrid, _index: number, _row: HTMLElement, record: Model, event: Event): void {
+    const row = record as HistoryModel;
+    const { online, dodstatus } = row.order;
+    if (!online) void this.#open(row.order.Id);
+    else if (!this.#isConnected) return;
+    else if (dodstatus === "downloading") row.download?.cancel();
+    else if (!dodstatus && (event.target as Element).closest(".dpxdelivery-history-download-icon"))
+      OrderDownload.start(row);
+  }
+
+  /** Who opens the order also says why it can't be opened. */
+  async #open(key: string): Promise<void> {
+    if (this.#isOpening) return;
+    this.#isOpening = true;
+    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
+    await withFallback(opener.showRecord({ key, objectName: "" }), () => {});
+    this.#isOpening = false;
+  }
+}
+
+function outcomeOf(found: HistoryRow[] | OnlineFailure): string {
+  if (Array.isArray(found)) return "Online History search Complete";
+  return found.isConnectivityError
+    ? translate("TAG0058", "No connection. Try again later.")
+    : "Online History search failed";
+}
+
+/** Earlier orders for the same machine. */
+export class ProductHistorySection extends HistorySection {
+  protected readonly heading = "Product History";
+  protected readonly local = "DPXDELIVERY.GET_PRODUCT_HISTORY";
+  protected readonly online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY";
+  protected readonly buttonId = "includeOnlineButtonProd";
+  protected readonly gridId = "productHistoryGridId";
+}
+
+/** Earlier orders for the same customer. */
+export class AccountHistorySection extends HistorySection {
+  protected readonly heading = "Account History";
+  protected readonly local = "DPXDELIVERY.GET_ACCOUNT_HISTORY";
+  protected readonly online = "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
+  protected readonly buttonId = "includeOnlineButtonAcct";
+  protected readonly gridId = "accountHistoryGridId";
+}
+
+const historyview = "com.tarvonel.client.dpxdelivery.ui.largemodern.historyview";
+define(`${historyview}.ProductHistorySection`, "dpx.delivery.producthistorysection", ProductHistorySection);
+define(`${historyview}.AccountHistorySection`, "dpx.delivery.accounthistorysection", AccountHistorySection);

@@ -1,0 +1,50 @@
+import { Deferred, KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { HistoryModel } from "./earlier-order.ts";
+
+const LIMIT = 3;
+/** Of all sections on all pages. */
+const running = new Set<OrderDownload>();
+
+/** Brings an earlier work order to the device, unless it is given up. */
+export class OrderDownload {
+  readonly #cancellation = new Deferred();
+
+  static start(row: HistoryModel): void {
+    if (running.size >= LIMIT) {
+      const [before, after] = ["You can download maximum of ", " record(s) at a time."].map((part) =>
+        translate("TODO", part),
+      );
+      KLOR.Msg.toast({ text: `${before}${LIMIT}${after}` });
+      return;
+    }
+    row.download = new OrderDownload(row);
+    void row.download.#run();
+  }
+
+  private constructor(private readonly row: HistoryModel) {}
+
+  async #run(): Promise<void> {
+    running.add(this);
+    this.row.set("dodstatus", "downloading");
+    const data = { recordId: this.row.order.Id, objectName: KLOR.getCustomObjectName("Service_Order") };
+    try {
+      await request(KLOR.getCurrentApplication()!, "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", {
+        data,
+        dodDefer: this.#cancellation.promise(),
+      });
+      this.row.set({ dodstatus: "downloaded", online: "" });
+    } catch {
+      if (running.has(this)) this.row.set("dodstatus", "error");
+    }
+    running.delete(this);
+  }
+
+  /** What has been stored meanwhile is taken back. */
+  cancel(): void {
+    running.delete(this);
+    this.row.set("dodstatus", "");
+    this.#cancellation.reject();
+  }
+}
