@@ -45,7 +45,7 @@ function drawSelector(attachment: Attachment, isChosen: boolean): TemplateResult
 }
 
 function drawThumbnail({ name, type, isHere, realPath }: Attachment): TemplateResult {
-  if (isImage(name) && isHere) return html`<img class="dpx-attachment-thumb-preview" src=${realPath ?? ""} alt="" />`;
+  if (isImage(name) && realPath) return html`<img class="dpx-attachment-thumb-preview" src=${realPath} alt="" />`;
   if (isVideo(name) && isHere) return html`<div class="dpx-attachment-play-icon"></div>`;
   const kind = isImage(name) ? "image" : isVideo(name) ? "video" : "file";
   return html`<div class="dpx-attachment-${kind}-icon">${type}</div>`;
