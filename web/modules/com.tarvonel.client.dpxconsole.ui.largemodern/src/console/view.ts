@@ -226,9 +226,15 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return { data, viewId: this.getViewConfigId(), viewOptions: this.getOptions() };
   }
 
+  /** The view over which this one stands as a dialog. */
+  get opener(): View | undefined {
+    return this.#rootView;
+  }
+
   doneDialog(data?: unknown): void {
     const { console } = this;
     const [rootView, restored] = [this.#rootView, this.#restoreData(data)];
+    this.#rootView = undefined;
     console.__destroyView(this as unknown as View);
     if (!rootView || rootView.isDestroyed) return;
     if (data !== undefined && data !== null && !Number.isNaN(data)) rootView.restore(restored);
@@ -240,11 +246,14 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return false;
   }
 
-  /** A dialog goes with its view, also when a sync takes the whole app away. */
+  /** A dialog goes with its view, also when a sync takes the whole app away. One that failed leaves its opener free again. */
   override destroy(): void {
+    const opener = this.#rootView;
+    this.#rootView = undefined;
     for (const unbind of this.#unbind.splice(0)) unbind();
     super.destroy();
     this.#dialog?.destroy();
+    if (opener && !opener.isDestroyed) opener.fire("klor-unmasked", opener);
   }
 }
 

@@ -1,0 +1,69 @@
+import { Event } from "#lib/api";
+import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { KLORCheckboxField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { type CheckFieldOptions, define } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.field.checkbox": typeof CheckboxField;
+  }
+}
+
+/** A yes or no, which reads as a word. "ticked" (editor) comes only when the technician has changed it. */
+export class CheckboxField extends KLORCheckboxField {
+  static override readonly options: CheckFieldOptions & Record<string, unknown> = { useReadOnlyLabel: true };
+
+  compositionMetamodel?: DPXPageField;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.box.addEventListener("change", () => this.fire("ticked", this), { signal: this.lifetime });
+    const field = this.compositionMetamodel;
+    if (!field) return;
+    const tell = () => {
+      this.triggerValueChangedEvent();
+      this.triggerAfterValueChangedEvent();
+    };
+    this.on("change", tell, undefined, { own: true });
+    // picklists that follow this field offer other choices for a new record type
+    field.bind("PARENT_CHANGED", () => this.triggerValueChangedEvent(), this);
+    this.lifetime.addEventListener("abort", () => field.unbindContext(this));
+  }
+
+  /** Where it is read, its label stands like those of other fields. */
+  protected override applyLabelAlign(align: CheckFieldOptions["labelAlign"]): CheckFieldOptions["labelAlign"] {
+    return align;
+  }
+
+  override getValue(): boolean {
+    return this.isChecked();
+  }
+
+  override setValue(value: unknown): void {
+    this.setValueHandler(value);
+  }
+
+  getValueHandler(): boolean {
+    return this.isChecked();
+  }
+
+  setValueHandler(value: unknown): void {
+    this.emptyReadonlyTag = this.__emptyReadonlyTag;
+    this.setChecked(value === true || value === "true");
+  }
+
+  override getReadOnlyValue(value: unknown): string {
+    return value ? translate("TODO", "YES") : translate("TODO", "NO");
+  }
+
+  triggerValueChangedEvent(): void {
+    this.compositionMetamodel?.triggerEvent(new Event("CHANGED", this, { value: String(this.isChecked()) }));
+  }
+
+  triggerAfterValueChangedEvent(): void {
+    this.compositionMetamodel?.triggerEvent(new Event("AFTER_CHANGED", this, {}));
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.api.CheckboxField", "dpx.field.checkbox", CheckboxField);

@@ -1,0 +1,184 @@
+import { escapeMarkup, KLOR, packageField, packageName } from "#lib/utils";
+import type {
+  DeliveryEngineImpl,
+  DPXPageDetail,
+  DPXPageMetaModel,
+  DPXPageSection,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import {
+  KLORNavContainer,
+  type NavContainerOptions,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import {
+  type Accessors,
+  type Component,
+  create,
+  define,
+  type Item,
+  type ItemSettings,
+  isKnown,
+} from "#toolkit/toolkit";
+import type { EditorHost, FieldGroup } from "./hosts.ts";
+import type { SectionBuilderPlugin } from "./section-builder.ts";
+import { whenBack } from "./tap-guards.ts";
+import type { TransactionView } from "./transaction-view.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.sections": typeof DeliveryDetails;
+    "dpx.delivery.spacesection": typeof SpaceSection;
+  }
+}
+
+interface Contents {
+  /** The page to show; it needs the other settings. */
+  model?: DPXPageMetaModel;
+  readOnly?: boolean;
+  deliveryEngine?: DeliveryEngineImpl;
+  view?: TransactionView;
+}
+
+export interface DeliveryDetailsOptions extends NavContainerOptions, Contents {}
+
+/** A section that reads its own data. */
+type LoadedSection = Component & { updateOptions(options: object): void; ready(): unknown };
+
+export interface DeliveryDetails extends Accessors<Required<Contents>> {}
+
+/** A whole page: the fields of its record in sections, its lines, its files, and what was done before. */
+export class DeliveryDetails extends KLORNavContainer implements EditorHost {
+  static override readonly options: DeliveryDetailsOptions & Record<string, unknown> = {
+    flex: 1,
+    plugins: [{ type: "dpx.delivery.sectionbuilder", id: "sectionBuilder" }],
+    view: undefined,
+    readOnly: true,
+    deliveryEngine: undefined,
+    model: undefined,
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.enableBubble("inputblur");
+  }
+
+  __getSectionBuilder(): SectionBuilderPlugin {
+    return this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
+  }
+
+  __getSection(index: number): KLORPanel | undefined {
+    return this.down<KLORPanel>(`#section_${index}`);
+  }
+
+  protected updateModel(model: DPXPageMetaModel): void {
+    this.__applyHeaderModel(model);
+    this.__applyDetailModel(model);
+    this.__buildAttachmentSection(model);
+    this.__buildHistorySection(model);
+    // the last section's buttons can be scrolled up from the edge of the tablet
+    if (!KLOR.getClient().isLaptop()) this.addPanel({ xtype: "dpx.delivery.spacesection" });
+  }
+
+  protected __applyHeaderModel(model: DPXPageMetaModel): void {
+    const header = model.getHeaderMetaModel();
+    if (!header) return;
+    const sections = (header.getChildNode("sections") as DPXPageSection[] | undefined) ?? [header];
+    for (const [index, section] of sections.entries()) this.__getSectionBuilder().buildSection(section, index);
+    whenBack(this, this.getView(), (view) => {
+      view.__disabled = false;
+      view.__selected = false;
+    });
+  }
+
+  /** A clock stands in the place of fields, if this device shows clocks. */
+  addSectionContent(fieldSet: Item, section: FieldGroup, index: number): void {
+    const isClock = isClockSection(section);
+    if (isClock && !KLOR.getClient().getApplicationParameter("enable-sla-clock")) return;
+    this.addPanel({
+      xtype: "klor.panel",
+      width: "100%",
+      itemId: `section_${index}`,
+      title: escapeMarkup(section.title ?? ""),
+      items: isClock ? [] : [fieldSet],
+    });
+  }
+
+  /** Puts a fresh clock into each section for one, in the place of the one before. */
+  addSLAClocks(builder: { createSLAClockView(): Component | undefined }): void {
+    const sections = this.getModel()?.getHeaderMetaModel()?.getChildNode("sections") as DPXPageSection[] | undefined;
+    for (const [index, section] of sections?.entries() ?? []) {
+      const panel = isClockSection(section) ? this.__getSection(index) : undefined;
+      if (!panel) continue;
+      panel.removeInnerAt(0);
+      const clock = builder.createSLAClockView();
+      if (clock) panel.add(clock);
+    }
+  }
+
+  protected __applyDetailModel(model: DPXPageMetaModel): void {
+    const sections = (model.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
+    const isLaptop = KLOR.getClient().isLaptop();
+    for (const section of sections) {
+      this.#addIfKnown({
+        xtype: "dpx.delivery.editlineitems",
+        title: escapeMarkup(section.title),
+        itemId: `Detail_${section.layoutId}`,
+        detailId: section.layoutId,
+        sectionModel: section,
+        deliveryEngine: this.getDeliveryEngine(),
+        readOnly: this.getReadOnly(),
+        view: this.getView(),
+        isDesktop: isLaptop,
+        showLastColumn: true,
+        ...(isLaptop ? { maxCols: 200, scrollable: "horizontal" } : { maxCols: 4, width: "100%" }),
+      });
+    }
+  }
+
+  protected __buildAttachmentSection(model: DPXPageMetaModel): void {
+    if (model.getHeaderMetaModel()?.getAttachmentsHidden() !== false) return;
+    const options = { detailId: this.getView().getOption("KLOR_recordId"), allowAttachmentDelete: !this.getReadOnly() };
+    this.#addLoaded("dpx.delivery.attachmentdocumentsection", { ...options, showDocuments: true, showImages: false });
+    this.#addLoaded("dpx.delivery.attachmentdocumentsection", { ...options, showDocuments: false, showImages: true });
+  }
+
+  /** What was done before on the machine and for the customer helps whoever reads a work order. */
+  protected __buildHistorySection(model: DPXPageMetaModel): void {
+    const record = this.getView().getOption("KLOR_record") as { attributes?: { type?: string } } | undefined;
+    const isWorkOrder = record?.attributes?.type === packageName("Service_Order__c");
+    if (model.getProcessType() !== "VIEW RECORD" || !isWorkOrder) return;
+    const { headerLayout } = model.getRawPageMetaData().page.header;
+    if (packageField(headerLayout, "Show_Product_History__c")) {
+      this.#addLoaded("dpx.delivery.producthistorysection", { record });
+    }
+    if (packageField(headerLayout, "Show_Account_History__c")) {
+      this.#addLoaded("dpx.delivery.accounthistorysection", { record });
+    }
+  }
+
+  #addLoaded(xtype: string, options: object): void {
+    if (!isKnown(xtype)) return;
+    const section = create<LoadedSection>(xtype, { deliveryEngine: this.getDeliveryEngine(), halign: "full" });
+    section.updateOptions(options);
+    section.ready();
+    this.addPanel(section);
+  }
+
+  #addIfKnown(section: ItemSettings): void {
+    if (isKnown(section.xtype!)) this.addPanel(section);
+  }
+}
+
+function isClockSection(section: FieldGroup): boolean {
+  const { sectionDetail } = section.getData() as { sectionDetail?: Record<string, unknown> };
+  return Boolean(sectionDetail?.["ZAVAZ__Use_For_SLA_Clock__c"]);
+}
+
+/** Room below the last section. */
+export class SpaceSection extends KLORPanel {
+  static override readonly options: Record<string, unknown> = { height: 35, cls: "dpx-delivery-space" };
+}
+
+const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";
+define(`${api}.DeliveryDetails`, "dpx.delivery.sections", DeliveryDetails);
+define(`${api}.SpaceSection`, "dpx.delivery.spacesection", SpaceSection);

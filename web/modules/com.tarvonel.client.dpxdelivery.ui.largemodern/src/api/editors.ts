@@ -1,0 +1,117 @@
+/** The editors of pages: widgets of the toolkit that know which field they show. */
+
+import { KLOR } from "#lib/utils";
+import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import {
+  KLORCurrencyField,
+  KLORDateField,
+  KLORDateTimeField,
+  KLORDoubleField,
+  KLOREmailField,
+  KLORNumberField,
+  KLORPercentField,
+  KLORPhoneField,
+  KLORTextAreaField,
+  KLORTextAreaFieldExtended,
+  KLORTextField,
+  KLORUrlField,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { define, type Validity } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.field.text": typeof TextField;
+    "dpx.field.textarea": typeof TextAreaField;
+    "dpx.field.textareaextended": typeof TextAreaFieldExtended;
+    "dpx.field.number": typeof NumberField;
+    "dpx.field.double": typeof DoubleField;
+    "dpx.field.currency": typeof CurrencyField;
+    "dpx.field.percent": typeof PercentField;
+    "dpx.field.datetime": typeof DateTimeField;
+    "dpx.field.date": typeof DateField;
+    "dpx.field.phone": typeof PhoneField;
+    "dpx.field.url": typeof UrlField;
+    "dpx.field.email": typeof EmailField;
+  }
+}
+
+export class TextField extends KLORTextField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class TextAreaField extends KLORTextAreaField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class TextAreaFieldExtended extends KLORTextAreaFieldExtended {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class NumberField extends KLORNumberField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class DoubleField extends KLORDoubleField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class CurrencyField extends KLORCurrencyField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class PercentField extends KLORPercentField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class DateTimeField extends KLORDateTimeField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class DateField extends KLORDateField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class PhoneField extends KLORPhoneField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class UrlField extends KLORUrlField {
+  compositionMetamodel?: DPXPageField;
+}
+
+export class EmailField extends KLOREmailField {
+  compositionMetamodel?: DPXPageField;
+
+  override isValid(): Validity & { isValid?: boolean; message?: string } {
+    const verdict = super.isValid();
+    const address = this.getValue();
+    if (verdict.isInvalid || !address || isEmailAddress(String(address))) return verdict;
+    const message = `${translate("TAG0051", "Invalid value in field: ")}${this.getLabel() ?? ""}`;
+    return { ...verdict, isValid: false, isInvalid: true, message };
+  }
+}
+
+function isEmailAddress(text: string): boolean {
+  const platform = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics");
+  return platform?.validateEmail(text) ?? true;
+}
+
+const editors = {
+  text: TextField,
+  textarea: TextAreaField,
+  textareaextended: TextAreaFieldExtended,
+  number: NumberField,
+  double: DoubleField,
+  currency: CurrencyField,
+  percent: PercentField,
+  datetime: DateTimeField,
+  date: DateField,
+  phone: PhoneField,
+  url: UrlField,
+  email: EmailField,
+};
+
+for (const [type, Editor] of Object.entries(editors)) {
+  define(`com.tarvonel.client.dpxdelivery.ui.largemodern.api.${Editor.name}`, `dpx.field.${type}`, Editor);
+}

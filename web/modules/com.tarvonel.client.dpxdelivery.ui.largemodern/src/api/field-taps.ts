@@ -1,0 +1,75 @@
+import type { AbstractApplication } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type {
+  DPXPageField,
+  DPXPageReferenceField,
+  Getter,
+  Pair,
+  Setter,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Configurable, type Field } from "#toolkit/toolkit";
+import { openRecord } from "./open-record.ts";
+import type { TransactionView } from "./transaction-view.ts";
+
+/** An editor on the screen. Some hand their value over in another form than their own. */
+export interface FieldEditor extends Field {
+  compositionMetamodel?: DPXPageField;
+  setValueHandler?: Setter;
+  getValueHandler?: Getter;
+}
+
+/** What a tap on a field opens. */
+export abstract class FieldTaps extends Configurable<{ id?: string }> {
+  abstract getView(): TransactionView;
+
+  /** A long text is read or edited in a dialog of its own. */
+  protected onTextAreaTap(field: DPXPageField, editor: FieldEditor & { isBarCodeAppendEnabled?: boolean }): void {
+    const { fieldLabel: title, fieldName, charLength: maxLength } = field;
+    const options = { title, text: editor.getValue(), fieldName };
+    const { isBarCodeAppendEnabled } = editor;
+    if (editor.getReadOnly() || editor.getDisabled()) this.#openDialog("viewtext", options);
+    else this.#openDialog("edittext", { ...options, maxLength, isBarCodeAppendEnabled });
+  }
+
+  protected onUrlTap(_field: DPXPageField, editor: FieldEditor): void {
+    follow(editor, (device, link) => request(device, "DPXDELIVERY.OPEN_BROWSER", { link }));
+  }
+
+  protected onTelephoneTap(_field: DPXPageField, editor: FieldEditor): void {
+    follow(editor, (device, phone) => request(device, "DPXDELIVERY.OPEN_TELEPHONE", { phone }));
+  }
+
+  protected onSMSTap(_field: DPXPageField, editor: FieldEditor): void {
+    follow(editor, (device, phone) => request(device, "DPXDELIVERY.OPEN_SMS", { phone }));
+  }
+
+  protected onEmailTap(_field: DPXPageField, editor: FieldEditor): void {
+    follow(editor, (device, address) => request(device, "DPXDELIVERY.OPEN_EMAIL", { address }));
+  }
+
+  /** Opens the record that the field names, or a search for another one. */
+  protected onLookupTap(field: DPXPageReferenceField, editor: FieldEditor, value?: Pair): void {
+    if (!editor.getReadOnly()) {
+      this.#openDialog("lookup", { currentLookupField: field, value }, field);
+    } else if (value?.key && !value.isNameSyncData) {
+      void openRecord(this.getView(), String(value.key));
+    }
+  }
+
+  /** A second tap does nothing until the dialog has closed again. */
+  #openDialog(view: string, options: Record<string, unknown>, lookupField?: DPXPageReferenceField): void {
+    const page = this.getView();
+    if (page.__disabled) return;
+    page.__disabled = true;
+    if (lookupField) page.currentLookupField = lookupField;
+    page.showViewInDialog({ view, options });
+  }
+}
+
+/** Where a field can be edited, its text is no link. */
+function follow(editor: FieldEditor, open: (device: AbstractApplication, value: string) => unknown): void {
+  const value = editor.getStored();
+  const application = KLOR.getCurrentApplication();
+  if (editor.getReadOnly() && value && application) open(application, String(value));
+}

@@ -1,0 +1,43 @@
+import { escapeMarkup } from "#lib/utils";
+import type { DPXPageField, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { KLORLookupField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { define } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.field.lookup": typeof LookupField;
+  }
+}
+
+/** The name of another record. Where it is read it leads there, if that record is on the device. */
+export class LookupField extends KLORLookupField {
+  compositionMetamodel?: DPXPageField;
+  #leadsOn = false;
+
+  override setValueHandler(given: unknown): void {
+    const value = named(given);
+    this.#leadsOn = isOnDevice(value);
+    this.toggleCls("dpx-lookupfield-disabled", !this.#leadsOn);
+    this.toggleCls("klor-lookup-navigate", this.#leadsOn && this.getReadOnly() === true);
+    super.setValueHandler(value);
+    this.updateReadOnlyValue(); // another record may have the same name
+  }
+
+  override getReadOnlyValue(value: unknown): string {
+    return this.#leadsOn ? super.getReadOnlyValue(value) : escapeMarkup(String(value ?? ""));
+  }
+}
+
+/** A record that was made here and not sent yet may have no name: its id stands in for it. */
+function named(value: unknown): unknown {
+  const { key, value: name } = (value ?? {}) as Partial<Pair>;
+  return !name && String(key ?? "").includes("_local_") ? { ...(value as Pair), value: key } : value;
+}
+
+function isOnDevice(value: unknown): boolean {
+  if (typeof value !== "object" || !value) return Boolean(value);
+  const { value: name, isNameSyncData } = value as Pair;
+  return Boolean(name) && !isNameSyncData;
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.api.LookupField", "dpx.field.lookup", LookupField);

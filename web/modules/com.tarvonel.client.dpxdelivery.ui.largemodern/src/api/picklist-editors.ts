@@ -1,0 +1,194 @@
+import { Event } from "#lib/api";
+import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
+import type {
+  DPXPagePicklistField,
+  DPXPageRecordTypeField,
+  FieldChange,
+  Pair,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import {
+  KLORMultiPicklistField,
+  KLORPicklistField,
+  type MultiPicklistOptions,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { define, Model, type Validity } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.field.picklist": typeof PicklistField;
+    "dpx.field.multipicklist": typeof MultiPicklistField;
+    "dpx.field.recordtype": typeof RecordTypeField;
+  }
+}
+
+const { NO_VALUE } = Constants;
+
+/** One choice. Which ones there are may depend on another field, and on the record type. */
+export class PicklistField extends KLORPicklistField {
+  compositionMetamodel?: DPXPagePicklistField;
+  /** What was chosen: when a change of another field takes it away, it comes back as soon as it is on offer again. */
+  #current: unknown;
+
+  protected override initialize(): void {
+    super.initialize();
+    followLeader(this);
+  }
+
+  override setValue(given: unknown): void {
+    const value = given instanceof Model ? given.get("value") : given;
+    super.setValue(value || NO_VALUE);
+    this.updateCurrentValue();
+  }
+
+  getValueHandler(): Pair {
+    return pairOf(this.getValue());
+  }
+
+  getCurrentValue(): unknown {
+    return this.#current;
+  }
+
+  updateCurrentValue(): void {
+    this.#current = this.getValue();
+  }
+
+  /** Takes the choices that go with a change of another field, and keeps its own if it is among them. */
+  offer(choices: Choice[]): void {
+    this.getStore()?.setData(choices.map((choice) => ({ ...choice })));
+    const current = this.#current;
+    this.setValue(choices.some(({ value }) => value === current) ? current : NO_VALUE);
+    this.#current = current;
+    this.triggerValueChangedEvent();
+  }
+
+  override isValid(): Validity {
+    const verdict = super.isValid();
+    const isRequired = verdict.isRequired || (this.getRequired() === true && this.getValue() === NO_VALUE);
+    return { ...verdict, isRequired };
+  }
+
+  /** A choice that nobody can make any more still reads as what it was. */
+  override getReadOnlyValue(value: unknown = this.getValue()): unknown {
+    return this.getRecord() ? super.getReadOnlyValue(value) : this.textOf(value);
+  }
+
+  protected override updateValue(value: unknown, old: unknown): void {
+    super.updateValue(value, old);
+    this.triggerValueChangedEvent();
+  }
+
+  triggerValueChangedEvent(): void {
+    this.compositionMetamodel?.triggerEvent(new Event("CHANGED", this, { value: this.getValue() }));
+  }
+
+  triggerAfterValueChangedEvent(): void {
+    this.compositionMetamodel?.triggerEvent(new Event("AFTER_CHANGED", this, {}));
+  }
+}
+
+/** Decides what the picklists of its record offer. */
+export class RecordTypeField extends PicklistField {
+  declare compositionMetamodel?: DPXPageRecordTypeField;
+
+  protected override updateValue(value: unknown, old: unknown): void {
+    super.updateValue(value, old);
+    this.compositionMetamodel?.triggerRecordTypeChanged(new Event("CHANGED", this, { value: this.getValue() }));
+    this.triggerAfterValueChangedEvent();
+  }
+
+  /** An id says nothing to anybody. */
+  override getReadOnlyValue(): unknown {
+    return this.getRecord()?.get("label") ?? "";
+  }
+}
+
+/** Several choices, stored as a text such as "A;C". */
+export class MultiPicklistField extends KLORMultiPicklistField {
+  compositionMetamodel?: DPXPagePicklistField;
+  #current: unknown;
+
+  protected override prepare(settings: MultiPicklistOptions): MultiPicklistOptions {
+    return { placeHolder: translate("TAG244", "--None--"), ...super.prepare(settings) };
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    followLeader(this);
+  }
+
+  override setValue(value: unknown): void {
+    super.setValue(value);
+    this.updateCurrentValue();
+  }
+
+  setValueHandler(given: unknown): void {
+    this.emptyReadonlyTag = this.__emptyReadonlyTag;
+    const { value } = given && typeof given === "object" && !Array.isArray(given) ? (given as Pair) : { value: given };
+    this.setValue(value && value !== NO_VALUE ? value : null);
+  }
+
+  getValueHandler(): Pair {
+    return pairOf(this.#codes(this.getValue()).join(this.delimiter));
+  }
+
+  getCurrentValue(): unknown {
+    return this.#current;
+  }
+
+  updateCurrentValue(): void {
+    this.#current = this.getValue();
+  }
+
+  offer(choices: Choice[]): void {
+    const offered = choices.filter(({ value }) => value !== NO_VALUE);
+    this.getStore()?.setData(offered.map((choice) => ({ ...choice })));
+    if (offered.length === 0) return;
+    const current = this.#current;
+    this.setValue(this.#codes(current).filter((code) => offered.some(({ value }) => value === code)));
+    this.#current = current;
+  }
+
+  #codes(value: unknown): unknown[] {
+    return ((this.getValueFromRecords(value) as unknown[] | null | undefined) ?? []).filter((code) => code);
+  }
+
+  protected override updateValue(value: unknown, old: unknown): void {
+    super.updateValue(value, old);
+    this.triggerValueChangedEvent();
+  }
+
+  triggerValueChangedEvent(): void {
+    this.compositionMetamodel?.triggerEvent(new Event("CHANGED", this, { value: this.getValue() }));
+  }
+
+  triggerAfterValueChangedEvent(): void {
+    this.compositionMetamodel?.triggerEvent(new Event("AFTER_CHANGED", this, {}));
+  }
+}
+
+type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
+
+/** Nothing can be chosen as long as the field is empty that decides what there is. */
+function followLeader(editor: PicklistField | MultiPicklistField): void {
+  const field = editor.compositionMetamodel;
+  if (!field) return;
+  const offer = ({ data }: Event<FieldChange>) => {
+    if (!editor.getReadOnly() && !field.readOnly) editor.setDisabled(data?.value === NO_VALUE);
+    editor.offer(field.getPicklistValues(data));
+  };
+  field.bind("PARENT_CHANGED", offer, editor);
+  field.bind("AFTER_CHANGED", () => editor.updateCurrentValue(), editor);
+  editor.lifetime.addEventListener("abort", () => field.unbindContext(editor));
+}
+
+/** The empty choice is nothing to store. */
+function pairOf(value: unknown): Pair {
+  const stored = value === NO_VALUE ? "" : (value ?? "");
+  return { key: stored, value: stored } as Pair;
+}
+
+const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";
+define(`${api}.PicklistField`, "dpx.field.picklist", PicklistField);
+define(`${api}.RecordTypeField`, "dpx.field.recordtype", RecordTypeField);
+define(`${api}.MultiPicklistField`, "dpx.field.multipicklist", MultiPicklistField);

@@ -1,0 +1,281 @@
+import { KLOR } from "#lib/utils";
+import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
+import type {
+  DPXPageField,
+  DPXPagePicklistField,
+  DPXPageReferenceField,
+  Getter,
+  Pair,
+  Setter,
+  Validation,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { KLORPicklistModel } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { type Component, define, type ItemSettings, type Plugin } from "#toolkit/toolkit";
+import type { CheckboxField } from "./checkbox-editor.ts";
+import { runFieldEvent } from "./field-event.ts";
+import { type FieldEditor, FieldTaps } from "./field-taps.ts";
+import type { EditorHost, FieldGroup } from "./hosts.ts";
+
+/** What an editor is made of. */
+export interface EditorSettings extends ItemSettings {
+  readOnly: boolean;
+  listeners: Record<string, (...args: never[]) => unknown>;
+  compositionMetamodel: DPXPageField;
+}
+
+type Configure = (field: DPXPageField, editor: EditorSettings) => void;
+
+/** For a type of data: what else its editor needs, the editor, and the text that stands for an empty value. */
+export type EditorRow = [configure: string | null, type: string, emptyTag: string];
+
+export type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
+
+const EDITORS: Record<string, EditorRow> = {
+  double: ["createNumber", "dpx.field.double", "TAGTODO1"],
+  reference: ["createLookup", "dpx.field.lookup", "TAGTODO2"],
+  id: ["createText", "dpx.field.text", "TAGTODO1"],
+  string: ["createText", "dpx.field.text", "TAGTODO1"],
+  datetime: [null, "dpx.field.datetime", "TAGTODO1"],
+  date: [null, "dpx.field.date", "TAGTODO1"],
+  picklist: ["createPicklist", "dpx.field.picklist", "TAGTODO2"],
+  recordtype: ["createRecordType", "dpx.field.recordtype", "TAGTODO2"],
+  boolean: ["createCheckbox", "dpx.field.checkbox", "TAGTODO1"],
+  textarea: ["createTextArea", "dpx.field.textarea", "TAGTODO1"],
+  textareaextended: ["createTextAreaExtended", "dpx.field.textareaextended", "TAGTODO1"],
+  hidden: [null, "dpx.field.text", "TAGTODO1"],
+  currency: ["createNumber", "dpx.field.currency", "TAGTODO1"],
+  email: ["createEmail", "dpx.field.email", "TAGTODO1"],
+  phone: ["createPhone", "dpx.field.phone", "TAGTODO1"],
+  percent: ["createNumber", "dpx.field.percent", "TAGTODO1"],
+  url: ["createUrl", "dpx.field.url", "TAGTODO1"],
+  multipicklist: ["createMultiPicklist", "dpx.field.multipicklist", "TAGTODO1"],
+  int: ["createNumber", "dpx.field.number", "TAGTODO1"],
+};
+
+/** Texts up to here fit into a line, and up to here into a few lines; longer ones are edited in a dialog. */
+const LINE_LENGTH = 35;
+const AREA_LENGTH = 250;
+
+/** Makes the editors of a page out of its sections. */
+export class SectionBuilderPlugin extends FieldTaps implements Plugin {
+  id?: string;
+  protected readonly __fieldToEditorMap: Record<string, EditorRow> = EDITORS;
+  /** Which section is being built. */
+  protected sectionIndex = 0;
+  #host!: EditorHost;
+
+  init(host: Component): void {
+    this.#host = host as EditorHost;
+  }
+
+  getView(): ReturnType<EditorHost["getView"]> {
+    return this.#host.getView();
+  }
+
+  buildSection(group: FieldGroup, index: number): void {
+    this.sectionIndex = index;
+    const fields = group.getChildNode("fields") as DPXPageField[];
+    const editors = fields.flatMap((field) => this.createFieldItem(field) ?? []);
+    try {
+      const fieldSet = {
+        xtype: "klor.fieldset",
+        cls: "dpx-delivery-fieldset",
+        width: "100%",
+        labelAlign: "top",
+        overrideFieldLabelAlign: false,
+        itemId: itemIdOf(group),
+        items: editors,
+      };
+      this.#host.addSectionContent(fieldSet, group, index);
+    } catch (reason) {
+      const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.largemodern.api");
+      logger.error(reason);
+      logger.error(`Failed to build section: ${reason}`);
+    }
+  }
+
+  /** Nothing for a field that the technician may not see. */
+  createFieldItem(field: DPXPageField): ItemSettings | undefined {
+    if (!field.isFieldAccessible()) return undefined;
+    return this.__createFieldItemForDataType(field, dataTypeOf(field));
+  }
+
+  __createFieldItemForDataType(field: DPXPageField, dataType: string): EditorSettings {
+    const [configure, xtype, emptyTag] = this.__fieldToEditorMap[dataType] ?? this.__fieldToEditorMap["string"]!;
+    const isReadOnly = this.#host.getReadOnly();
+    const editor: EditorSettings = {
+      xtype,
+      label: field.fieldLabel,
+      labelAlign: "top",
+      readOnly: isReadOnly,
+      disabled: !isReadOnly && field.readOnly,
+      emptyReadonlyTag: translate(emptyTag),
+      __emptyReadonlyTag: translate(emptyTag),
+      required: field.required,
+      itemId: `field_${field.fieldName}`,
+      isBarCodeAppendEnabled: field.datatype === "textarea",
+      compositionMetamodel: field,
+      listeners: {
+        initialize: (created: FieldEditor) => this.#bind(field, created),
+        blur: () => this.#host.fire("inputblur", this.#host, this.#host),
+      },
+    };
+    if (configure) (this as unknown as Record<string, Configure>)[configure]!.call(this, field, editor);
+    this.__addResponsiveConfig(dataType, editor);
+    return editor;
+  }
+
+  /** Two editors beside each other where there is room, but long texts take the whole width. */
+  protected __addResponsiveConfig(dataType: string, editor: EditorSettings): void {
+    const isWide = dataType === "textarea" || dataType === "textareaextended";
+    editor.responsiveConfig = { narrowScreen: { width: "100%" }, wideScreen: { width: isWide ? "100%" : "50%" } };
+  }
+
+  #bind(field: DPXPageField, editor: FieldEditor): void {
+    const [setter, getter] = [editor.setValueHandler ?? editor.setValue, editor.getValueHandler ?? editor.getValue];
+    const binding = field.createBinding(setter as Setter, getter as Getter, editor);
+    const validate = () => {
+      const verdict = this.validationHandler(editor);
+      markAsWrong(editor, !verdict.isValid);
+      return verdict;
+    };
+    binding.setValidator({ handler: validate });
+    // whoever mends a value sees at once that it is right now
+    editor.on("change", () => editor.element.classList.contains("x-invalid") && validate(), undefined, { own: true });
+  }
+
+  /** Whether a page can be saved with what the editor holds, and what the technician is told if not. */
+  protected validationHandler(editor: FieldEditor): Validation {
+    const field = editor.compositionMetamodel!;
+    const verdict = editor.isValid();
+    const isWrong = verdict.isRequired || verdict.isInvalid;
+    if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
+    const text = verdict.isRequired
+      ? translate("TAG0086", "The field {{fieldName}} is required")
+      : translate("TAG0085", "The field {{fieldName}} is invalid");
+    const { fieldLabel, fieldName } = field;
+    return {
+      ...verdict,
+      isValid: false,
+      message: text.replace("{{fieldName}}", () => fieldLabel),
+      fieldLabel,
+      fieldName,
+      errorCorrectionhandler: () => editor.scrollIntoView(),
+    };
+  }
+
+  // What each kind of editor needs
+
+  protected createText(field: DPXPageField, editor: EditorSettings): void {
+    editor["maxLength"] = field.charLength;
+    this.#makeScannable(editor);
+  }
+
+  protected createTextArea(field: DPXPageField, editor: EditorSettings): void {
+    this.createText(field, editor);
+  }
+
+  protected createTextAreaExtended(field: DPXPageField, editor: EditorSettings): void {
+    editor.listeners["onreadonlytap"] = (tapped: FieldEditor) => this.onTextAreaTap(field, tapped);
+    editor["moreLink"] = translate("TAG0054", "more");
+    editor["editLink"] = translate("TAG0044", "edit");
+    this.createTextArea(field, editor);
+  }
+
+  protected createNumber({ precision, scale }: DPXPageField, editor: EditorSettings): void {
+    editor["precision"] = scale;
+    if (scale > 0) editor["stepValue"] = "any";
+    editor["len"] = precision - scale;
+    this.#makeScannable(editor);
+  }
+
+  protected createUrl(field: DPXPageField, editor: EditorSettings): void {
+    this.#makeLink(editor, (tapped) => this.onUrlTap(field, tapped));
+  }
+
+  protected createEmail(field: DPXPageField, editor: EditorSettings): void {
+    this.#makeLink(editor, (tapped) => this.onEmailTap(field, tapped));
+  }
+
+  protected createPhone(field: DPXPageField, editor: EditorSettings): void {
+    this.#makeLink(editor, (tapped) => this.onTelephoneTap(field, tapped));
+  }
+
+  protected createLookup(field: DPXPageField, editor: EditorSettings): void {
+    editor.listeners["ontap"] = (tapped: FieldEditor, value?: Pair) =>
+      this.onLookupTap(field as DPXPageReferenceField, tapped, value);
+  }
+
+  protected createCheckbox(field: DPXPageField, editor: EditorSettings): void {
+    editor["labelAlign"] = editor.readOnly ? "top" : "right";
+    editor.listeners["ticked"] = (_ticked: CheckboxField) => void runFieldEvent(field);
+  }
+
+  protected createPicklist(field: DPXPageField, editor: EditorSettings): void {
+    this._createPicklistWithPLValues(field, editor, choicesOf(field as DPXPagePicklistField));
+  }
+
+  protected createRecordType(field: DPXPageField, editor: EditorSettings): void {
+    this.createPicklist(field, editor);
+  }
+
+  protected createMultiPicklist(field: DPXPageField, editor: EditorSettings): void {
+    this._createMultiPicklistWithPLValues(field, editor, choicesOf(field as DPXPagePicklistField));
+  }
+
+  protected _createPicklistWithPLValues(field: DPXPageField, editor: EditorSettings, choices: Choice[]): void {
+    editor["store"] = KLOR.create("klor.store", { model: KLORPicklistModel, data: choices });
+    editor["emptyValue"] = Constants.NO_VALUE;
+    const { controllingPicklist } = field as DPXPagePicklistField;
+    if (!controllingPicklist) return;
+    editor.cls = "dpx-delivery-dependent-field";
+    if (!editor.readOnly) editor.disabled = field.readOnly || !leadingValue(field, controllingPicklist);
+  }
+
+  /** The choices begin with the empty one, which several choices have no use for. */
+  protected _createMultiPicklistWithPLValues(field: DPXPageField, editor: EditorSettings, choices: Choice[]): void {
+    this._createPicklistWithPLValues(field, editor, choices.slice(1));
+  }
+
+  #makeScannable(editor: EditorSettings): void {
+    editor["enableBarcode"] = KLOR.getClient().isBarCodeEnabled();
+  }
+
+  #makeLink(editor: EditorSettings, onTap: (tapped: FieldEditor) => void): void {
+    editor.listeners["onreadonlytap"] = onTap;
+    this.#makeScannable(editor);
+  }
+}
+
+function itemIdOf(group: FieldGroup): string | undefined {
+  const { dtlLayoutId, sectionDetail } = group.getData() as { dtlLayoutId?: string; sectionDetail?: { Id?: string } };
+  return dtlLayoutId ?? sectionDetail?.Id;
+}
+
+function dataTypeOf({ datatype, charLength }: DPXPageField): string {
+  if (datatype !== "string" && datatype !== "textarea") return datatype;
+  if (charLength < LINE_LENGTH) return "string";
+  return charLength <= AREA_LENGTH ? "textarea" : "textareaextended";
+}
+
+/** An editor may be built after the one on which it depends has got its value. */
+function choicesOf(field: DPXPagePicklistField): Choice[] {
+  const { controllingPicklist } = field;
+  return field.getPicklistValues(controllingPicklist ? { value: leadingValue(field, controllingPicklist) } : undefined);
+}
+
+function leadingValue({ owner }: DPXPageField, controllingPicklist: string): string {
+  return String(owner.record.getRelatedValue(controllingPicklist) ?? "");
+}
+
+function markAsWrong(editor: FieldEditor, isWrong: boolean): void {
+  editor.toggleCls("x-invalid", isWrong);
+  editor.focusElement.ariaInvalid = isWrong ? "true" : null;
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.api.SectionBuilderPlugin",
+  "dpx.delivery.sectionbuilder",
+  SectionBuilderPlugin,
+);

@@ -1,0 +1,62 @@
+import type { DPXPageSection } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type Accessors, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
+import type { EditorHost, FieldGroup } from "./hosts.ts";
+import type { SectionBuilderPlugin } from "./section-builder.ts";
+import { whenBack } from "./tap-guards.ts";
+import type { TransactionView } from "./transaction-view.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.sectiondetails": typeof SectionDetails;
+  }
+}
+
+interface Contents {
+  /** The fields to show. */
+  model?: FieldGroup;
+  readOnly?: boolean;
+  view?: TransactionView;
+}
+
+export interface SectionDetailsOptions extends ContainerOptions, Contents {}
+
+export interface SectionDetails extends Accessors<Required<Contents>> {}
+
+/** The fields of a line, or of another group, with nothing around them. */
+export class SectionDetails extends KLORContainer<SectionDetailsOptions> implements EditorHost {
+  static override readonly options: SectionDetailsOptions & Record<string, unknown> = {
+    width: "100%",
+    plugins: [{ type: "dpx.delivery.sectionbuilder", id: "sectionBuilder" }],
+    view: undefined,
+    readOnly: true,
+    model: undefined,
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.enableBubble("inputblur");
+  }
+
+  __getSectionBuilder(): SectionBuilderPlugin {
+    return this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
+  }
+
+  protected updateModel(model: FieldGroup): void {
+    const sections = (model.getChildNode("sections") as DPXPageSection[] | undefined) ?? [model];
+    for (const [index, section] of sections.entries()) this.__getSectionBuilder().buildSection(section, index);
+    whenBack(this, this.getView(), (view) => {
+      view.__disabled = false;
+    });
+  }
+
+  addSectionContent(fieldSet: Item): void {
+    this.add(fieldSet);
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.api.SectionDetails",
+  "dpx.delivery.sectiondetails",
+  SectionDetails,
+);
