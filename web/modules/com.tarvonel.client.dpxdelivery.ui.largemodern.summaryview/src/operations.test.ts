@@ -1,0 +1,49 @@
+import { beforeAll, expect, it } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
+import { GetContact } from "./operations/get-contact.ts";
+import { GetEvent } from "./operations/get-event.ts";
+
+const ORDER = "a0W000000000001EAA";
+const UNPLANNED_ORDER = "a0W000000000005EAA";
+
+const { device } = await startDevice();
+
+beforeAll(async () => {
+  await device.open();
+  await device.readMetadata();
+});
+
+it("finds every number of a contact, by the names of the fields", async () => {
+  const anna = await ask(GetContact, { contactId: "003000000000001AAA", contactName: "Anna Brandt" });
+  expect(anna).toEqual({
+    Id: "003000000000001AAA",
+    Name: "Anna Brandt",
+    phoneContacts: [
+      { label: "Mobile Phone", value: "+49 170 5550111" },
+      { label: "Phone", value: "+49 431 5550111" },
+    ],
+  });
+});
+
+it.each([
+  ["isn't on the device", "003000000009999AAA"],
+  ["is of no known object", "zzz000000000001EAA"],
+])("knows at least the name of a contact that %s", async (_, contactId) => {
+  expect(await ask(GetContact, { contactId, contactName: "Eva Falk" })).toEqual({ Name: "Eva Falk" });
+});
+
+it("takes the first appointment for an order, whoever keeps it", async () => {
+  const timeOf = (workOrderId: string) => ask(GetEvent, { workOrderId });
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  DatetimeUtil.setDateFormat("DD.MM.YYYY");
+  expect(await timeOf(ORDER)).toMatchObject({ time: "08:00" });
+  expect(await timeOf(UNPLANNED_ORDER)).toBe(false);
+
+  const start = "2026-06-16 04:30:00";
+  const event = { ZAVAZ__WhatId__c: ORDER, ZAVAZ__StartDateTime__c: start, ZAVAZ__ActivityDateTime__c: start };
+  device.run(insertInto("ZAVAZ__KLOR_Event__c", { Id: "a1E000000000999EAA", ...event }));
+  expect(await timeOf(ORDER)).toEqual({ time: "06:30", date: "Tue 16.06.2026" });
+});

@@ -1,0 +1,49 @@
+/** What the card asks, and what it is answered. */
+import "#modules/com.tarvonel.client.mvc/src/api";
+
+export interface PhoneNumber {
+  /** What the contact's field is called. */
+  label: string;
+  value: string;
+}
+
+/** Whom to ask. Of somebody who isn't on the device, only the name is known. */
+export interface Contact {
+  Id?: string;
+  Name?: string;
+  phoneContacts?: PhoneNumber[];
+}
+
+/** When the technician is expected, as the card shows it. */
+export interface VisitTime {
+  time: string;
+  date: string;
+}
+
+/** Where the work is. */
+export interface Place {
+  /** The customer. */
+  name?: string;
+  street?: string;
+  city?: string;
+  state?: string;
+  zipcode?: string;
+  country?: string;
+  latitude?: string;
+  longitude?: string;
+}
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT": {
+      ask: { contactId?: string; contactName?: string };
+      answer: Contact;
+    };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION": { ask: Place; answer: Place };
+    /** False where no appointment says when. */
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT": { ask: { workOrderId: string }; answer: VisitTime | false };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.SMS_CONTACT": { ask: { phone: string } };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.TEL_CONTACT": { ask: { phone: string } };
+    "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GEO_LOCATION": { ask: { location: Place } };
+  }
+}

@@ -1,0 +1,85 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { KLORIconButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORTextField, linkTo } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { define, type TextFieldOptions } from "#toolkit/toolkit";
+import type { Contact } from "../requests.ts";
+import { choosePhone } from "./phone-choice.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.contactbox": typeof DeliveryContactBox;
+  }
+}
+
+type PhoneHandler = (phone: string) => void;
+
+export interface ContactBoxOptions extends TextFieldOptions {
+  contactHandler?: () => void;
+  smsHandler?: PhoneHandler;
+  telHandler?: PhoneHandler;
+}
+
+/** Whom to ask, and how to reach them. Nothing stands there until that is known. */
+export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = {
+    cls: "dpx-summary-contact",
+    labelAlign: "top",
+    readOnly: true,
+  };
+
+  override __allowHtmlValue = true;
+  #contact?: Contact;
+  readonly #message = phoneButton("icon-message", "Message", () => this.#choosePhone(this.settings.smsHandler));
+  readonly #call = phoneButton("icon-phone", "Call", () => this.#choosePhone(this.settings.telHandler));
+
+  protected override initialize(): void {
+    super.initialize();
+    this.bodyElement.append(this.#message.element, this.#call.element);
+  }
+
+  override getValue(): Contact | undefined {
+    return this.#contact;
+  }
+
+  /** A contact without a name is nobody. */
+  override setValue(contact: Contact): void {
+    this.#contact = contact;
+    const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");
+    const platform = device?.["device-platform"]?.toLowerCase();
+    const hasPhone = Boolean(contact.phoneContacts?.length);
+    this.#message.setHidden(!hasPhone || platform === "windows");
+    this.#call.setHidden(!hasPhone || platform === "ios");
+    this.toggleCls("klor-empty-editor", !contact.Name);
+    this.toggleCls("klor-lookup-navigate", Boolean(contact.Id));
+    this.updateReadOnlyValue();
+  }
+
+  override getReadOnlyValue(contact?: Contact): string {
+    if (!contact) return "";
+    const name = contact.Name || translate("TAG0063", "Not Entered");
+    return contact.Id ? linkTo(name) : escapeMarkup(name);
+  }
+
+  override onreadonlytap(): void {
+    if (this.#contact?.Id) this.settings.contactHandler?.();
+  }
+
+  async #choosePhone(handler?: PhoneHandler): Promise<void> {
+    const phone = await choosePhone(this.#contact?.phoneContacts ?? []);
+    if (phone) handler?.(phone);
+  }
+
+  override destroy(): void {
+    super.destroy();
+    this.#message.destroy();
+    this.#call.destroy();
+  }
+}
+
+function phoneButton(iconCls: string, name: string, handler: () => void): KLORIconButton {
+  return KLORIconButton.create({ iconCls, ariaLabel: translate("TODO", name), hidden: true, handler });
+}
+
+const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
+define(`${widgets}.DeliveryContactBox`, "dpx.delivery.contactbox", DeliveryContactBox);

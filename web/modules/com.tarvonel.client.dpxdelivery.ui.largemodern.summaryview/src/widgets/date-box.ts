@@ -1,0 +1,36 @@
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import {
+  type BoxPanelOptions,
+  KLORLabel,
+  KLORVertPanel,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define } from "#toolkit/toolkit";
+import type { VisitTime } from "../requests.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.datebox": typeof DeliveryDateBox;
+  }
+}
+
+/** When the technician is expected. Nothing stands there until that is known. */
+export class DeliveryDateBox extends KLORVertPanel {
+  static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-date" };
+
+  readonly #time = KLORLabel.create({ cls: "dpx-summary-time" });
+  readonly #day = KLORLabel.create({ cls: "dpx-summary-day" });
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([this.#time, this.#day]);
+  }
+
+  setValue(visit?: VisitTime | false): void {
+    this.#time.setText(visit ? visit.time : "");
+    this.#day.setText(visit ? visit.date : translate("TAG0064", "Not Scheduled"));
+    this.#day.toggleCls("klor-empty-editor", !visit);
+  }
+}
+
+const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
+define(`${widgets}.DeliveryDateBox`, "dpx.delivery.datebox", DeliveryDateBox);

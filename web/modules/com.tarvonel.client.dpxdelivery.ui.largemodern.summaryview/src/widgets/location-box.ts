@@ -1,0 +1,51 @@
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import {
+  type BoxPanelOptions,
+  KLORHorizPanel,
+  KLORIconButton,
+  KLORLabel,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define } from "#toolkit/toolkit";
+import type { Place } from "../requests.ts";
+import { addressOf } from "./address.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.locationbox": typeof DeliveryLocationBox;
+  }
+}
+
+export interface LocationBoxOptions extends BoxPanelOptions {
+  /** Shows the way to a place. */
+  geoHandler?: (place: Place) => void;
+}
+
+/** An address, and the way to it. */
+export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
+  static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-address" };
+
+  #place: Place = {};
+  readonly #address = KLORLabel.create();
+  readonly #map = KLORIconButton.create({
+    iconCls: "icon-map",
+    ariaLabel: translate("TODO", "Map"),
+    hidden: true,
+    handler: () => this.settings.geoHandler?.(this.#place),
+  });
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([this.#address, this.#map]);
+  }
+
+  setValue(place: Place): void {
+    this.#place = place;
+    const address = addressOf(place);
+    this.#address.setText(address || translate("TAG0063", "Not Entered"));
+    this.#address.toggleCls("klor-empty-editor", !address);
+    this.#map.setHidden(!address);
+  }
+}
+
+const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
+define(`${widgets}.DeliveryLocationBox`, "dpx.delivery.locationbox", DeliveryLocationBox);

@@ -1,0 +1,42 @@
+import { escapeMarkup } from "#lib/utils";
+import {
+  type BoxPanelOptions,
+  KLORLabel,
+  KLORVertPanel,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define } from "#toolkit/toolkit";
+import type { Place, VisitTime } from "../requests.ts";
+import { DeliveryDateBox } from "./date-box.ts";
+import { DeliveryLocationBox, type LocationBoxOptions } from "./location-box.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.eventlocation": typeof DeliveryLocationEventBox;
+  }
+}
+
+/** When to be where, and with whom. */
+export class DeliveryLocationEventBox extends KLORVertPanel<LocationBoxOptions> {
+  static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-place" };
+
+  readonly #customer = KLORLabel.create({ cls: "dpx-summary-name" });
+  readonly #date = DeliveryDateBox.create();
+  readonly #location = DeliveryLocationBox.create({ geoHandler: this.settings.geoHandler });
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([this.#date, this.#customer, this.#location]);
+  }
+
+  setLocation(place: Place): void {
+    this.#customer.setText(escapeMarkup(place.name ?? ""));
+    this.#location.setValue(place);
+  }
+
+  setEventTime(visit: VisitTime | false): void {
+    this.#date.setValue(visit);
+  }
+}
+
+const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
+define(`${widgets}.DeliveryLocationEventBox`, "dpx.delivery.eventlocation", DeliveryLocationEventBox);
