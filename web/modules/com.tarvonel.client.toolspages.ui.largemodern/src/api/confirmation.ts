@@ -6,7 +6,8 @@ import type { CheckField, Item } from "#toolkit/toolkit";
 export interface Confirmation {
   text: string;
   itemId?: string;
-  cancel?: { tag: string; text: string };
+  /** null for a notice that can only be read. */
+  cancel?: { tag: string; text: string } | null;
   confirm: { tag: string; text: string };
   /** The flag that remembers "Don't show this again". Without one the question always comes. */
   remember?: string;
@@ -26,12 +27,13 @@ export async function confirm({ text, itemId, cancel, confirm, remember }: Confi
       },
     },
   } as Item;
+  const { tag, text: leave } = cancel ?? { tag: "IPAD006_TAG140", text: "Cancel" };
   const answer = await KLOR.Msg.alert({
     text,
     itemId,
     items: remember ? [box] : [],
     buttons: [
-      { text: translate(cancel?.tag ?? "IPAD006_TAG140", cancel?.text ?? "Cancel"), itemId: "CANCEL" },
+      ...(cancel === null ? [] : [{ text: translate(tag, leave), itemId: "CANCEL" }]),
       { text: translate(confirm.tag, confirm.text), itemId: "OK", cls: "x-main-button" },
     ],
   });

@@ -84,6 +84,11 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     return this.#links;
   }
 
+  /** The sections, in order. What is docked here stands beside the links. */
+  getContentPanel(): Container {
+    return this.#content;
+  }
+
   addPanel(section: Item): void {
     this.insertPanel(this.#content.getInnerItems().length, section);
   }

@@ -1,0 +1,21 @@
+import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { DPXPageReferenceField, FieldOwner } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+
+/** Puts what a dialog over a page has answered into the field for which it was opened. */
+export function takeDialogAnswer(
+  { viewId, data, viewOptions }: RestoreData,
+  owner: FieldOwner,
+  lookupField?: DPXPageReferenceField,
+): void {
+  if (viewId === "lookup" && lookupField) takeChoice(lookupField, data as Record<string, unknown>);
+  if (viewId === "edittext") {
+    owner.getFieldInfo(String(viewOptions["fieldName"]))?.getDataBinding().setValue(data);
+  }
+}
+
+/** The chosen record also fills the fields that are mapped from it. */
+function takeChoice(field: DPXPageReferenceField, chosen: Record<string, unknown>): void {
+  const value = chosen[field.getLookupModel().getDefaultColumnName()] || chosen[field.nameFieldName];
+  field.getDataBinding().setValue({ key: chosen["Id"], value });
+  field.owner.executeFieldMappings(field, chosen);
+}

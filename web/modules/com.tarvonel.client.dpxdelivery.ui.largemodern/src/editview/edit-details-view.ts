@@ -1,0 +1,232 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { RestoreData, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { DPXPageDetail, LineGrid, LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/home/confirmation";
+import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
+import { type Component, define, type Item } from "#toolkit/toolkit";
+import type { LineOptions } from "../api/hosts.ts";
+import { TransactionView } from "../api/transaction-view.ts";
+import { takeDialogAnswer } from "./dialog-answers.ts";
+import { confirmCancel } from "./discard-question.ts";
+import type { IssueIndicator } from "./issue-indicator.ts";
+import { removeLine } from "./remove-line.ts";
+
+type Way = "Previous" | "Next" | "AddNew";
+
+/** Edits one line after the other in a dialog over its page. What is confirmed here waits in the page for its save. */
+export class EditDetailsView extends TransactionView implements LineGrid {
+  issueIndicator!: IssueIndicator;
+  /** A question is open, or the line is on its way out. */
+  #isLeaving = false;
+
+  get #line(): LineOptions {
+    return this.getOptions() as unknown as LineOptions;
+  }
+
+  get #row(): LineRow {
+    return this.#line.detailStore.getAt(this.#line.rowIndex) as unknown as LineRow;
+  }
+
+  get sectionModel(): DPXPageDetail {
+    const { detailId } = this.#line;
+    return this.deliveryEngine.getPageMetaData()!.getDetailMetaModel()!.getDetail(`details.${detailId}`)!;
+  }
+
+  /** Added, and not confirmed yet. */
+  get isNew(): boolean {
+    return Boolean(this.#row.data["__new"]);
+  }
+
+  override getDialogConfig(): DialogConfig {
+    return { hideOnMaskTap: true, height: "auto", maskTapHandler: () => void this.cancel() };
+  }
+
+  override ready(): void {
+    this.followEngine();
+    const { sectionModel } = this;
+    this.addCls("dpx-line-dialog");
+    this.issueIndicator = KLOR.create("dpx.delivery.issueindicator", { docked: "top" });
+    this.add([
+      this.#titleBar(sectionModel.title),
+      this.#ways(),
+      this.issueIndicator as unknown as Component,
+      {
+        xtype: "dpx.delivery.sectiondetails",
+        itemId: "details",
+        readOnly: false,
+        view: this,
+        model: sectionModel,
+      },
+      this.#removeBar(),
+    ]);
+    this.#showLine();
+  }
+
+  #titleBar(title: string): Item {
+    const done = {
+      xtype: "klor.button",
+      itemId: "donebtn",
+      cls: "x-main-button",
+      text: translate("TODO", "Done"),
+      handler: () => this.update(true),
+    };
+    return { xtype: "klor.toolbar", itemId: "toolbar", docked: "top", title: escapeMarkup(title), items: [done] };
+  }
+
+  #ways(): Item {
+    const button = (itemId: string, text: string, way: Way, more: object = {}) => ({
+      xtype: "klor.button",
+      itemId,
+      text: translate("TODO", text),
+      handler: () => void this.doNextPrev(way),
+      ...more,
+    });
+    return {
+      xtype: "klor.toolbar",
+      itemId: "prevnexttoolbar",
+      docked: "top",
+      cls: "dpx-line-ways",
+      items: [
+        button("prevbtn", "Previous", "Previous", { iconCls: "icon-arrow-up" }),
+        { xtype: "klor.spacer" },
+        button("nextbtn", "Next", "Next", { iconCls: "icon-arrow-down", iconAlign: "right" }),
+        button("newbtn", "+ New", "AddNew"),
+      ],
+    };
+  }
+
+  #removeBar(): Item {
+    const remove = {
+      xtype: "klor.button",
+      cls: "x-danger-button",
+      iconCls: "icon-trashcan",
+      text: translate("TODO", "Remove Item"),
+      handler: () => void this.removeItem(),
+    };
+    return {
+      xtype: "klor.toolbar",
+      itemId: "bottomToolbar",
+      docked: "bottom",
+      hidden: this.isNew || !this.sectionModel.allowDeleteLines,
+      items: [{ xtype: "klor.spacer" }, remove, { xtype: "klor.spacer" }],
+    };
+  }
+
+  /** Fills the editors from the line, and offers the ways that lead on from it. */
+  #showLine(): void {
+    const { rowIndex, detailStore } = this.#line;
+    const { sectionModel } = this;
+    const isLast = rowIndex === detailStore.getCount() - 1;
+    const addsNext = isLast && !sectionModel.multiAddSearchField;
+    this.down("#prevbtn")!.setDisabled(rowIndex === 0);
+    this.down("#nextbtn")!.setDisabled(isLast);
+    this.down("#nextbtn")!.setHidden(addsNext);
+    this.down("#newbtn")!.setHidden(!addsNext);
+    sectionModel.setExtendedEditRowBindingContext(this.#row);
+    sectionModel.executeBindings();
+  }
+
+  // To other lines
+
+  async doNextPrev(way: Way): Promise<void> {
+    const isAgreed = await confirm({
+      itemId: "extEditNxtPrevMsgAlert",
+      text: translate("TODO", "Changing line items will preserve any updates"),
+      confirm: { tag: "TODO", text: "OK" },
+      remember: "SHOW_EXT_EDIT_ADDNEXTPREV_CONFIRM",
+    });
+    if (isAgreed && !this.isDestroyed) this.update(false, way);
+  }
+
+  /** Takes what was changed over into the line, if it is valid, and goes on. */
+  update(isDone: boolean, way?: Way): void {
+    if (this.isApplicationBlocked() || this.#isLeaving) return;
+    this.issueIndicator.hide();
+    const errors = this.sectionModel.validateFields();
+    if (errors.length > 0) {
+      this.issueIndicator.setIssues({ errors, warnings: [] });
+      this.issueIndicator.showIssues();
+      return;
+    }
+    this.sectionModel.extendedEditPersistBindings();
+    if (isDone) this.done();
+    else if (way === "AddNew") void this.sectionModel.addNew(this);
+    else this.#goTo(this.#line.rowIndex + (way === "Next" ? 1 : -1));
+  }
+
+  #goTo(rowIndex: number): void {
+    const recordId = this.#line.detailStore.getAt(rowIndex)?.data["Id"];
+    this.setOptions({ ...this.getOptions(), rowIndex, recordId } satisfies ViewOptions);
+    this.#showLine();
+  }
+
+  /** The new line is in the list already, but the list may be sorted. */
+  onAddRecordsComplete(count: number, records: { sobjectinfo: unknown }[]): void {
+    if (count !== 1 || this.isDestroyed) return;
+    const { Id } = records[0]!.sobjectinfo as { Id?: string };
+    const { detailStore } = this.#line;
+    const places = Array.from({ length: detailStore.getCount() }, (_, index) => index);
+    const rowIndex = places.find((index) => detailStore.getAt(index)!.data["Id"] === Id);
+    if (rowIndex !== undefined) this.#goTo(rowIndex);
+  }
+
+  // Leaving
+
+  async removeItem(): Promise<void> {
+    const text = translate("TODO", "Remove this item?");
+    if ((await KLOR.Msg.confirm({ text })) === "YES") await this.deleteRecord();
+  }
+
+  async deleteRecord(): Promise<void> {
+    const { processTitle } = this.deliveryEngine.getPageMetaData()!.getRawPageMetaData();
+    const notice = " Changes to this item won't be effective until you select Save on the {{processTitle}} screen";
+    const isRead = await confirm({
+      itemId: "removeItemConfirm",
+      text: KLOR.string.substitute(translate("TODO", notice), { processTitle: escapeMarkup(processTitle ?? "") }),
+      cancel: null,
+      confirm: { tag: "TODO", text: "OK" },
+      remember: "SHOW_EXT_EDIT_REMOVE_ITEM_CONFIRM",
+    });
+    if (isRead) await this.deleteRecordAndUpdate();
+  }
+
+  async deleteRecordAndUpdate(): Promise<void> {
+    if (this.isDestroyed || this.#isLeaving) return;
+    this.#isLeaving = true;
+    try {
+      await removeLine(this.deliveryEngine, this.#line.detailId, this.#row.data);
+      this.done();
+    } catch (reason) {
+      this.#isLeaving = false;
+      this.deliveryEngine.notifyApplicationError({ message: String(reason) });
+    }
+  }
+
+  /** Gives up what was typed into the line. One that was only just added goes with it. */
+  async cancel(): Promise<void> {
+    if (this.#isLeaving || (await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
+    if (this.isNew) await this.deleteRecordAndUpdate();
+    else this.done();
+  }
+
+  override handleHardwareBack(): boolean {
+    void this.cancel();
+    return true;
+  }
+
+  override restore(response?: RestoreData): void {
+    if (response) takeDialogAnswer(response, this.sectionModel, this.currentLookupField);
+  }
+
+  override destroy(): void {
+    if (!this.isDestroyed && this.hasOptions) this.sectionModel.resetRowBindingContext();
+    super.destroy();
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.editview.EditDetailsView",
+  "dpx.delivery.editdetails",
+  EditDetailsView,
+);

@@ -1,0 +1,49 @@
+import { escapeMarkup } from "#lib/utils";
+import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type ContainerOptions, define, type ItemSettings } from "#toolkit/toolkit";
+import type { IssueItemConfig } from "./issue-indicator.ts";
+
+/** An issue in the list: a tap leads to its cause, a tick confirms a warning. */
+export class IssueIndicatorItem<
+  Options extends IssueItemConfig & ContainerOptions = IssueItemConfig & ContainerOptions,
+> extends KLORContainer<Options> {
+  protected override prepare(settings: Options): Options {
+    const { handler: _handler, ...others } = settings;
+    const cls = `dpx-issue dpx-issue-${settings.issueType}`;
+    return { ...others, cls, layout: { type: "hbox", align: "center" } } as unknown as Options;
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add(this._getButtonConfig());
+    if (this.settings.issueType === "warning") this.add(this.#tick());
+  }
+
+  protected _getButtonConfig(): ItemSettings {
+    const { issueType, message = "", issueHandler } = this.settings;
+    return {
+      xtype: "klor.button",
+      flex: 4,
+      text: escapeMarkup(message),
+      iconCls: `icon-${issueType}`,
+      handler: () => issueHandler(),
+    };
+  }
+
+  #tick(): ItemSettings {
+    const { handler: indicator, message = "", confirmed = false } = this.settings;
+    return {
+      xtype: "klor.field.checkbox",
+      cls: "dpx-confirm",
+      ariaLabel: message,
+      checked: confirmed,
+      listeners: { change: (_box, isChecked: boolean) => indicator.confirmWarning(message, isChecked) },
+    };
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.editview.IssueIndicatorItem",
+  "dpx.delivery.issueindicatoritem",
+  IssueIndicatorItem,
+);

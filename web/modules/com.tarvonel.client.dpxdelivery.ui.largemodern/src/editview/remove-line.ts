@@ -1,0 +1,23 @@
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+
+/** A line as its row shows it. One that was copied from another record has no id before it is saved. */
+export interface ShownLine {
+  Id?: string;
+  sourceRecordId?: string;
+}
+
+/** Takes a line out of the page, wherever it stands by now. The next save deletes it. */
+export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, line: ShownLine): Promise<void> {
+  const rowIndex = linesOf(engine, layoutId).findIndex((each) =>
+    line.Id ? each.Id === line.Id : !each.Id && each.sourceRecordId === line.sourceRecordId,
+  );
+  if (rowIndex < 0) return;
+  const data = engine.getTargetData()!.getData()!;
+  await request(engine, "DPXDELIVERY.DELETE_RECORDS", { alias: layoutId, data, records: [{ rowIndex }] });
+}
+
+/** In the page's own order; a grid may be sorted. */
+export function linesOf(engine: DeliveryEngineImpl, layoutId: string): ShownLine[] {
+  return engine.getTargetData()!.getDetailValueFromPath(`details.${layoutId}`).lines;
+}

@@ -1,0 +1,275 @@
+import { Event, ExtensionRunner, type Responds } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
+import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { platform } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/platform";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  LaunchDetails,
+  SaveState,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { SaveParameters } from "../api/hosts.ts";
+import { TransactionView } from "../api/transaction-view.ts";
+import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
+import type { IssueIndicator, Issues } from "./issue-indicator.ts";
+
+type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
+
+/** Gets the answer of a save that went through, or that failed at the very end. */
+type Finish = (state: SaveState, parameters: SaveParameters) => unknown;
+
+/** A save that went no further. Fired again with a flag, it goes past the warnings. */
+interface StoppedSave {
+  request: {
+    original: { request: PageSave; responder: Responds<SaveState> };
+    result?: Issues;
+    /** Formulas also report when a page is loaded. */
+    eventType?: "onsave" | "onload";
+  };
+}
+
+/** What fires when a save stops, and who has stopped it. */
+const STOPS: Record<string, Source> = {
+  "DPXDELIVERY.VALIDATION_ERROR": "fields",
+  "DPXDELIVERY.SAVE_TARGETRECORD_WARNING": "fields",
+  "DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR": "formulas",
+  "DPXDELIVERY.ADV_VALIDATION_ERROR": "rules",
+};
+
+/** A page that can be saved: from the tap on Save until the page is left, or says why it can't be saved. */
+export abstract class SavingView<Settings extends ViewSettings = ViewSettings> extends TransactionView<Settings> {
+  /** There once the page has its records. */
+  dataModel?: DPXPageModel;
+  pageModel!: DPXPageMetaModel;
+  issueIndicator!: IssueIndicator;
+  __additionalInfo?: LaunchDetails & { launchRecordInViewMode?: boolean };
+  __isCreate = false;
+  protected readonly logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
+  readonly #confirmed = new ConfirmedWarnings();
+  /** Until it has an answer or is stopped, nobody saves a second time or leaves. */
+  #isSaving = false;
+
+  get isSaving(): boolean {
+    return this.#isSaving;
+  }
+
+  /** What differs on other pages. */
+  protected _getSaveRecordEventName(): "DPXDELIVERY.SAVE_TARGETRECORD" | "DPXDELIVERY.SAVE_CHECKLISTRECORD" {
+    return "DPXDELIVERY.SAVE_TARGETRECORD";
+  }
+
+  protected _getSaveRecordAdditionalInfo(
+    eventType: EventType,
+    { toModelOnly }: SaveParameters,
+  ): PageSave["additionalInfo"] {
+    const { processId } = this.deliveryEngine;
+    return { processId, eventType, toModelOnly, returnWarningsWithErrors: true };
+  }
+
+  protected get _needTriggerAddRecentsEvent(): boolean {
+    return true;
+  }
+
+  /** Hears of everything that stops a save. */
+  protected followSaves(): void {
+    const bus = this.deliveryEngine.getEventBus();
+    for (const [name, source] of Object.entries(STOPS)) {
+      this.bind(bus, name, ({ data }: Event<StoppedSave>) => this.#stop(source, data!));
+    }
+    // the engine says what is wrong
+    this.bind(bus, "DPXDELIVERY.NOTIFY_APP_ERROR", () => this.#endSave());
+  }
+
+  save(parameters: SaveParameters = {}): void {
+    if (this.isApplicationBlocked()) return;
+    this.logger.info("Performing Save action");
+    this.issueIndicator.hide();
+    void this.__triggerSaveRecordEvent("save", this.onSaveTargetRecordComplete, parameters);
+  }
+
+  /** The page stays open. */
+  quickSave(parameters: SaveParameters = {}): void {
+    if (this.isApplicationBlocked()) return;
+    this.logger.info("Performing QuickSave action");
+    this.issueIndicator.hide();
+    void this.__triggerSaveRecordEvent("quick save", this.onQuickSaveTargetRecordComplete, parameters);
+  }
+
+  async __triggerSaveRecordEvent(eventType: EventType, finish: Finish, parameters: SaveParameters = {}): Promise<void> {
+    if (this.#isSaving || !this.dataModel) return;
+    this.#beginSave();
+    try {
+      const state = await request(this.deliveryEngine, this._getSaveRecordEventName(), {
+        data: this.dataModel.getData()!,
+        sourceRecordId: this.deliveryEngine.getSourceRecordId(),
+        metadata: this.pageModel.getRawPageMetaData(),
+        deliveryEngine: this.deliveryEngine,
+        additionalInfo: this._getSaveRecordAdditionalInfo(eventType, parameters),
+      });
+      await finish.call(this, state, parameters);
+    } catch (reason) {
+      this.logger.error(reason);
+      this.#endSave();
+      this.tell(reason);
+    }
+  }
+
+  #beginSave(): void {
+    this.#isSaving = true;
+    this.blockApplication();
+  }
+
+  #endSave(): void {
+    if (!this.#isSaving) return;
+    this.#isSaving = false;
+    this.unblockApplication();
+  }
+
+  /** A failure that the technician has to know of. */
+  protected tell(reason: unknown): void {
+    const text = reason instanceof Error ? reason.message : String(reason);
+    this.deliveryEngine.showMessage({ type: "ERROR", text: escapeMarkup(text), buttons: ["OK"] });
+  }
+
+  // What stops a save
+
+  #stop(source: Source, { request }: StoppedSave): void {
+    const { original, result, eventType } = request;
+    if (eventType !== "onload") this.#endSave();
+    if (!result || result.errors.length + result.warnings.length === 0) return;
+    this.#confirmed.keep(this.issueIndicator.getConfirmedWarnings());
+    const messages = result.warnings.map(({ message = "" }) => message);
+    const confirmed = this.#confirmed.among(source, messages);
+    const isConfirmed = messages.every((message) => confirmed.includes(message));
+    if (result.errors.length === 0 && isConfirmed && eventType !== "onload") {
+      this.confirmValidationWarning(original, source);
+      return;
+    }
+    for (const message of confirmed) this.issueIndicator.confirmWarning(message, true);
+    this.issueIndicator.setIssues(result);
+    this.#confirmed.list(source);
+    this.issueIndicator.showIssues();
+  }
+
+  /** The technician has seen all warnings of this kind: the same save goes on. */
+  protected confirmValidationWarning({ request, responder }: StoppedSave["request"]["original"], source: Source): void {
+    this.issueIndicator.hide();
+    this.#beginSave();
+    request[source === "fields" ? "fieldValidatioConfirmed" : "confirmed"] = true;
+    const event = new Event(this._getSaveRecordEventName(), this, { request, responder });
+    this.deliveryEngine.getEventBus().triggerEvent(event);
+  }
+
+  // What follows a save
+
+  async onSaveTargetRecordComplete(state: SaveState, parameters: SaveParameters = {}): Promise<void> {
+    this.logger.info("Save action completed");
+    if (this._needTriggerAddRecentsEvent) this.#addToRecents(state);
+    if (!this.#isSaved(state)) return;
+    await this.#tellOthers();
+    this.deliveryEngine.closeProcess();
+    if (parameters.inPlaceNavigation) await this.#openLinkedProcess(parameters);
+    else await this.__doneCheckNavigationStack();
+  }
+
+  async onQuickSaveTargetRecordComplete(state: SaveState): Promise<void> {
+    this.logger.info("Quick Save action completed");
+    if (!this.#isSaved(state)) return;
+    await this.#tellOthers();
+    this.#endSave();
+  }
+
+  /** After a failure the page stays as the technician has left it. */
+  #isSaved({ error }: SaveState): boolean {
+    if (!error) {
+      this.#confirmed.clear();
+      return true;
+    }
+    this.#endSave();
+    this.tell(error);
+    return false;
+  }
+
+  /** Other open pages read anew what has been changed here. */
+  async #tellOthers(): Promise<void> {
+    await this.notifyDataChange();
+    if (this.pageModel.getProcessType() === "SOURCE TO TARGET ALL") await this.notifySourceDataChange();
+  }
+
+  async notifyDataChange(): Promise<void> {
+    const { details = {}, ...header } = this.dataModel!.getData()!.getRawValues();
+    await this.#tellOf([header, ...Object.values(details).flatMap(({ lines }) => lines)]);
+  }
+
+  /** The record from which this one was made may have changed with it. */
+  async notifySourceDataChange(): Promise<void> {
+    const Id = this.deliveryEngine.getSourceRecordId();
+    if (Id) await this.#tellOf([{ Id }]);
+  }
+
+  async #tellOf(changedData: { Id?: string }[]): Promise<void> {
+    const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
+    await ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
+  }
+
+  #addToRecents({ data, processType }: SaveState): void {
+    const recordId = data?.Id;
+    if (!recordId) return;
+    const objectName = MetaData.getTableForId(recordId) ?? "";
+    const request = {
+      recordId,
+      objectName,
+      lastAccessed: DatetimeUtil.getCurrentDatetimeGMT(),
+      nameField: MetaData.getNameField(objectName),
+      type: this.__isCreate || processType === "SOURCE TO TARGET ALL" ? "CREATE" : "EDIT",
+    };
+    const responder = { result: () => {}, fault: () => {} };
+    this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+  }
+
+  // Where the page leads
+
+  /** Back to the process that was left for this one, on to the record that was made, or back to the screen before. */
+  async __doneCheckNavigationStack(): Promise<void> {
+    const engine = this.deliveryEngine;
+    if (engine.getNavigationStack().length > 0) {
+      this.#makeRoom();
+      engine.handleInplaceBackwardNavigation();
+      return;
+    }
+    const { launchRecordInViewMode } = this.__additionalInfo ?? {};
+    this.__additionalInfo = undefined;
+    if (launchRecordInViewMode && (await this.#showNewRecord())) return;
+    this.done();
+  }
+
+  async #showNewRecord(): Promise<boolean> {
+    try {
+      await platform().createNavigation({ recordId: this.deliveryEngine.getRecordId()! });
+      return true;
+    } catch (reason) {
+      this.logger.warning(reason); // the technician has been told
+      return false;
+    }
+  }
+
+  /** Opens a process for one of the saved lines in the place of this page. */
+  async #openLinkedProcess({ recordId, processId, store, recordIndex = -1 }: SaveParameters): Promise<void> {
+    // a line that was saved for the first time has an id now: its row gets it with the page's data
+    if (!recordId) await this.deliveryEngine.processPageData();
+    const lineId = recordId ?? (store?.getAt(recordIndex)?.data["Id"] as string | undefined);
+    this.#makeRoom();
+    this.deliveryEngine.handleInplaceForwardNavigation({ recordId: lineId, processId });
+  }
+
+  /** Another page is about to be built here. The view stays covered until that is done. */
+  #makeRoom(): void {
+    this.#isSaving = false;
+    if (!this.isApplicationBlocked()) this.blockApplication();
+    this.dataModel = undefined;
+    this.removeAll(true);
+  }
+}
