@@ -2,7 +2,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { RestoreData, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type { DPXPageDetail, LineGrid, LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/home/confirmation";
+import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import { type Component, define, type Item } from "#toolkit/toolkit";
 import type { LineOptions } from "../api/hosts.ts";
