@@ -41,6 +41,11 @@ export class PicklistField extends KLORPicklistField {
     this.updateCurrentValue();
   }
 
+  override setValueHandler(value: unknown): void {
+    super.setValueHandler(value);
+    this.updateReadOnlyValue(); // from now on it says so when nothing is chosen
+  }
+
   getValueHandler(): Pair {
     return pairOf(this.getValue());
   }
@@ -123,7 +128,6 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   }
 
   setValueHandler(given: unknown): void {
-    this.emptyReadonlyTag = this.__emptyReadonlyTag;
     const { value } = given && typeof given === "object" && !Array.isArray(given) ? (given as Pair) : { value: given };
     this.setValue(value && value !== NO_VALUE ? value : null);
   }

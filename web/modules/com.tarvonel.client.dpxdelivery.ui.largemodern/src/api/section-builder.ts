@@ -110,9 +110,8 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       labelAlign: "top",
       readOnly: isReadOnly,
       disabled: !isReadOnly && field.readOnly,
-      emptyReadonlyTag: translate(emptyTag),
       __emptyReadonlyTag: translate(emptyTag),
-      required: field.required,
+      required: !isReadOnly && field.required,
       itemId: `field_${field.fieldName}`,
       isBarCodeAppendEnabled: field.datatype === "textarea",
       compositionMetamodel: field,
@@ -141,8 +140,13 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       return verdict;
     };
     binding.setValidator({ handler: validate });
-    // whoever mends a value sees at once that it is right now
-    editor.on("change", () => editor.element.classList.contains("x-invalid") && validate(), undefined, { own: true });
+    const followValue = () => {
+      showEmptiness(editor);
+      // whoever mends a value sees at once that it is right now
+      if (editor.element.classList.contains("x-invalid")) validate();
+    };
+    editor.on("change", followValue, undefined, { own: true });
+    showEmptiness(editor);
   }
 
   /** Whether a page can be saved with what the editor holds, and what the technician is told if not. */
@@ -267,6 +271,11 @@ function choicesOf(field: DPXPagePicklistField): Choice[] {
 
 function leadingValue({ owner }: DPXPageField, controllingPicklist: string): string {
   return String(owner.record.getRelatedValue(controllingPicklist) ?? "");
+}
+
+/** The words in the place of a missing value are no value. */
+function showEmptiness(editor: FieldEditor): void {
+  if (editor.getReadOnly()) editor.toggleCls("klor-empty-editor", !editor.getReadOnlyValue(editor.getValue()));
 }
 
 function markAsWrong(editor: FieldEditor, isWrong: boolean): void {

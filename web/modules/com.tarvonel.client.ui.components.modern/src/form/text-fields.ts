@@ -22,7 +22,7 @@ export class KLORLinkField<Options extends TextFieldOptions = TextFieldOptions> 
   override __allowHtmlValue = true;
 
   override getReadOnlyValue(value: unknown): string {
-    return linkTo(value);
+    return value ? linkTo(value) : "";
   }
 
   override onreadonlytap(): void {

@@ -29,6 +29,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   readonly #sectionOf = new Map<Component, number>();
   /** The link that was tapped last stays marked until the technician scrolls. */
   #isChosen = false;
+  #marking?: number;
 
   constructor(settings: NavContainerOptions) {
     super(settings);
@@ -58,6 +59,15 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     }
     innerElement.addEventListener("scroll", () => this.#markSection(), options);
     this.on("painted", this.#markSection, this, { own: true });
+    this.lifetime.addEventListener("abort", () => cancelAnimationFrame(this.#marking!));
+  }
+
+  /** Sections may come one after another, and each would have the page measured again. */
+  #markSoon(): void {
+    this.#marking ??= requestAnimationFrame(() => {
+      this.#marking = undefined;
+      this.#markSection();
+    });
   }
 
   /** Where the technician reads moves down the frame with the way through the content, so that each section has its turn. */
@@ -105,6 +115,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     }
     const settings = linkTo(section as Section);
     const added = this.#content.insert(position, section);
+    this.#markSoon();
     if (settings) {
       const link = this.#links.insert(following < 0 ? links.length : following, settings);
       this.#sectionOf.set(link, position);
