@@ -1,4 +1,4 @@
-import { KLOR, packageName } from "#lib/utils";
+import { packageName } from "#lib/utils";
 import type {
   DeliveryEngineImpl,
   DPXPageMetaModel,
@@ -6,7 +6,7 @@ import type {
   ExtensionDefinition,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery.ui.largemodern/src/api";
+import { openRecord, TransactionView } from "#modules/com.tarvonel.client.dpxdelivery.ui.largemodern/src/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORTextAreaFieldExtended, KLORTextField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
@@ -111,19 +111,9 @@ export class WOSummaryCard extends KLORPanel<SummaryCardOptions> {
     this.#contact.setValue(contact);
   }
 
-  async onContactSelect(): Promise<void> {
-    const view = this.up(TransactionView)!;
+  onContactSelect(): void {
     const contactId = this.#contact.getValue()?.Id;
-    if (!contactId || view.__disabled) return;
-    view.__disabled = true;
-    try {
-      const records = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!;
-      await records.showRecord({ key: contactId, objectName: "Contact" });
-    } catch (reason) {
-      KLOR.getLoggingService().getLogger("dpxdelivery.ui.summaryview").warning(`The contact can't be shown: ${reason}`);
-    } finally {
-      view.__disabled = false;
-    }
+    if (contactId) void openRecord(this.up(TransactionView)!, contactId);
   }
 
   onContactSMS(phone: string): void {

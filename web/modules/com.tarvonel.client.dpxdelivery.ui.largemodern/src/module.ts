@@ -22,10 +22,12 @@ import homeview from "./homeview.css?inline";
 import lines from "./lines.css?inline";
 import lookupview from "./lookupview.css?inline";
 import pages from "./pages.css?inline";
+import slaclock from "./slaclock.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [pages, lines, attachments, earlierOrders, homeview, editview, lookupview, checklists]) wear(css);
+    const sections = [pages, lines, attachments, earlierOrders, slaclock];
+    for (const css of [...sections, homeview, editview, lookupview, checklists]) wear(css);
   }
 }
 

@@ -1,1 +1,2 @@
-export {};
+/** The clock that counts down to what a customer was promised. */
+import "./slaclock/sla-clock.ts";

@@ -1,0 +1,21 @@
+import { KLORLabel, type LabelOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { writeRemaining } from "./remaining-time.ts";
+
+export interface CountdownOptions extends LabelOptions {
+  deadline: Date;
+}
+
+/** Shows how much time is left, second by second, until there is none or the label is gone. */
+export class Countdown extends KLORLabel<CountdownOptions> {
+  protected override initialize(): void {
+    super.initialize();
+    this.#tick();
+  }
+
+  #tick(): void {
+    if (this.isDestroyed) return;
+    const left = Math.max(this.settings.deadline.getTime() - Date.now(), 0);
+    this.setText(writeRemaining(Math.ceil(left / 1000)));
+    if (left > 0) setTimeout(() => this.#tick(), left % 1000 || 1000);
+  }
+}
