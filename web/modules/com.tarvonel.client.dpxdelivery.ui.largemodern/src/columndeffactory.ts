@@ -1,2 +1,3 @@
 /** The columns of line sections. */
+export * from "./columndeffactory/action-column.ts";
 export * from "./columndeffactory/column-def-factory.ts";

@@ -11,7 +11,7 @@ import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model
 import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORModel, KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
-import { ColumnDefFactory } from "../columndeffactory.ts";
+import { ColumnDefFactory, createActionColumn } from "../columndeffactory.ts";
 import type { LineEditingView, LineOptions, LineSection } from "./hosts.ts";
 import { storedLine } from "./stored-line.ts";
 import type { TransactionView } from "./transaction-view.ts";
@@ -80,8 +80,12 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   #columns(): Column[] {
     const factory = new ColumnDefFactory();
-    const { isDesktop, maxCols = isDesktop ? 200 : 4 } = this.settings;
-    return this.#fields.slice(0, maxCols).map((field) => factory.createColumnDefinition(field));
+    const { isDesktop = false, maxCols = isDesktop ? 200 : 4 } = this.settings;
+    const actions = this.#isReadOnly ? undefined : createActionColumn(this, isDesktop);
+    const inFront = actions && isDesktop ? [actions] : [];
+    const fields = this.#fields.slice(0, maxCols - inFront.length);
+    const columns = fields.map((field) => factory.createColumnDefinition(field));
+    return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
   }
 
   #showCount(): void {
@@ -113,7 +117,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   /** The view asks first. */
   deleteLine(record: Model): void {
-    (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, this.#placeOf(record));
+    const place = this.#placeOf(record);
+    if (place >= 0) (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, place);
   }
 
   /** Where the page has the line, however the grid is sorted. */

@@ -13,7 +13,7 @@ export class ColumnDefFactory {
     return {
       text: fieldLabel,
       dataIndex: fieldName,
-      align: NUMBERS.includes(datatype) ? "right" : "left",
+      ...(NUMBERS.includes(datatype) ? { align: "right", flex: 1 } : { flex: 2 }),
       ...(textOf && { renderer: (value) => textOf(value, scale) }),
       ...column,
     };

@@ -1,0 +1,75 @@
+import { html, type TemplateResult } from "lit-html";
+import { escapeMarkup } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { Column, Item, Model } from "#toolkit/toolkit";
+import type { DetailSection } from "../api/detail-section.ts";
+import { createMenu, openMenu } from "../api/menu-buttons.ts";
+import { startLinkedProcess } from "./linked-process.ts";
+
+type Sign = (line: Model) => TemplateResult;
+
+const SIGN = 48;
+
+/**
+ * What can be done with a line. Where other processes are offered on lines, it is a menu; on laptops there is also a button
+ * that removes the line, which others do by a swipe.
+ */
+export function createActionColumn(section: DetailSection, isLaptop: boolean): Column | undefined {
+  const model = section.getSectionModel();
+  const signs: Sign[] = [];
+  if (model.getData().linkedProcesses?.length) signs.push(menuSign(section, model.allowDeleteLines && !isLaptop));
+  if (model.allowDeleteLines && isLaptop) signs.push(removeSign(section));
+  if (signs.length === 0) return undefined;
+  return {
+    width: signs.length * SIGN,
+    sortable: false,
+    cls: "x-cell-sign dpx-line-actions",
+    renderer: (_value, line) => signs.map((sign) => sign(line)),
+  };
+}
+
+/** One menu serves all lines. */
+function menuSign(section: DetailSection, offersRemoval: boolean): Sign {
+  let chosen: Model;
+  const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
+    xtype: "klor.button",
+    text,
+    iconCls,
+    handler: () => {
+      menu.hide();
+      void choose();
+    },
+  });
+  const { linkedProcesses = [] } = section.getSectionModel().getData();
+  const menu = createMenu([
+    ...(offersRemoval ? [entry(removeText(), "icon-trashcan", () => section.deleteLine(chosen))] : []),
+    ...linkedProcesses.map((process) =>
+      entry(escapeMarkup(process.title), "icon-edit", () => startLinkedProcess(section, chosen, process)),
+    ),
+  ]);
+  section.on("destroy", () => menu.destroy());
+  return (line) =>
+    sign("icon-list", translate("TODO", "Actions"), (target) => {
+      chosen = line;
+      openMenu(menu, target, "tr-br?");
+    });
+}
+
+function removeSign(section: DetailSection): Sign {
+  return (line) => sign("icon-close", removeText(), () => section.deleteLine(line));
+}
+
+function removeText(): string {
+  return translate("TODO", "Remove Item");
+}
+
+/** Plain elements: two hundred lines have one each. A tap on them doesn't open the line. */
+function sign(iconCls: string, label: string, tap: (target: HTMLElement) => void): TemplateResult {
+  const onClick = (event: MouseEvent) => {
+    event.stopPropagation();
+    tap(event.currentTarget as HTMLElement);
+  };
+  return html`<button type="button" class="x-tap-sign" aria-label=${label} @click=${onClick}>
+    <span class="x-sign ${iconCls}"></span>
+  </button>`;
+}

@@ -1,0 +1,28 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
+import type { Model } from "#toolkit/toolkit";
+import type { DetailSection } from "../api/detail-section.ts";
+import type { LineEditingView } from "../api/hosts.ts";
+
+/** Saves the page and opens another process for one of its lines. The technician is told about the save first. */
+export async function startLinkedProcess(section: DetailSection, line: Model, process: LinkedProcess): Promise<void> {
+  const text = translate("TODO", 'Changes to "{{name}}" are automatically saved when you select a linked action.');
+  const { processTitle = "" } = section.getSectionModel().root.getRawPageMetaData();
+  const isWanted = await confirm({
+    text: KLOR.string.substitute(text, { name: escapeMarkup(processTitle) }),
+    confirm: { tag: "IPAD011_TAG002", text: "OK" },
+    remember: "SHOW_ACTION_COLUMN_DIALOG",
+  });
+  const store = section.getStore();
+  const recordIndex = store.indexOf(line);
+  if (!isWanted || section.isDestroyed || recordIndex < 0) return;
+  (section.getView() as LineEditingView).save({
+    inPlaceNavigation: true,
+    recordId: line.get("Id") as string,
+    processId: process.processId,
+    store,
+    recordIndex,
+  });
+}
