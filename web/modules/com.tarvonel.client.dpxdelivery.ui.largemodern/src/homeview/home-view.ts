@@ -1,24 +1,40 @@
 import type { Event } from "#lib/api";
-import { escapeMarkup, KLOR } from "#lib/utils";
-import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { escapeMarkup, KLOR, packageName } from "#lib/utils";
+import {
+  DeliveryEngineImpl as WizardEngine,
+  type WizardInfoModel,
+} from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
+import type { Navigation, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { type Component, define } from "#toolkit/toolkit";
+import { type Component, define, viewport } from "#toolkit/toolkit";
+import type { DeliveryDetails } from "../api/delivery-details.ts";
 import { TransactionView } from "../api/transaction-view.ts";
+import { actionMenu } from "./action-menu.ts";
+import { conflictTitle, resolveConflict } from "./conflict-title.ts";
+import { SummaryCards } from "./summary-cards.ts";
 
-/** The sections of a page. */
-type Sections = Component & { setDeliveryEngine(engine: unknown): void; setModel(page: DPXPageMetaModel): void };
+export type ShownRecord = OfflineRecord & { Id: string };
+
+/** A notice that comes too early would stand there before the sync's own one. */
+const NOTICE_DELAY = 2000;
 
 /** What a technician sees of a record: its page, with all that can be done from there. */
 export class HomeView extends TransactionView {
   pageModel?: DPXPageMetaModel;
   dataModel?: DPXPageModel;
-  #sections!: Sections;
+  readonly dpw = new WizardEngine();
+  #sections!: DeliveryDetails;
+  #cards?: SummaryCards;
+  #isOutdated = false;
 
   /** The frame of the page is there while its data are on their way. */
   protected override updateOptions(_options: ViewOptions): void {
     this.setViewInfo({ windowTitle: "...", subTitle: "", backText: "Back", disableActionMenu: true });
-    this.#sections = this.add<Sections>({
+    this.#sections = this.add<DeliveryDetails>({
       xtype: "dpx.delivery.sections",
       itemId: "deliverySections",
       cls: "dpx-delivery-sections",
@@ -34,28 +50,132 @@ export class HomeView extends TransactionView {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
     this.followEngine();
     this.blockApplication();
+    this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
+    this.#startWizards();
     this.pageModel = this.deliveryEngine.getPageMetaData();
     this.#sections.addCls("dpx-delivery-loading-data");
     this.#sections.setDeliveryEngine(this.deliveryEngine);
     this.#sections.setModel(this.pageModel!);
     this.setViewInfo({ windowTitle: escapeMarkup(this.getObjectLabel()) });
+    this.#cards = new SummaryCards(this.deliveryEngine);
+    for (const [position, card] of this.#cards.components.entries()) this.#sections.insertPanel(position, card);
   }
 
   onDataUpdated({ data }: Event<DPXPageModel>): void {
-    this.#sections.removeCls("dpx-delivery-loading-data");
     this.dataModel = data;
-    const name = escapeMarkup(String(this.getRecord()?.getNameValue() ?? ""));
-    this.setViewInfo({ subTitle: name, backText: this.getObjectLabel() });
+    this.#sections.removeCls("dpx-delivery-loading-data");
+    this.#refresh();
     this.unblockApplication();
   }
 
+  #refresh(): void {
+    this.#cards?.update(this.dataModel!);
+    if (KLOR.getClient().getApplicationParameter("enable-sla-clock")) this.#sections.addSLAClocks(this);
+    this.#show({ subTitle: escapeMarkup(this.#name), backText: this.getObjectLabel() });
+    void this.__checkConflictStatus();
+    void this.dpw.update(this.getRecord()?.Id, this.objectName);
+  }
+
   /** The record that the page shows, as it was read last. */
-  getRecord(): OfflineRecord | undefined {
-    return this.dataModel?.getData()?.getRawValues() as OfflineRecord | undefined;
+  getRecord(): ShownRecord | undefined {
+    return this.dataModel?.getData()?.getRawValues() as ShownRecord | undefined;
+  }
+
+  get objectName(): string {
+    return this.pageModel?.getHeaderMetaModel().objectName ?? "";
   }
 
   getObjectLabel(): string {
-    return this.pageModel?.getObjectLabel(this.pageModel.getHeaderMetaModel().objectName) ?? "";
+    return this.pageModel?.getObjectLabel(this.objectName) ?? "";
+  }
+
+  get #name(): string {
+    return String(this.getRecord()?.getNameValue() ?? "");
+  }
+
+  /** The clock of a section that counts down to what the customer was promised. */
+  createSLAClockView(): Component | undefined {
+    const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxdelivery.slaclock") ?? [];
+    const { "class-name": className } = (definition?.config ?? {}) as { "class-name"?: string };
+    if (!className || ![packageName("Service_Order__c"), "Case"].includes(this.objectName)) return undefined;
+    const clock = KLOR.create<{ createSlaView(): Component | undefined }>(className, {
+      rootId: this.getId(),
+      object_data: this.dataModel!.getData(),
+      objectType: this.objectName,
+      user_info: this.pageModel!.getUserInfo(),
+      object_settings: this.deliveryEngine.getSettings(),
+    });
+    return clock.createSlaView();
+  }
+
+  // When the record may have changed
+
+  /** A page that nobody sees is read anew when the technician comes back to it. */
+  #onSyncStopped({ data }: Event<{ syncType?: string }>): void {
+    if (!syncManager().isDataSync(data?.syncType)) return;
+    this.#isOutdated = true;
+    if (this.#isShown) this.#catchUp();
+  }
+
+  override onShow(): void {
+    if (this.#isOutdated) this.#catchUp();
+  }
+
+  #catchUp(): void {
+    this.reload();
+    setTimeout(() => this.#isShown && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
+  }
+
+  reload(): void {
+    this.#isOutdated = false;
+    this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
+  }
+
+  get #isShown(): boolean {
+    return this.application.getCurrentView() === this;
+  }
+
+  /** Nothing happens under the technician's finger: an open menu stays as it is until it is closed. */
+  #show(info: Navigation): void {
+    const menu = viewport().getMenu("right");
+    if (menu && !menu.isHidden()) {
+      menu.on("hide", () => this.isDestroyed || this.#show(info), undefined, { single: true });
+    } else {
+      this.setViewInfo(info);
+    }
+  }
+
+  // What can be done
+
+  #startWizards(): void {
+    this.bind(this.dpw.getEventBus(), "DATA_LOADED", this.dpwDataLoaded, this);
+    void this.dpw.initAsync({ context: this, getRecord: this.getRecord, handler: () => {} });
+  }
+
+  async dpwDataLoaded({ data }: Event<WizardInfoModel>): Promise<void> {
+    const menuItems = await actionMenu(this, data!);
+    if (!this.isDestroyed) this.#show({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
+  }
+
+  // What the server has refused
+
+  async __checkConflictStatus(): Promise<void> {
+    const recordId = this.deliveryEngine.getRecordId()!;
+    const conflicts = await request(this.deliveryEngine, "DPXDELIVERY.CHECK_IF_CONFLICT", { recordId });
+    if (this.isDestroyed) return;
+    const isInConflict = conflicts.length === 1;
+    const title = () => conflictTitle(this.getObjectLabel(), this.#name, () => void this.#resolveConflict());
+    this.#show({ centerItem: isInConflict ? title() : undefined });
+    if (!isInConflict || !this.#isShown) return;
+    const text = "Changes to this item cannot be synchronized. Tap the sync error icon to resolve this issue.";
+    KLOR.Msg.toast({ text: translate("TODO", text) });
+  }
+
+  async #resolveConflict(): Promise<void> {
+    this.blockApplication();
+    const isOpen = await resolveConflict(this.getRecord()!.Id!);
+    this.unblockApplication();
+    if (!isOpen) void this.__checkConflictStatus();
   }
 }
 

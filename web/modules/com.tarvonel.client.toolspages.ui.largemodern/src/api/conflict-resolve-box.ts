@@ -5,6 +5,7 @@ import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.cl
 import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
+import { convertErrorMessageTimezone } from "./conflict-times.ts";
 import type { DetailedConflict } from "./conflicts-model.ts";
 
 export interface ConflictResolveOptions extends PanelOptions {
@@ -108,6 +109,32 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   #close(): void {
     this.parent?.destroy();
   }
+}
+
+/** Shows why a change was not taken, and asks what becomes of it. The record's own page need not name it. */
+export function openConflict(
+  record: DetailedConflict,
+  { applyHandler, showViewInfo = true }: Pick<ConflictResolveOptions, "applyHandler" | "showViewInfo"> = {},
+): void {
+  const { error_type, error_message = "", label, nameValue } = record;
+  KLOR.showDialog(
+    {
+      xtype: "tools.conflictresolvemsgbox",
+      record,
+      objectType: label,
+      name: nameValue,
+      syncDetails: error_type === "conflict" ? convertErrorMessageTimezone(error_message) : error_message,
+      showViewInfo,
+      applyHandler,
+    },
+    {
+      cls: "tools-conflict-resolution",
+      height: "auto",
+      width: showViewInfo ? 520 : 360,
+      scrollable: "vertical",
+      layout: "default",
+    },
+  );
 }
 
 function linesOf(text = ""): string {

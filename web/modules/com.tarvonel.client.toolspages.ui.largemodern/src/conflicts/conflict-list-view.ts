@@ -5,7 +5,7 @@ import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
-import { convertErrorMessageTimezone } from "../api/conflict-times.ts";
+import { openConflict } from "../api/conflict-resolve-box.ts";
 import { Conflicts, type DetailedConflict } from "../api/conflicts-model.ts";
 
 /** What the list says of a choice that is already made, and how it looks. */
@@ -53,12 +53,13 @@ export class SyncConflictView extends View {
 
   #open(row: Model): void {
     const record = row.getData() as unknown as DetailedConflict;
-    openConflict(record, (action) => {
+    const applyHandler = (action: string | null) => {
       // a sync that has ended meanwhile has brought new rows
       const rows = this.#list?.getStore()?.getRange() ?? [];
       const current = rows.find((each) => each.get("local_id") === record.local_id);
       current?.set({ override_flag: action, status_label: stateOf(action)?.[0] });
-    });
+    };
+    openConflict(record, { applyHandler });
   }
 }
 
@@ -73,23 +74,6 @@ function drawConflict({ label, displayValue, override_flag }: Row): TemplateResu
     <div class="x-row-name">${displayValue}</div>
     ${text && html`<div class="x-state ${state}"><span class="x-sign x-sign-small ${sign}"></span>${text}</div>`}
   </div>`;
-}
-
-/** Shows why a change was not taken, and asks what becomes of it. */
-export function openConflict(record: DetailedConflict, applyHandler?: (action: string | null) => void): void {
-  const { error_type, error_message = "", label, nameValue } = record;
-  KLOR.showDialog(
-    {
-      xtype: "tools.conflictresolvemsgbox",
-      record,
-      objectType: label,
-      name: nameValue,
-      syncDetails: error_type === "conflict" ? convertErrorMessageTimezone(error_message) : error_message,
-      showViewInfo: true,
-      applyHandler,
-    },
-    { cls: "tools-conflict-resolution", height: "auto", width: 520, scrollable: "vertical", layout: "default" },
-  );
 }
 
 define(

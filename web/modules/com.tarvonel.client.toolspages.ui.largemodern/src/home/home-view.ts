@@ -13,7 +13,7 @@ import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { confirm } from "../api/confirmation.ts";
-import { openConflict } from "../conflicts/conflict-list-view.ts";
+import { openConflict } from "../api/conflict-resolve-box.ts";
 import { ConnectionWatch, isConnected } from "./connection.ts";
 import { LOCATION, LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
 import { StatusArea } from "./status-area.ts";

@@ -1,0 +1,28 @@
+import { escapeMarkup } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { type DetailedConflict, openConflict } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
+import type { Item } from "#toolkit/toolkit";
+
+/** The title of a record whose change the server has refused: all of it leads to the decision. */
+export function conflictTitle(objectLabel: string, name: string, onTap: () => void): Item[] {
+  return [
+    {
+      xtype: "klor.button",
+      itemId: "titleLabel",
+      text: escapeMarkup(objectLabel),
+      cls: "dpx-console-titlelabel dpx-delivery-title-conflicted",
+      iconCls: "icon-sync-error",
+      iconAlign: "right",
+      handler: onTap,
+    } as Item,
+    { xtype: "klor.label", itemId: "subTitle", cls: "dpx-console-subtitle", text: escapeMarkup(name) } as Item,
+  ];
+}
+
+/** Asks what becomes of the change. False when nobody has to decide any more. */
+export async function resolveConflict(recordId: string): Promise<boolean> {
+  const conflicts = await new Promise<DetailedConflict[]>((answer) => syncManager().getDetailedSyncConflicts(answer));
+  const conflict = conflicts?.find(({ Id }) => Id === recordId);
+  if (conflict) openConflict(conflict, { showViewInfo: false });
+  return Boolean(conflict);
+}
