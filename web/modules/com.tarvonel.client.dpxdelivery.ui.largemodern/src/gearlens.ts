@@ -1,1 +1,2 @@
-export {};
+/** The way from a record to the explorer. */
+import "./gearlens/gearlens.ts";

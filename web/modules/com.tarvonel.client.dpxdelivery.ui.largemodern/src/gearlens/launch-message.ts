@@ -1,0 +1,43 @@
+import { KLOR, packageName } from "#lib/utils";
+import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { accountOf } from "./account.ts";
+import { machinesOf } from "./machines.ts";
+
+/** What the explorer learns of the record from which it is opened. */
+export interface LaunchMessage {
+  action: "VIEW";
+  /** What it shows first: of a work order the machines. */
+  recordIds: string[];
+  object: string;
+  /** The work order's number; the tree can be narrowed to its machines. */
+  sourceRecordName?: string;
+  /** Whose tree it shows. Without one, the explorer tells the technician. */
+  accountId: string | null;
+  recordID: string;
+}
+
+/** Always answers: the explorer opens also where something can't be read. */
+export async function launchMessage(record: OfflineRecord): Promise<LaunchMessage> {
+  const object = record.getTableName()!;
+  const recordID = String(record["Id"]);
+  const isOrder = object === packageName("Service_Order__c");
+  const [accountId, machines] = await Promise.all([accountOf(object, record), isOrder ? readMachines(record) : []]);
+  const message: LaunchMessage = {
+    action: "VIEW",
+    recordIds: [recordID],
+    object,
+    accountId: accountId || null,
+    recordID,
+  };
+  if (machines.length === 0) return message;
+  return { ...message, recordIds: machines, sourceRecordName: String(record["Name"] ?? "") };
+}
+
+async function readMachines(order: OfflineRecord): Promise<string[]> {
+  try {
+    return await machinesOf(order);
+  } catch (reason) {
+    KLOR.getLoggingService().getLogger("GEARLENS").error(`The machines of an order can't be read: ${reason}`);
+    return [];
+  }
+}
