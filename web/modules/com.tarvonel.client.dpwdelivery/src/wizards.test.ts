@@ -1,21 +1,36 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import type { Event } from "#lib/api";
 import { type Manifest, Module } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
+import { type AbstractClient, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl, type WizardInfoModel } from "./engine.ts";
 import "./module.ts";
 
+const ORDER = "a0W000000000001EAA";
+const CLOSED_ORDER = "a0W000000000009EAA";
+const ORDER_WITHOUT_CUSTOMER = "a0W000000000005EAA";
+
 let org: Org;
 let technician: Technician;
+
+/** What the console opens in place of a menu. */
+const launchConsoleApp = vi.fn();
 
 beforeAll(async () => {
   org = await startOrg();
   technician = await Technician.start(org);
+  Object.assign(technician.device.application, { launchConsoleApp });
   const module = new Module(KLOR.getClient(), manifest as Manifest);
   module.resolveDefinitions();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  launchConsoleApp.mockClear();
+  technician.device.isConnected = true;
+  technician.device.refused = undefined;
 });
 afterAll(async () => {
   await technician.stop();
@@ -43,15 +58,32 @@ function textOf(menu: WizardInfoModel): Record<string, string> {
   );
 }
 
+/** Taps a step in the menu of the record. */
+async function tap(recordId: string, name: string): Promise<unknown> {
+  const steps = (await menuOf(recordId)).getWizards().flatMap((wizard) => wizard.getActions());
+  const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics")!;
+  return runner.performAction(steps.find((step) => step.getName() === name)!);
+}
+
+/** What the device is asked to do from now on. */
+function hearCommands(): (type: string, detail: string) => string[] {
+  const client = KLOR.Package("com.tarvonel.client.nativeservice")["Client"] as typeof AbstractClient;
+  const execute = vi.spyOn(client, "execute");
+  return (type, detail) => {
+    const commands = execute.mock.calls.filter(([command]) => command.type === type);
+    return commands.map(([{ parameters }]) => String(parameters![detail]));
+  };
+}
+
 const ALWAYS = "Edit work order, Price work order, Checklists";
 const LATER = "Follow-up order, Order parts again";
 const ONLINE = "Order in the CRM, Check entitlement";
 
 it.each([
-  ["an open order", "a0W000000000001EAA", { Visit: `${ALWAYS}, Service report, ${LATER}, Customer page, ${ONLINE}` }],
+  ["an open order", ORDER, { Visit: `${ALWAYS}, Service report, ${LATER}, Customer page, ${ONLINE}` }],
   [
     "a closed order",
-    "a0W000000000009EAA",
+    CLOSED_ORDER,
     {
       Visit: `${ALWAYS}, (Service report), ${LATER}, Customer page, ${ONLINE}`,
       "After closing": "Reopen, Send to billing",
@@ -59,9 +91,202 @@ it.each([
   ],
   [
     "an order without a customer",
-    "a0W000000000005EAA",
+    ORDER_WITHOUT_CUSTOMER,
     { Visit: `${ALWAYS}, (Service report), ${LATER}, (Customer page), ${ONLINE}` },
   ],
 ])("offers what %s qualifies for", async (_, recordId, menu) => {
   expect(textOf(await menuOf(recordId))).toEqual(menu);
+});
+
+it("offers wizards in their order, also where a condition is missing, and with names that are safe to show", async () => {
+  const rows = [
+    ["20", "Third"],
+    ["", "Last"],
+    ["3", "<b>Second"],
+    ["100", "Fourth"],
+  ];
+  for (const [sequence, name] of rows) {
+    technician.device.run(
+      `INSERT INTO SFWizard (wizard_id, wizard_name, object_name, sequence, expression_id)
+       VALUES ('WZ_${sequence}', '${name}', 'Contact', '${sequence}', 'EXP_LOST')`,
+    );
+  }
+  const [contact] = technician.device.read<{ Id: string }>("SELECT Id FROM Contact");
+  expect(Object.keys(textOf(await menuOf(contact!.Id)))).toEqual([
+    "Person",
+    "&lt;b&gt;Second",
+    "Third",
+    "Fourth",
+    "Last",
+  ]);
+});
+
+it("answers each load once, and keeps what it has when one fails", async () => {
+  const engine = new DeliveryEngineImpl();
+  const heard = vi.fn();
+  engine.getEventBus().bind("DATA_LOADED", heard);
+  for (let load = 0; load < 2; load++) await engine.initAsync({ handler: () => {} });
+  await engine.update(ORDER);
+  await engine.update("no record");
+  expect([heard.mock.calls.length, engine.getDataModel().getWizards().length]).toEqual([1, 1]);
+});
+
+describe("a step of the org's own", () => {
+  it("fails with the words of the service that refuses", async () => {
+    await expect(tap(CLOSED_ORDER, "Send to billing")).rejects.toEqual({ text: "Billing is closed.", type: "ERROR" });
+  });
+
+  it("lets the org change the record, and fetches it anew", async () => {
+    const isSynced = technician.device.hears("SYNC_COMPLETED");
+    await tap(ORDER, "Check entitlement");
+    expect(org.webServiceCalls.at(-1)).toEqual({ service: "DemoService.CheckEntitlement", recordId: ORDER });
+    await isSynced;
+    const query = `SELECT ZAVAZ__Is_Entitlement_Performed__c AS done FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`;
+    expect(technician.device.read(query)).toEqual([{ done: "true" }]);
+  });
+
+  it("opens addresses, those of the org only with a connection", async () => {
+    const heard = hearCommands();
+    await tap(ORDER, "Order in the CRM");
+    technician.device.isConnected = false;
+    await tap(ORDER, "Customer page");
+    expect(heard("BROWSER", "link")).toEqual([
+      `/order-page?id=${ORDER}`,
+      "https://customers.demo.example/orders?order=WO-00001&from=device",
+    ]);
+    const lost = { text: expect.stringContaining("connectivity lost"), type: "INFO" };
+    await expect(tap(ORDER, "Order in the CRM")).rejects.toEqual(lost);
+    await expect(tap(ORDER, "Check entitlement")).rejects.toEqual(lost);
+  });
+
+  it("hands over values so that they arrive as they are", async () => {
+    for (const step of ["CA_PAGE", "CA_CHECK"]) {
+      technician.device.run(`DELETE FROM CustomActionParams WHERE DispatchProcessId = '${step}'`);
+      technician.device.run(
+        `INSERT INTO CustomActionParams (DispatchProcessId, ParameterName, ParameterType, ParameterValue) VALUES
+         ('${step}', 'site', 'Value', 'A&B=<1>'), ('${step}', '', 'Value', 'nobody'),
+         ('${step}', 'user', 'Value', 'klor.username'), ('${step}', 'order', 'Value', 'KLOR.GearlensWorkOrderId'),
+         ('${step}', 'customer', 'Field Name', 'ZAVAZ__Company__c'), ('${step}', 'none', 'Field Name', 'Nothing')`,
+      );
+    }
+    const heard = hearCommands();
+    await tap(ORDER, "Customer page");
+    const [address, values] = heard("BROWSER", "link")[0]!.split("?");
+    expect(address).toBe("https://customers.demo.example/orders");
+    expect([...new URLSearchParams(values)]).toEqual([
+      ["site", "A&B=<1>"],
+      ["user", "tech@demo.example"],
+      ["order", ORDER],
+      ["customer", "001000000000001AAA"],
+      ["none", ""],
+    ]);
+
+    await tap(ORDER, "Check entitlement");
+    const envelope = heard("HTTP", "data").find((data) => data.includes("CheckEntitlement"));
+    expect(envelope).toContain(
+      `<stringMap><key>key</key><value1>${ORDER}</value1><value>ZAVAZ__Service_Order__c</value></stringMap>` +
+        "<valueMap><value>A&amp;B=&lt;1&gt;</value><key>site</key><valueMap></valueMap><values></values></valueMap>",
+    );
+  });
+
+  it.each([
+    ["its configuration can't be read", "FROM SFWizardComponent WHERE process_id", "Process not found"],
+    ["its values can't be read", "FROM CustomActionParams", "Unable to determine parameters."],
+    ["nobody can tell who is signed in", "getUserInfo", "Unknown Exception during WS call."],
+    ["the service can't be reached", "/services/Soap/", "Unable to make request"],
+  ])("says that %s", async (_, refused, text) => {
+    technician.device.refused = refused;
+    await expect(tap(ORDER, "Check entitlement")).rejects.toEqual({
+      text: expect.stringContaining(text),
+      type: expect.stringMatching(/^(ERROR|INFO)$/),
+    });
+  });
+});
+
+describe("a step of the technician's own work", () => {
+  const shown: string[] = [];
+  beforeAll(() => {
+    const notifyApplicationError = ({ message }: { message: string }) => void shown.push(message);
+    Object.assign(technician.device.application, { getApplicationErrorHandler: () => ({ notifyApplicationError }) });
+  });
+
+  /** Steps of this kind are done before their page opens. */
+  async function opens(recordId: string, name: string): Promise<unknown[]> {
+    shown.length = 0;
+    await tap(recordId, name);
+    await vi.waitFor(() => expect(launchConsoleApp.mock.calls.length + shown.length).toBe(1));
+    return launchConsoleApp.mock.calls[0] ?? shown;
+  }
+
+  it.each([
+    ["Edit work order", "dpxdelivery", { KLOR_processId: "WO_EDIT", KLOR_recordId: ORDER }],
+    ["Checklists", "dpxdelivery", { KLOR_action: "CHECKLIST", KLOR_recordId: ORDER }],
+    ["Service report", "dpxopdocdelivery", { KLOR_processId: "WO_REPORT", KLOR_recordId: ORDER }],
+  ])("goes on in a page: %s", async (name, app, options) => {
+    expect(await opens(ORDER, name)).toEqual([app, expect.objectContaining(options)]);
+  });
+
+  it("keeps a report that the device can make, and lets the next sync take it to the org", async () => {
+    const { files } = technician.device;
+    files.set("{ReportDirectory}/Visit.1.pdf", "%PDF");
+    const report = { execute: async () => ({ success: true, fileLocation: "{ReportDirectory}/Visit.1.pdf" }) };
+    vi.spyOn(Facade, "createReportRequest").mockReturnValue(report as never);
+    KLOR.getClient().addApplicationParameter("client-type", "laptop");
+    const stored = "SELECT name, parent_id, content_length, file_path FROM SFAttachments WHERE Id LIKE 'local_%'";
+    // while a sync is running, changes wait for the one after it
+    const waiting = `SELECT Id FROM (SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog)
+      WHERE Id LIKE 'local_%'`;
+
+    technician.device.refused = "COPY";
+    expect(await opens(ORDER, "Service report")).toEqual(['The document "Service Report" could not be stored']);
+    technician.device.refused = "INFO";
+    await tap(ORDER, "Service report");
+    const [row] = await vi.waitUntil(() => {
+      const rows = technician.device.read<{ file_path: string }>(stored);
+      return rows.length > 0 && rows;
+    });
+    expect(row).toMatchObject({ name: "Service Report.pdf", parent_id: ORDER, content_length: "" });
+    expect(row!.file_path).toMatch(/^{UploadDirectory}\/Visit\.1\d+\.pdf$/);
+    expect(files.get(row!.file_path)).toBe("%PDF");
+    expect(technician.device.read(waiting)).toHaveLength(1);
+    expect(launchConsoleApp).not.toHaveBeenCalled();
+  });
+
+  it("says that its process is not on the device", async () => {
+    technician.device.run("DELETE FROM SFProcess WHERE process_unique_id IN ('WO_EDIT', 'WO_REPORT')");
+    for (const name of ["Edit work order", "Service report"]) {
+      expect(await opens(ORDER, name)).toEqual(["Process not found; check your configuration"]);
+    }
+  });
+});
+
+describe("beside the explorer of the installed base", () => {
+  beforeAll(() => {
+    KLOR.getClient().addApplicationParameter("InstallBase", true);
+    technician.device.run("INSERT INTO InstallBaseObject (Object_Name) VALUES ('ZAVAZ__Installed_Product__c')");
+  });
+  afterAll(() => KLOR.getClient().addApplicationParameter("InstallBase", undefined));
+
+  it("an order shows the machines that are worked on there", async () => {
+    const heard = hearCommands();
+    await tap(ORDER, "Open tree view");
+    const [message] = await vi.waitUntil(() => {
+      const messages = heard("SENDEXTERNAL", "externalRequest");
+      return messages.length > 0 && messages;
+    });
+    expect(JSON.parse(message!)).toEqual({
+      action: "VIEW",
+      recordIds: ["a0I000000000001EAA", "a0I000000000003EAA"],
+      object: "ZAVAZ__Service_Order__c",
+      sourceRecordName: "WO-00001",
+    });
+  });
+
+  it("machines are changed there and not in steps", async () => {
+    const machine = technician.device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Installed_Product__c LIMIT 1")[0]!.Id;
+    expect(textOf(await menuOf(machine))).toEqual({
+      Gearlens: "Open tree view",
+      Machine: "(Edit installed product)",
+    });
+  });
 });

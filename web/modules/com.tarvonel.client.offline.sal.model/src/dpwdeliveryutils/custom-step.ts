@@ -1,11 +1,12 @@
 /** Steps of the org's own: they open an address in the browser, or call a web service of the org. */
 import { escapeMarkup } from "#lib/utils";
 import type { Row } from "../tables.ts";
+import { logger } from "../utils/query.ts";
 import { execQuery } from "../utils.ts";
 import { callWebService } from "./call-web-service.ts";
 import { openAddress } from "./open-address.ts";
 import { orNone } from "./or-none.ts";
-import { failure, processNotFound } from "./step-failure.ts";
+import { failure, processNotFound, type StepFailure } from "./step-failure.ts";
 import { type StepValue, valuesFor } from "./step-values.ts";
 import { processIdOf, type TappedStep } from "./tapped-step.ts";
 
@@ -19,17 +20,28 @@ const RUNNERS = new Map<string, Runner>([
   ["web-service", callWebService],
 ]);
 
+/** Fails with what is to be shown, whatever has gone wrong. */
 export async function runCustomStep(step: TappedStep, dataAccessKey: () => string): Promise<unknown> {
+  try {
+    return await run(step, dataAccessKey);
+  } catch (reason) {
+    logger().error(reason);
+    const { text = "Unknown Exception during WS call.", type = "INFO" } = reason as Partial<StepFailure>;
+    throw failure(text, type);
+  }
+}
+
+async function run(step: TappedStep, dataAccessKey: () => string): Promise<unknown> {
   const processId = processIdOf(step);
   const query = "SELECT * FROM SFWizardComponent WHERE process_id = ?";
   const [custom] = await orNone(execQuery<CustomStep>({ query, queryBinds: [processId] }));
   if (!custom) throw processNotFound();
   const type: string = custom.customActionType ?? "";
-  const run = RUNNERS.get(type.toLowerCase());
-  if (!run) throw failure(`Unkown process type ${escapeMarkup(type)}. Please contact your administrator.`);
+  const runner = RUNNERS.get(type.toLowerCase());
+  if (!runner) throw failure(`Unkown process type ${escapeMarkup(type)}. Please contact your administrator.`);
 
   const parameters = await readParameters(processId);
-  return run(custom, step, () => valuesFor(parameters, step, dataAccessKey()));
+  return runner(custom, step, () => valuesFor(parameters, step, dataAccessKey()));
 }
 
 async function readParameters(processId: string): Promise<Row<"CustomActionParams">[]> {

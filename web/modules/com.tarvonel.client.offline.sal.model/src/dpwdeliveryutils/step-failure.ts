@@ -20,9 +20,3 @@ export function processNotFound(): StepFailure {
 export function tell({ text: message }: StepFailure): void {
   getConsole()?.getApplicationErrorHandler().notifyApplicationError({ message });
 }
-
-/** Whatever has gone wrong, whoever shows it finds a text. */
-export function asFailure(reason: unknown): StepFailure {
-  const { text, type } = (reason ?? {}) as Partial<StepFailure>;
-  return failure(text || "Unknown Exception during WS call.", type || "INFO");
-}

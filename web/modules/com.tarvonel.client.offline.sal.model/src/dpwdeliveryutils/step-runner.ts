@@ -1,13 +1,13 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
+import { answer } from "../utils/answer.ts";
 import { runCustomStep } from "./custom-step.ts";
 import { openDocument } from "./document-step.ts";
 import { showInExplorer } from "./explorer-step.ts";
 import { findProcessId, openChecklists, openTransaction } from "./page-steps.ts";
-import { asFailure, type StepFailure } from "./step-failure.ts";
+import type { StepFailure } from "./step-failure.ts";
 import type { TappedStep } from "./tapped-step.ts";
-import type { StepType } from "./wizard-reply.ts";
 
 export type { StepFailure };
 
@@ -16,15 +16,6 @@ declare module "#lib/core" {
     "com.tarvonel.client.dpw.platformspecifics": StepRunner;
   }
 }
-
-/** What is named in the log when a step begins. */
-const KINDS: Record<StepType, string> = {
-  DPX: "DPX",
-  CHECKLIST: "DPX",
-  OTHERS: "DPX",
-  OUTPUT_DOCUMENT: "OUTPUT_DOCUMENT",
-  EXTERNAL: "External DPX",
-};
 
 /** Runs the steps of wizards. On its package it is called "PlatformSpecifics". */
 export class StepRunner extends BaseObject {
@@ -51,17 +42,11 @@ export class StepRunner extends BaseObject {
    * with the server's answer, or fail with what is to be shown: hand it to `showMessage`.
    */
   performAction(step: TappedStep): Outcome<unknown> {
-    this.#logger.info(`Performing ${KINDS[step.actionType]} action => ${step.getName()}`);
-    const outcome = new Deferred<unknown>();
-    if (step.actionType === "OTHERS") {
-      runCustomStep(step, () => this.#dataAccessKey).then(
-        (answer) => outcome.resolve(answer),
-        (reason) => outcome.reject(asFailure(reason)),
-      );
-      return outcome.promise();
-    }
-    this.#open(step).catch((reason) => this.#logger.error(reason));
-    return outcome.resolve(undefined).promise();
+    this.#logger.info(`Performing ${step.actionType} action => ${step.getName()}`);
+    const running = this.#run(step);
+    if (step.actionType === "OTHERS") return answer(running);
+    running.catch((reason) => this.#logger.error(reason));
+    return new Deferred<unknown>().resolve(undefined).promise();
   }
 
   /** Calls back with the id by which pages know the process, or with nothing when the device doesn't have it. */
@@ -69,16 +54,18 @@ export class StepRunner extends BaseObject {
     void findProcessId(processId).then((inProcessId) => callback(inProcessId ? { inProcessId } : undefined));
   }
 
-  #open(step: TappedStep): Promise<void> {
+  #run(step: TappedStep): Promise<unknown> {
     switch (step.actionType) {
+      case "DPX":
+        return openTransaction(step);
       case "CHECKLIST":
         return openChecklists(step);
       case "OUTPUT_DOCUMENT":
         return openDocument(step);
       case "EXTERNAL":
         return showInExplorer(step);
-      default:
-        return openTransaction(step);
+      case "OTHERS":
+        return runCustomStep(step, () => this.#dataAccessKey);
     }
   }
 }
