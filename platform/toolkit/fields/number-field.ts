@@ -53,6 +53,18 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (precision > 0 && this.getStepValue() === undefined) this.input.step = "any";
   }
 
+  /** A number that can't be changed reads like any other number on the screen. */
+  protected override showValue(value: unknown): void {
+    const isFixed = this.getDisabled() === true;
+    this.input.type = isFixed ? "text" : this.getInputType()!;
+    super.showValue(isFixed ? this.getReadOnlyValue(this.getValue()) : value);
+  }
+
+  protected override updateDisabled(disabled: boolean): void {
+    super.updateDisabled(disabled);
+    this.showValue(this.getRawValue());
+  }
+
   getRawValue(): unknown {
     return this.readOption("value");
   }

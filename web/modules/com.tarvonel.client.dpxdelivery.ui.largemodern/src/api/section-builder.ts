@@ -207,6 +207,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   }
 
   protected createLookup(field: DPXPageField, editor: EditorSettings): void {
+    editor["placeHolder"] = field.readOnly ? undefined : translate("TODO", "Tap to fill in");
     editor.listeners["ontap"] = (tapped: FieldEditor, value?: Pair) =>
       this.onLookupTap(field as DPXPageReferenceField, tapped, value);
   }
