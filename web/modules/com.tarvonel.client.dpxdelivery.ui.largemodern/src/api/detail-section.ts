@@ -9,9 +9,9 @@ import type {
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { KLORModel, KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
-import { ColumnDefFactory, createActionColumn } from "../columndeffactory.ts";
+import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { type Column, define, type Model, type ModelField, type PanelOptions } from "#toolkit/toolkit";
+import { ColumnDefFactory, createActionColumn, isNumber } from "../columndeffactory.ts";
 import type { LineEditingView, LineOptions, LineSection } from "./hosts.ts";
 import { storedLine } from "./stored-line.ts";
 import type { TransactionView } from "./transaction-view.ts";
@@ -32,6 +32,9 @@ export interface DetailSectionOptions extends PanelOptions {
   maxCols?: number;
 }
 
+/** The first column says which line it is. */
+const NAME_WIDTH = 150;
+
 /** The lines of a page that belong together, such as its parts: how many, what they are, and what can be done with them. */
 export class DetailSection extends KLORPanel<DetailSectionOptions> implements LineSection {
   static override readonly options: Partial<DetailSectionOptions> & Record<string, unknown> = {
@@ -39,7 +42,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     layout: { type: "vbox", align: "stretch" },
   };
 
-  readonly #store = KLORStore.create({ model: KLORModel });
+  readonly #store = KLORStore.create({ fields: this.#numbers() });
   readonly #grid = KLORGrid.create({
     store: this.#store,
     columns: this.#columns(),
@@ -78,13 +81,20 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.getSectionModel().getChildNode("fields") as DPXPageField[];
   }
 
+  /** Prices may come as texts, and would be sorted so. */
+  #numbers(): ModelField[] {
+    return this.#fields.filter(isNumber).map(({ fieldName }) => ({ name: fieldName, type: "number" }));
+  }
+
   #columns(): Column[] {
     const factory = new ColumnDefFactory();
     const { isDesktop = false, maxCols = isDesktop ? 200 : 4 } = this.settings;
     const actions = this.#isReadOnly ? undefined : createActionColumn(this, isDesktop);
     const inFront = actions && isDesktop ? [actions] : [];
     const fields = this.#fields.slice(0, maxCols - inFront.length);
-    const columns = fields.map((field) => factory.createColumnDefinition(field));
+    const columns = fields.map((field, index) =>
+      factory.createColumnDefinition(field, index === 0 ? { minWidth: NAME_WIDTH } : {}),
+    );
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
   }
 
