@@ -1,0 +1,24 @@
+import { escapeMarkup } from "#lib/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { define } from "#toolkit/toolkit";
+import { closeButton } from "./close-button.ts";
+
+/** Gives a long text a whole dialog to be read in. */
+export class TextView extends View {
+  override ready(): void {
+    const title = String(this.getOption("title") ?? "");
+    this.add([
+      { xtype: "klor.toolbar", docked: "top", title: escapeMarkup(title), items: closeButton(this) },
+      {
+        xtype: "klor.field.textarea",
+        itemId: "editor",
+        flex: 1,
+        ariaLabel: title,
+        value: this.getOption("text") ?? "",
+        readOnly: true,
+      },
+    ]);
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.homeview.TextView", "dpx.delivery.textview", TextView);
