@@ -408,8 +408,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     for (let parent = this.parent; parent; parent = parent.parent) {
       const scroller = parent.getScroller();
       if (!scroller) continue;
-      const [mine, theirs] = [this.element.getBoundingClientRect(), parent.element.getBoundingClientRect()];
-      scroller.scrollBy(mine.x - theirs.x, mine.y - theirs.y);
+      const [mine, theirs] = [this.element, parent.innerElement].map((element) => element.getBoundingClientRect());
+      scroller.scrollBy(mine!.x - theirs!.x, mine!.y - theirs!.y);
       return;
     }
   }

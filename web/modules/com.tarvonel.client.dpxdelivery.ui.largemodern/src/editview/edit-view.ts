@@ -34,6 +34,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
   static readonly confirmCancel = confirmCancel;
 
   __deliverySections!: KLORNavContainer;
+  #isListening = false;
   /** Covers the page until its records are there. */
   #isLoading = false;
   /** The question whether to discard is open. */
@@ -86,11 +87,17 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
   protected override updateOptions({ additionalInfo }: ViewOptions): void {
     this.__additionalInfo = additionalInfo as typeof this.__additionalInfo;
     this.__isCreate = this.__additionalInfo?.launchRecordInViewMode === true;
+    this.#coverUntilLoaded();
+    this.setViewInfo({ windowTitle: "...", backText: translate("TODO", "Back"), hideContextMenu: true });
+  }
+
+  /** The engine has no bus before it has loaded the first process. */
+  #listen(): void {
+    if (this.#isListening) return;
+    this.#isListening = true;
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
     this.followEngine();
     this.followSaves();
-    this.#coverUntilLoaded();
-    this.setViewInfo({ windowTitle: "...", backText: translate("TODO", "Back"), hideContextMenu: true });
   }
 
   #coverUntilLoaded(): void {
@@ -101,6 +108,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
 
   /** Also for each process that is opened in the place of this one. */
   override ready(): unknown {
+    this.#listen();
     // the engine lifts a cover when a process can't be opened, and then comes back to the one before
     if (!this.isApplicationBlocked()) this.blockApplication();
     this.#coverUntilLoaded();
