@@ -63,7 +63,12 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
     if (page.__disabled) return;
     page.__disabled = true;
     if (lookupField) page.currentLookupField = lookupField;
-    page.showViewInDialog({ view, options });
+    try {
+      page.showViewInDialog({ view, options });
+    } catch (reason) {
+      page.__disabled = false;
+      throw reason;
+    }
   }
 }
 
