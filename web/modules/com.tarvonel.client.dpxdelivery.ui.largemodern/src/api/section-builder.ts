@@ -176,7 +176,9 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     this.#makeScannable(editor);
   }
 
+  /** A text of several lines is too much to be gone with one tap. */
   protected createTextArea(field: DPXPageField, editor: EditorSettings): void {
+    editor["clearIcon"] = false;
     this.createText(field, editor);
   }
 

@@ -16,6 +16,9 @@ export interface NavContainerOptions extends ContainerOptions {
 
 type Section = Item & { title?: string; spacer?: boolean; getTitle?(): string | undefined };
 
+/** Between two scrolls, in milliseconds. */
+const PAUSE = 300;
+
 /** Long content in sections, with a link to each beside it. */
 export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   static override readonly options: NavContainerOptions & Record<string, unknown> = {
@@ -27,8 +30,9 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   readonly #links: Container;
   readonly #content: Container;
   readonly #sectionOf = new Map<Component, number>();
-  /** The link that was tapped last stays marked until the technician scrolls. */
+  /** The link that was tapped last stays marked until the content is scrolled again. */
   #isChosen = false;
+  #lastScroll = 0;
   #marking?: number;
 
   constructor(settings: NavContainerOptions) {
@@ -57,7 +61,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     for (const event of ["pointerdown", "wheel", "keydown"]) {
       innerElement.addEventListener(event, () => (this.#isChosen = false), options);
     }
-    innerElement.addEventListener("scroll", () => this.#markSection(), options);
+    innerElement.addEventListener("scroll", () => this.#followScroll(), options);
     this.on("painted", this.#markSection, this, { own: true });
     this.lifetime.addEventListener("abort", () => cancelAnimationFrame(this.#marking!));
   }
@@ -68,6 +72,14 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
       this.#marking = undefined;
       this.#markSection();
     });
+  }
+
+  /** After a pause it is no longer the tap on a link that scrolls. */
+  #followScroll(): void {
+    const now = performance.now();
+    if (now - this.#lastScroll > PAUSE) this.#isChosen = false;
+    this.#lastScroll = now;
+    this.#markSection();
   }
 
   /** Where the technician reads moves down the frame with the way through the content, so that each section has its turn. */
@@ -121,6 +133,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
       this.#sectionOf.set(link, position);
       link.on("tap", () => {
         this.#isChosen = true;
+        this.#lastScroll = performance.now();
         this.#mark(link);
         this.scrollToItem(this.#content.getAt(this.#sectionOf.get(link)!)!);
       });
