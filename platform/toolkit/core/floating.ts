@@ -1,4 +1,5 @@
 import type { Component, Edge, Length } from "./component.ts";
+import { swallowClick } from "./gestures.ts";
 
 export interface FloatingOptions {
   /** Either makes the component float there, over everything else. */
@@ -143,10 +144,7 @@ export class Floating {
     if (isInside || isAbove || !this.component.getHideOnMaskTap()) return;
     event.preventDefault();
     event.stopPropagation();
-    const tap = new AbortController();
-    const swallow = (click: MouseEvent) => click.detail > 0 && click.stopPropagation();
-    window.addEventListener("click", swallow, { capture: true, signal: tap.signal });
-    window.addEventListener("pointerdown", () => tap.abort(), { capture: true, once: true });
+    swallowClick();
     this.component.hide();
   }
 

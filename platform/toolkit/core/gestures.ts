@@ -45,6 +45,14 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
   }
 }
 
+/** Keeps the click from everybody with which the touch under way ends. */
+export function swallowClick(): void {
+  const touch = new AbortController();
+  const swallow = (click: MouseEvent) => click.detail > 0 && click.stopPropagation();
+  window.addEventListener("click", swallow, { capture: true, signal: touch.signal });
+  window.addEventListener("pointerdown", () => touch.abort(), { capture: true, once: true });
+}
+
 function follow(
   element: HTMLElement,
   gestures: Gestures,

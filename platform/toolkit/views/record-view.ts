@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { Component, type ComponentOptions } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
-import { listenToGestures } from "../core/gestures.ts";
+import { listenToGestures, swallowClick } from "../core/gestures.ts";
 import { Scroller } from "../core/scroller.ts";
 import type { Model, Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
@@ -271,7 +271,9 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   #swipe(direction: string, event: PointerEvent): void {
     const row = this.rowOf(event.target);
-    if (row) this.fire("itemswipe", this, row.index, row.element, row.record, Object.assign(event, { direction }));
+    if (!row) return;
+    swallowClick(); // a mouse that swipes also clicks
+    this.fire("itemswipe", this, row.index, row.element, row.record, Object.assign(event, { direction }));
   }
 
   #moveByKey(event: KeyboardEvent): void {

@@ -96,7 +96,8 @@ describe("a grid", () => {
   });
 
   it("offers to delete a row that is swiped to the left, if anybody wants to know", async () => {
-    const shown = grid({ autoHeight: true });
+    const tapped = vi.fn();
+    const shown = grid({ autoHeight: true, listeners: { itemtap: tapped } });
     const rowAt = (index: number) => shown.element.querySelectorAll(".x-row")[index]!;
     const swipe = () => {
       const row = rowAt(1);
@@ -104,6 +105,7 @@ describe("a grid", () => {
       touch("pointerdown", row, right - 10, y + 10);
       touch("pointermove", window, right - 200, y + 10);
       touch("pointerup", window, right - 200, y + 10);
+      row.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1 })); // as a mouse does
       return row.querySelector<HTMLElement>(".klor-grid-swipe-delete-button");
     };
     expect(swipe()).toBeNull();
@@ -119,6 +121,7 @@ describe("a grid", () => {
     await userEvent.click(swipe()!);
     await vi.waitFor(() => expect(heard.mock.calls).toEqual([[1, "Part 1"]]));
     await vi.waitFor(() => expect(document.querySelector(".klor-grid-swipe-delete-button")).toBeNull());
+    expect(tapped).not.toHaveBeenCalled();
   });
 
   it("has fields in its cells, which show and change their record, and go with it", async () => {
