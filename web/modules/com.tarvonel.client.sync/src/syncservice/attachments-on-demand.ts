@@ -22,8 +22,9 @@ export class AttachmentsOnDemand {
     return [...this.#statuses.values()].some((status) => status !== "error");
   }
 
+  /** Nobody waits for a file that was given up, though it keeps its turn. */
   statusOf(id: string): Status | "" {
-    return this.#statuses.get(id) ?? "";
+    return this.#cancelled.has(id) ? "" : (this.#statuses.get(id) ?? "");
   }
 
   clearError(id: string): void {
