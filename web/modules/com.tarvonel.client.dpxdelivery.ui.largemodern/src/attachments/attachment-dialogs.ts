@@ -1,8 +1,8 @@
 /** What is asked and told about a file beside the list. */
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { BoxButton, Component, Item } from "#toolkit/toolkit";
+import { createMenu, openMenu } from "../api/menu-buttons.ts";
 import type { Attachment } from "./attachment.ts";
 
 /** Answers "DELETE" or something else. */
@@ -33,21 +33,17 @@ function button(itemId: string, tag: string, text: string, cls = ""): BoxButton 
 
 /** A menu over the top right corner of the row. */
 export function showOptions(row: HTMLElement, options: Record<string, () => void>): void {
-  const menu = KLORPanel.create({
-    cls: "dpx-menu",
-    modal: true,
-    hideOnMaskTap: true,
-    items: Object.entries(options).map(([text, choose]) => ({
-      xtype: "klor.button",
-      text: translate("TODO", text),
-      handler: () => {
-        menu.destroy();
-        choose();
-      },
-    })),
-  });
+  const items = Object.entries(options).map(([text, choose]) => ({
+    xtype: "klor.button",
+    text: translate("TODO", text),
+    handler: () => {
+      menu.destroy();
+      choose();
+    },
+  }));
+  const menu = createMenu(items);
   menu.on("hide", () => menu.destroy());
-  menu.showBy(row, "tr-tr?");
+  openMenu(menu, row, "tr-tr?");
 }
 
 export function showDescription({ name, description }: Attachment): Component {
@@ -57,6 +53,7 @@ export function showDescription({ name, description }: Attachment): Component {
     labelAlign: "top",
     readOnly: true,
     value: value ?? "",
+    emptyReadonlyTag: translate("TAG0063", "Not Entered"),
   });
   const close = { xtype: "klor.button", text: translate("TODO", "Cancel"), handler: () => dialog.destroy() };
   const content = {
