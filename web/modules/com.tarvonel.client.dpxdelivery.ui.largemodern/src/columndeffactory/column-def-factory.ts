@@ -3,6 +3,9 @@ import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/
 import type { Column } from "#toolkit/toolkit";
 import { cellTexts } from "./cell-texts.ts";
 
+/** What a column has to know of its field. */
+export type ShownField = Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale">;
+
 const NUMBERS = ["double", "currency", "int", "percent"];
 /** Of a heading, on average. */
 const CHARACTER = 7.5;
@@ -11,7 +14,7 @@ const PADDING = 16;
 /** Makes the columns in which the lines of a page stand. */
 export class ColumnDefFactory {
   /** A column that shows a field. What `column` says comes first. */
-  createColumnDefinition(field: DPXPageField, column: Column = {}): Column {
+  createColumnDefinition(field: ShownField, column: Column = {}): Column {
     const { fieldName, fieldLabel, datatype, scale } = field;
     const textOf = cellTexts[datatype];
     return {
@@ -25,7 +28,7 @@ export class ColumnDefFactory {
   }
 }
 
-export function isNumber({ datatype }: DPXPageField): boolean {
+export function isNumber({ datatype }: ShownField): boolean {
   return NUMBERS.includes(datatype);
 }
 

@@ -1,0 +1,22 @@
+import type { ChosenRecord, DPXPageLookupModel, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { Model } from "#toolkit/toolkit";
+
+const REFERENCE = "__key";
+
+/** A row of a lookup as mappings take it: references with their id and their name. */
+export function chosenRecordOf(row: Model): ChosenRecord {
+  const record: ChosenRecord = structuredClone(row.getData());
+  for (const [name, id] of Object.entries(record)) {
+    if (!name.endsWith(REFERENCE) || (typeof id === "object" && id)) continue;
+    record[name] = { key: id, value: record[name.slice(0, -REFERENCE.length)] };
+  }
+  return record;
+}
+
+/** What a field holds that refers to the record. One without a name that only this device knows is called by its id. */
+export function referenceTo(record: ChosenRecord, lookup: DPXPageLookupModel): Pair {
+  const id = String(record["Id"]);
+  const name = record[lookup.getDefaultColumnName()] ?? record[lookup.getNameColumnName()] ?? translate("TAG031");
+  return { key: id, value: name === "" && id.includes("_local_") ? id : name };
+}

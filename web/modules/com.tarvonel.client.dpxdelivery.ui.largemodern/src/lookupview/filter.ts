@@ -1,0 +1,120 @@
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { LookupFilter } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { KLORCheckboxField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { type Accessors, define, type ItemSettings } from "#toolkit/toolkit";
+import { DPXMenuButton, type MenuButtonOptions } from "../api/menu-buttons.ts";
+
+interface FilterSettings {
+  /** Whether the menu has the box for what another field of the page asks for. */
+  showOverrideContext?: boolean;
+  /** Whether the technician may switch it off. */
+  allowOverrideContext?: boolean;
+  contextLabel?: string;
+  advancedFilters?: LookupFilter[];
+}
+
+export interface FilterOptions extends MenuButtonOptions, FilterSettings {}
+
+const CONTEXT = "contextCheckBox";
+const FILTER = "advancedFilterCb_";
+
+/**
+ * Says which records a lookup leaves out: those that don't go with another field of the page, and those that the lookup's
+ * own filters hold back. Fires "applyFilter" when the technician wants the new choice; whoever leaves the menu in another
+ * way finds the old one again.
+ */
+export interface Filter extends Accessors<FilterSettings> {}
+export class Filter extends DPXMenuButton<FilterOptions> {
+  static override readonly options: FilterOptions & Record<string, unknown> = {
+    menuCls: "dpx-filter-menu",
+    menuPosition: "tr-tr",
+    iconCls: "icon-filter",
+    showOverrideContext: true,
+    allowOverrideContext: true,
+    contextLabel: "Override context",
+    advancedFilters: [],
+  };
+
+  #isApplied = false;
+  /** What was checked when the menu opened. */
+  #checkedBefore = new Map<string, boolean>();
+
+  protected override initialize(): void {
+    super.initialize();
+    this.#buildMenu(this.getAdvancedFilters() ?? []);
+  }
+
+  protected updateAdvancedFilters(filters: LookupFilter[], old?: LookupFilter[]): void {
+    if (old) this.#buildMenu(filters);
+  }
+
+  /** Without a box, the other field always counts. */
+  getContextLookupChecked(): boolean {
+    return this.#box(CONTEXT)?.isChecked() ?? true;
+  }
+
+  /** The keys of the filters that hold; nothing where there are none to choose from. */
+  getFiltersToQuery(): string[] | undefined {
+    const filters = this.getAdvancedFilters() ?? [];
+    if (filters.length === 0) return undefined;
+    const isOn = ({ defaultOn }: LookupFilter, position: number) =>
+      this.#box(`${FILTER}${position}`)?.isChecked() ?? isSet(defaultOn);
+    return filters.filter(isOn).map(({ key }) => key);
+  }
+
+  /** What was checked stays so, by its place in the list. */
+  #buildMenu(filters: LookupFilter[]): void {
+    const chosen = this.getFiltersToQuery() ?? [];
+    const boxes = filters.map(({ key, filterName, allowOverride }, position) =>
+      checkBox(`${FILTER}${position}`, filterName, chosen.includes(key), isSet(allowOverride)),
+    );
+    if (this.getShowOverrideContext()) {
+      const mayChange = this.getAllowOverrideContext() === true;
+      boxes.unshift(checkBox(CONTEXT, this.getContextLabel()!, this.getContextLookupChecked(), mayChange));
+    }
+    this.setHidden(boxes.length === 0);
+    this.setMenuItems(boxes.length === 0 ? [] : [...boxes, this.#applyButton()]);
+  }
+
+  #applyButton(): ItemSettings {
+    return {
+      xtype: "klor.button",
+      itemId: "applyButton",
+      cls: "x-main-button",
+      text: translate("TODO", "Apply"),
+      handler: () => {
+        this.#isApplied = true;
+        this.getMenu().hide();
+        this.fire("applyFilter");
+      },
+    };
+  }
+
+  override onShowHandler(): void {
+    this.#isApplied = false;
+    this.#checkedBefore = new Map(this.#boxes.map((box) => [box.getItemId()!, box.isChecked()]));
+  }
+
+  override onHideHandler(): void {
+    if (this.#isApplied) return;
+    for (const box of this.#boxes) box.setChecked(this.#checkedBefore.get(box.getItemId()!) ?? box.isChecked());
+  }
+
+  get #boxes(): KLORCheckboxField[] {
+    return this.getMenu().query("klor.field.checkbox");
+  }
+
+  #box(itemId: string): KLORCheckboxField | undefined {
+    return this.#boxes.find((box) => box.getItemId() === itemId);
+  }
+}
+
+function checkBox(itemId: string, label: string, checked: boolean, mayChange: boolean): ItemSettings {
+  return { xtype: "klor.field.checkbox", itemId, label, labelAlign: "right", checked, readOnly: !mayChange };
+}
+
+function isSet(flag: string | boolean): boolean {
+  return flag === true || flag === "true";
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.Filter", "dpx.delivery.lookupfilter", Filter);

@@ -1,0 +1,61 @@
+import { isEmpty, KLOR } from "#lib/utils";
+import type { DPXPageReferenceField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import type { Component } from "#toolkit/toolkit";
+
+/** Shows what a lookup knows of a record, without choosing it. There is one at a time. */
+export class InfoBubble {
+  #isWanted = false;
+
+  constructor(private readonly field: DPXPageReferenceField) {}
+
+  /** The bubble stands beside the sign that was tapped, unless that has gone in the meantime. */
+  async show(recordId: string, sign: Component): Promise<void> {
+    if (this.#isWanted) return;
+    this.#isWanted = true;
+    const entries = await this.#read(recordId);
+    if (!entries || sign.isDestroyed) this.#isWanted = false;
+    else this.#open(entries, sign);
+  }
+
+  async #read(recordId: string): Promise<{ label: string; value: unknown }[] | undefined> {
+    const { objectName, namedSearchId, owner } = this.field;
+    try {
+      const { bubbleinfo } = await request(owner.root.getDeliveryEngine(), "DPXDELIVERY.GET_BUBBLEDATA", {
+        RecordId: recordId,
+        ObjectName: objectName,
+        LookupRecordId: namedSearchId,
+      });
+      await owner.root.describeObject(objectName);
+      return bubbleinfo
+        .filter(({ value }) => !isEmpty(value))
+        .map(({ key, value }) => ({ label: owner.root.getLabel(objectName, key), value }));
+    } catch {
+      KLOR.Msg.toast({ text: translate("TODO", "This record could not be read. Please try again.") });
+      return undefined;
+    }
+  }
+
+  #open(entries: { label: string; value: unknown }[], sign: Component): void {
+    const bubble = KLOR.create<KLORPanel>("klor.panel", {
+      itemId: "bubblePanel",
+      cls: "dpx-bubble",
+      scrollable: "vertical",
+      hideOnMaskTap: true,
+      items: entries.map(({ label, value }) => ({
+        xtype: "klor.field.text",
+        label,
+        labelAlign: "top",
+        value,
+        readOnly: true,
+      })),
+    });
+    bubble.on("hide", () => {
+      this.#isWanted = false;
+      setTimeout(() => bubble.destroy());
+    });
+    bubble.showBy(sign, "cr-cl?");
+  }
+}

@@ -1,0 +1,230 @@
+import type { Event } from "#lib/api";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import type {
+  DPXPageLookupModel,
+  DPXPageReferenceField,
+  SearchCallback,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type Column, define, type ItemSettings, type Model } from "#toolkit/toolkit";
+import { TransactionView } from "../api/transaction-view.ts";
+import { chosenRecordOf } from "./chosen-record.ts";
+import { InfoBubble } from "./info-bubble.ts";
+import { operatorFor } from "./operators.ts";
+import { columnsOf, infoColumn } from "./result-columns.ts";
+import type { SearchBar } from "./search-bar.ts";
+
+type Outcome = Parameters<SearchCallback["handler"]>[0];
+
+/** Searches that are over sooner leave the screen as it is. */
+const PATIENCE = 200;
+
+/** Finds the record that a field shall refer to. The view below gets the one that is tapped. */
+export class LookupView extends TransactionView {
+  protected field!: DPXPageReferenceField;
+  protected lookup?: DPXPageLookupModel;
+  #defaultOperator: SearchOperator = "contains";
+  /** Its heading also counts the rows. */
+  #firstColumn?: { column: Column; label: string };
+  #isCancelled = false;
+  /** Whoever has searched by a key goes on by keys. */
+  #isByKey = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.addCls("dpx-lookup");
+  }
+
+  protected override updateOptions({ currentLookupField }: ViewOptions): void {
+    this.field = currentLookupField as DPXPageReferenceField;
+    const setting = this.deliveryEngine.getSettings().getSetting("GBL017");
+    this.#defaultOperator = operatorFor(setting);
+    const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-LOOKUP-UI");
+    logger.info(`Default search operator is => ${setting} (${this.#defaultOperator})`);
+  }
+
+  override ready(): void {
+    // the page below has become another one
+    if (this.lookup) return void this.done();
+    this.lookup = this.field.getLookupModel();
+    this.add([
+      {
+        xtype: "klor.toolbar",
+        itemId: "lookupToolBar",
+        docked: "top",
+        title: this.#title,
+        items: this.getToolbarItems(),
+      },
+      {
+        xtype: "dpx.delivery.lookupsearch",
+        itemId: "lookupCriteriaPanel",
+        field: this.field,
+        defaultOperator: this.#defaultOperator,
+        listeners: {
+          search: (_bar: SearchBar, isByKey: boolean) => this.doLookup(true, isByKey),
+          reset: () => this.doLookup(),
+          leave: () => this.list.focusRow(0),
+        },
+      },
+      this.getGrid(),
+      this.#progress(),
+    ]);
+    this.doLookup();
+    void this.#describe();
+    this.#followConnection();
+  }
+
+  protected getToolbarItems(): ItemSettings[] {
+    const text = translate("TAG0034", "Cancel");
+    return [{ xtype: "klor.button", itemId: "toolbarCancelButton", docked: "left", text, handler: () => this.done() }];
+  }
+
+  protected getGrid(): ItemSettings {
+    return {
+      xtype: "klor.grid",
+      itemId: "list",
+      flex: 1,
+      ariaLabel: translate("TODO", "Search results"),
+      emptyText: translate("TAG0060", "No data found"),
+      store: KLOR.create("klor.store", { sorters: [{ property: this.field.nameFieldName }] }),
+      listeners: { select: (_grid: KLORGrid, row: Model) => this.doSelect(row) },
+    };
+  }
+
+  #progress(): ItemSettings {
+    return {
+      xtype: "klor.verticalpanel",
+      itemId: "searchProgress",
+      cls: "dpx-searching",
+      hidden: true,
+      flex: 1,
+      halign: "center",
+      valign: "center",
+      items: [
+        { html: '<div class="x-spinner"></div>' },
+        {
+          xtype: "klor.button",
+          itemId: "cancelSearchBtn",
+          text: translate("TODO", "Cancel Search"),
+          handler: () => this.cancelSearch(),
+        },
+      ],
+    };
+  }
+
+  protected get list(): KLORGrid {
+    return this.down("#list")!;
+  }
+
+  get #searchBar(): SearchBar {
+    return this.down("#lookupCriteriaPanel")!;
+  }
+
+  get #title(): string {
+    const template = translate("TODO", "<span class='dpx-titlebar-fieldname'>{{fieldName}}</span> Lookup");
+    const label = this.field.owner.root.getObjectInfo(this.field.objectName)?.label ?? "";
+    return KLOR.string.substitute(template, { fieldName: escapeMarkup(label) });
+  }
+
+  async #describe(): Promise<void> {
+    await this.field.owner.root.describeObject(this.field.objectName).catch(() => undefined);
+    this.#showTitle();
+  }
+
+  #showTitle(title = this.#title): void {
+    this.down<KLORToolbar>("#lookupToolBar")?.setTitle(title);
+  }
+
+  #followConnection(): void {
+    const tell = (isConnected: boolean) => this.isDestroyed || this.#searchBar.setConnected(isConnected);
+    this.bind(syncManager(), "CONNECTIVITY_CHANGED", ({ data }: Event<{ isConnected: boolean }>) =>
+      tell(data!.isConnected),
+    );
+    ConnectionUtil.checkConnectivity().then((answer) => tell(answer.toLowerCase() === "true"));
+  }
+
+  /** Somebody who has asked for a search waits for it; the first one and that after a reset come by themselves. */
+  protected doLookup(isAwaited = false, isByKey = false): void {
+    this.#isCancelled = false;
+    this.#isByKey = isByKey;
+    KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showSearching(true, isAwaited));
+    const search = { ...this.#searchBar.getSearch(), userTrunk: this.deliveryEngine.getUserTrunk() };
+    void this.lookup!.invoke(search, { handler: this.renderData, context: this });
+  }
+
+  get #waiting(): string {
+    return `${this.getId()}.searching`;
+  }
+
+  /** While the technician waits, there is nothing else to do here than to give up. */
+  protected showSearching(isSearching: boolean, isAwaited = isSearching): void {
+    KLOR.timer.cancelJob(this.#waiting);
+    this.#showTitle(isAwaited ? translate("TODO", "Searching...") : this.#title);
+    this.#searchBar.setHidden(isAwaited);
+    this.list.setHidden(isSearching);
+    this.down("#searchProgress")!.setHidden(!isSearching);
+    this.down("#toolbarCancelButton")!.setDisabled(isAwaited);
+  }
+
+  /** The search goes on, but nobody will see what it finds. */
+  cancelSearch(): void {
+    this.#isCancelled = true;
+    this.showSearching(false);
+    this.#goBackToSearch();
+  }
+
+  renderData(outcome: Outcome): void {
+    if (this.isDestroyed) return;
+    this.list.deselectAll();
+    if (this.#isCancelled) return;
+    this.showSearching(false);
+    if ("error" in outcome) this.#tellFailure();
+    else this.#showRows();
+  }
+
+  /** What was found before stays. */
+  #tellFailure(): void {
+    this.#goBackToSearch();
+    KLOR.Msg.toast({ text: translate("TODO", "The search failed. Please try again.") });
+  }
+
+  #showRows(): void {
+    const rows = this.lookup!.getResultData();
+    this.#searchBar.setFilters(this.lookup!.__lookupData!.advFilters);
+    this.#firstColumn ??= this.#setColumns();
+    const { column, label } = this.#firstColumn;
+    this.list.changeColumn(column, { text: `${label} (${rows.length})` });
+    this.list.getStore()!.loadData(rows);
+    if (!this.#isByKey) return;
+    if (rows.length > 0) this.list.focusRow(0);
+    else this.#searchBar.focusKeyword();
+  }
+
+  #setColumns(): { column: Column; label: string } {
+    const columns = columnsOf(this.lookup!);
+    const bubble = new InfoBubble(this.field);
+    this.list.setColumns([...columns, infoColumn((row, sign) => void bubble.show(String(row.get("Id")), sign))]);
+    return { column: columns[0]!, label: columns[0]!.text! };
+  }
+
+  #goBackToSearch(): void {
+    this.#searchBar.offerSearch();
+    if (this.#isByKey) this.#searchBar.focusKeyword();
+  }
+
+  protected doSelect(row: Model): void {
+    this.done(chosenRecordOf(row));
+  }
+
+  override destroy(): void {
+    KLOR.timer.cancelJob(this.#waiting);
+    super.destroy();
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.LookupView", "dpx.delivery.lookupview", LookupView);

@@ -1,0 +1,58 @@
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { ChosenRecord, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define, type ItemSettings } from "#toolkit/toolkit";
+import { chosenRecordOf, referenceTo } from "./chosen-record.ts";
+import { LookupView } from "./lookup-view.ts";
+
+export interface MultiLookupOptions extends ViewOptions {
+  /** Takes what new lines refer to, and the records themselves, in the order in which they were ticked. */
+  addMultpleNewHandlerCallback(references: Pair[], records: ChosenRecord[]): void;
+}
+
+/** Finds several records at once, one for each new line. */
+export class MultiLookupView extends LookupView {
+  protected override getToolbarItems(): ItemSettings[] {
+    return [
+      ...super.getToolbarItems(),
+      {
+        xtype: "klor.button",
+        itemId: "addSelectedBtn",
+        cls: "x-main-button",
+        docked: "right",
+        text: translate("TODO", "Add Selected"),
+        disabled: true,
+        handler: () => this.addSelected(),
+      },
+    ];
+  }
+
+  protected override getGrid(): ItemSettings {
+    const enable = (grid: KLORGrid) => this.#addButton.setDisabled(grid.getSelectionCount() === 0);
+    return { ...super.getGrid(), mode: "MULTI", checkColumn: true, listeners: { selectionchange: enable } };
+  }
+
+  get #addButton() {
+    return this.down("#addSelectedBtn")!;
+  }
+
+  protected override showSearching(isSearching: boolean, isAwaited = isSearching): void {
+    super.showSearching(isSearching, isAwaited);
+    this.#addButton.setHidden(isAwaited);
+  }
+
+  addSelected(): void {
+    const records = this.list.getSelections().map(chosenRecordOf);
+    const references = records.map((record) => referenceTo(record, this.lookup!));
+    const { addMultpleNewHandlerCallback } = this.getOptions() as MultiLookupOptions;
+    this.done();
+    addMultpleNewHandlerCallback(references, records);
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.MultiLookupView",
+  "dpx.delivery.multilookup",
+  MultiLookupView,
+);

@@ -1,0 +1,40 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { KLORModel, type KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define } from "#toolkit/toolkit";
+
+/** A way to compare a keyword with a record. */
+export class OperatorModel extends KLORModel {
+  static override readonly fields = [
+    { name: "opLabel", type: "string" },
+    { name: "opValue", type: "string" },
+  ];
+}
+
+interface Operator {
+  opValue: SearchOperator;
+  tag: string;
+  text: string;
+  /** What the office calls it in its settings. */
+  setting: string;
+}
+
+const OPERATORS: Operator[] = [
+  { opValue: "contains", tag: "COMM001_TAG013", text: "Contains", setting: "Contains" },
+  { opValue: "sw", tag: "COMM001_TAG015", text: "Starts With", setting: "Starts With" },
+  { opValue: "ew", tag: "COMM001_TAG014", text: "Ends With", setting: "Ends With" },
+  { opValue: "eq", tag: "TODO", text: "Exactly", setting: "Exact Match" },
+];
+
+export function operatorStore(): KLORStore {
+  const data = OPERATORS.map(({ opValue, tag, text }) => ({ opValue, opLabel: translate(tag, text) }));
+  return KLOR.create("klor.store", { model: OperatorModel, data });
+}
+
+/** What the office wants searches to begin with. */
+export function operatorFor(setting: string | undefined): SearchOperator {
+  return OPERATORS.find((operator) => operator.setting === setting)?.opValue ?? "contains";
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.OperatorModel", undefined, OperatorModel);

@@ -1,0 +1,165 @@
+import { KLOR } from "#lib/utils";
+import type { DPXPageReferenceField, Search } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type {
+  LookupFilter,
+  SearchOperator,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { type BoxPanelOptions, KLORHorizPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import type {
+  KLORCheckboxField,
+  KLORPicklistField,
+  KLORTextField,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { define, type ItemSettings } from "#toolkit/toolkit";
+import type { Filter } from "./filter.ts";
+import { operatorStore } from "./operators.ts";
+
+export interface SearchBarOptions extends BoxPanelOptions {
+  /** The field that looks up. */
+  field: DPXPageReferenceField;
+  /** How a search begins. */
+  defaultOperator: SearchOperator;
+}
+
+/**
+ * What a lookup searches for, and how. Fires "search" (bar, whether by a key) when the technician wants an answer, "reset"
+ * when everything is back to the beginning, and "leave" when the keyboard goes on to the rows.
+ */
+export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
+  protected override prepare(settings: SearchBarOptions): SearchBarOptions {
+    const { field, defaultOperator } = settings;
+    return super.prepare({
+      cls: "dpx-search-bar",
+      valign: "middle",
+      ...settings,
+      items: [
+        this.#operator(defaultOperator),
+        this.#keyword(),
+        filterButton(field, () => this.#search()),
+        {
+          xtype: "klor.field.checkbox",
+          itemId: "includeOnline",
+          name: "includeOnline",
+          label: translate("TODO", "Include Online"),
+          listeners: { change: () => this.offerSearch() },
+        },
+        button("searchBtn", "Search", () => this.#search(), { cls: "x-main-button" }),
+        button("resetBtn", "Reset", () => this.#reset(), { hidden: true }),
+      ],
+    });
+  }
+
+  #operator(value: SearchOperator): ItemSettings {
+    return {
+      xtype: "klor.field.picklist",
+      itemId: "operator",
+      ariaLabel: translate("TODO", "Operator"),
+      store: operatorStore(),
+      displayField: "opLabel",
+      valueField: "opValue",
+      value,
+      clearIcon: false,
+      listeners: { change: () => this.offerSearch() },
+    };
+  }
+
+  #keyword(): ItemSettings {
+    const name = translate("TAG0079", "Search");
+    return {
+      xtype: "klor.field.text",
+      itemId: "lookupText",
+      flex: 1,
+      ariaLabel: name,
+      placeHolder: name,
+      changeOnKey: true,
+      enableBarcode: KLOR.getClient().isBarCodeEnabled(),
+      barcodeHandler: () => this.#search(),
+      listeners: {
+        change: () => this.offerSearch(),
+        keyup: (_field: KLORTextField, { key }: KeyboardEvent) => {
+          if (key === "Enter") this.#search(true);
+          if (key === "ArrowDown") this.fire("leave", this);
+        },
+      },
+    };
+  }
+
+  /** Who has a keyboard at hand types at once; on a tablet it would cover the rows. */
+  protected override initialize(): void {
+    super.initialize();
+    this.down<KLORTextField>("#lookupText")!.input.autofocus = KLOR.getClient().isLaptop();
+  }
+
+  getSearch(): Search {
+    const filter = this.down<Filter>("#lookupFilterBtn")!;
+    return {
+      keyword: String(this.down<KLORTextField>("#lookupText")!.getValue() ?? ""),
+      searchOperator: this.down<KLORPicklistField>("#operator")!.getValue() as SearchOperator,
+      bOverrideRelatedLookup: !(this.settings.field.lookupContext && filter.getContextLookupChecked()),
+      filtersToQuery: filter.getFiltersToQuery(),
+      searchOnlineRecord: this.down<KLORCheckboxField>("#includeOnline")!.isChecked(),
+      callType: "DATA",
+    };
+  }
+
+  setFilters(filters: LookupFilter[]): void {
+    this.down<Filter>("#lookupFilterBtn")!.setAdvancedFilters(filters);
+  }
+
+  setConnected(isConnected: boolean): void {
+    const online = this.down<KLORCheckboxField>("#includeOnline")!;
+    if (!isConnected) online.uncheck();
+    online.setDisabled(!isConnected);
+  }
+
+  focusKeyword(): void {
+    this.down<KLORTextField>("#lookupText")!.focus();
+  }
+
+  /** A search that has been answered can only be taken back, until something in it changes. */
+  offerSearch(isOffered = true): void {
+    this.down("#searchBtn")?.setHidden(!isOffered);
+    this.down("#resetBtn")?.setHidden(isOffered);
+  }
+
+  #search(isByKey = false): void {
+    this.offerSearch(false);
+    this.fire("search", this, isByKey);
+  }
+
+  #reset(): void {
+    this.down<KLORTextField>("#lookupText")!.setValue("");
+    this.down<KLORPicklistField>("#operator")!.setValue(this.settings.defaultOperator);
+    this.down<KLORCheckboxField>("#includeOnline")!.uncheck();
+    this.offerSearch();
+    this.fire("reset", this);
+  }
+}
+
+function button(itemId: string, text: string, handler: () => void, more: ItemSettings): ItemSettings {
+  return { xtype: "klor.button", itemId, text: translate("TODO", text), handler, ...more };
+}
+
+function filterButton(field: DPXPageReferenceField, applyFilter: () => void): ItemSettings {
+  const context = field.lookupContextFieldInfo;
+  const value = context && textOf(context.getDataBinding().getValue());
+  return {
+    xtype: "dpx.delivery.lookupfilter",
+    itemId: "lookupFilterBtn",
+    text: translate("TODO", "Filters"),
+    showOverrideContext: field.lookupContext !== undefined,
+    allowOverrideContext: field.bOverrideRelatedLookup,
+    contextLabel: `${translate("TAG008")} ${context?.fieldLabel ?? ""}: ${value}`,
+    advancedFilters: field.getLookupModel().__lookupData?.advFilters ?? [],
+    listeners: { applyFilter },
+  };
+}
+
+/** References are called by their name. */
+function textOf(value: unknown): string {
+  const text = typeof value === "object" && value ? (value as { value?: unknown }).value : value;
+  return String(text ?? "");
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.SearchBar", "dpx.delivery.lookupsearch", SearchBar);
