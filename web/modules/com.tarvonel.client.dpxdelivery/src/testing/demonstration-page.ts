@@ -1,14 +1,5 @@
 import "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { EngineEventBus } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import {
-  type Answer,
-  type Ask,
-  type RequestData,
-  type RequestName,
-  responderOf,
-} from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   FieldMapping,
   PageDescription,
@@ -21,32 +12,9 @@ import { layoutOf, processRows } from "#org/configuration/processes";
 import type { Crm } from "#org/crm/crm";
 import { findObject } from "#org/crm/objects";
 import { describeLayout } from "#org/soap/describe-layout";
-import { DeliveryEngineImpl, DPXPageMetaModel } from "../engine.ts";
+import { DPXPageMetaModel } from "../engine.ts";
+import { AnsweredEngine } from "./answered-engine.ts";
 import { loadModules } from "./modules.ts";
-
-type Answering<Name extends RequestName> = (ask: Ask<Name>) => Answer<Name> | PromiseLike<Answer<Name>>;
-
-/** An engine whose requests the test answers. */
-export class AnsweredEngine extends DeliveryEngineImpl {
-  readonly #bus = new EngineEventBus("TEST");
-  readonly #answers = new Map<RequestName, unknown>();
-
-  override getEventBus(): EngineEventBus {
-    return this.#bus;
-  }
-
-  /** In the place of an earlier answer. */
-  answer<Name extends RequestName>(name: Name, answering: Answering<Name>): void {
-    if (!this.#answers.has(name)) {
-      this.#bus.bind(name, async ({ data }: Event<RequestData<Name>>) => {
-        const { result, fault } = responderOf(data!.responder);
-        const answer = this.#answers.get(name) as Answering<Name>;
-        await Promise.resolve(data!.request).then(answer).then(result, fault);
-      });
-    }
-    this.#answers.set(name, answering);
-  }
-}
 
 /** A page of the demonstration org, without a database below it or a screen above. */
 export async function openDemonstrationPage(

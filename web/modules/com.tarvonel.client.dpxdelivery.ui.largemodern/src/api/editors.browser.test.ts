@@ -1,0 +1,140 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import type { EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { type FieldOnPage, showPage } from "../testing/page-on-screen.ts";
+import type { FieldEditor } from "./field-taps.ts";
+
+afterEach(clearScreen);
+
+type Page = Awaited<ReturnType<typeof showPage>>["page"];
+
+const editor = (page: Page, name: string) =>
+  page.down<FieldEditor & { getReadOnlyValue(): unknown }>(`#field_${name}`)!;
+const choices = (...values: string[]) => values.map((value) => ({ value, label: `${value}.` }));
+
+async function choose(field: FieldEditor, label: string): Promise<void> {
+  await userEvent.click(field.focusElement);
+  const option = [...document.querySelectorAll<HTMLElement>("[role=option]")].find(
+    (each) => each.checkVisibility() && each.textContent?.trim() === label,
+  );
+  await userEvent.click(option!);
+}
+
+it("makes the editor that fits the type and the length of a field", async () => {
+  const fields: [FieldOnPage, string][] = [
+    [{ name: "A", length: 34 }, "dpx.field.text"],
+    [{ name: "B", length: 35 }, "dpx.field.textarea"],
+    [{ name: "C", length: 250 }, "dpx.field.textarea"],
+    [{ name: "D", length: 251 }, "dpx.field.textareaextended"],
+    [{ name: "E", length: 20, dataType: "textarea" }, "dpx.field.text"],
+    [{ name: "F", dataType: "hologram" }, "dpx.field.text"],
+    [{ name: "G", dataType: "multipicklist" }, "dpx.field.multipicklist"],
+  ];
+  const { page } = await showPage({
+    fields: [{ name: "Secret", accessible: false }, ...fields.map(([field]) => field)],
+  });
+  expect(editor(page, "Secret")).toBeUndefined();
+  expect(fields.map(([{ name }]) => editor(page, name).xtype)).toEqual(fields.map(([, type]) => type));
+});
+
+it("offers what goes with another field, and brings a choice back when it is possible again", async () => {
+  const dependent = (value: string) => [{ fieldAPIName: "Purpose", value }];
+  const types = choices("Repair", "Check").map((choice, at) => ({
+    ...choice,
+    dependendPicklist: dependent(["0;1", "1;2"][at]!),
+  }));
+  const { page, data } = await showPage({
+    fields: [
+      { name: "Type", dataType: "picklist", picklistValues: types },
+      {
+        name: "Purpose",
+        dataType: "picklist",
+        picklistValues: choices("Leak", "Noise", "Yearly"),
+        dependentPicklist: true,
+        controllerName: "Type",
+      },
+    ],
+    record: { Type: "Repair", Purpose: "Leak" },
+  });
+  const [type, purpose] = [editor(page, "Type"), editor(page, "Purpose")];
+  const held = () => (data.getHeldValue("Purpose") as { key: string }).key;
+  expect(held()).toBe("Leak");
+  await choose(type, "Check.");
+  expect([held(), purpose.getDisabled()]).toEqual(["", false]);
+  await choose(type, "Repair.");
+  expect(held()).toBe("Leak");
+  await choose(purpose, "Noise.");
+  await choose(type, "Check.");
+  expect(held()).toBe("Noise");
+  await choose(type, "");
+  expect(purpose.getDisabled()).toBe(true);
+});
+
+it("marks what can't be saved until it is mended, and leaves alone what nobody can change", async () => {
+  const { page, data } = await showPage({
+    fields: [
+      { name: "Status", label: "Status", dataType: "picklist", picklistValues: choices("Open"), nillable: false },
+      { name: "Mail", label: "Mail", dataType: "email" },
+      { name: "Number", nillable: false, updateable: false },
+    ],
+    record: { Mail: "anna@dairy" },
+  });
+  const errors = () => data.readBindings(true).errors.map(({ message }) => message);
+  const marked = () => [...page.element.querySelectorAll(".x-invalid label")].map(({ textContent }) => textContent);
+  expect(errors()).toEqual(["The field Status is required", "The field Mail is invalid"]);
+  expect(marked()).toEqual(["Status", "Mail"]);
+  await choose(editor(page, "Status"), "Open.");
+  await userEvent.fill(editor(page, "Mail").focusElement, "anna@dairy.example");
+  await userEvent.tab();
+  expect(marked()).toEqual([]);
+  expect(errors()).toEqual([]);
+});
+
+it("runs the event of a check box when the technician ticks it, and not when the record is shown", async () => {
+  const event = {
+    Id: "E",
+    ZAVAZ__Event_Type__c: "Field Change",
+    ZAVAZ__Event_Call_Type__c: "JAVASCRIPT",
+  } as EventRecord;
+  const { page, engine } = await showPage({
+    fields: [{ name: "Down", dataType: "boolean", fieldEvents: [event] }],
+    record: { Down: true },
+  });
+  const invoke = vi.fn(() => undefined);
+  engine.answer("DPXDELIVERY.INVOKE_EVENTS", invoke);
+  const down = editor(page, "Down");
+  expect(down.getValue()).toBe(true);
+  await userEvent.click(down.focusElement);
+  await vi.waitFor(() => expect(invoke).toHaveBeenCalledOnce());
+});
+
+it("opens one dialog at a time", async () => {
+  const { page, view } = await showPage({
+    fields: [
+      { name: "Contact", dataType: "reference" },
+      { name: "Problem", length: 1000 },
+    ],
+    record: { Contact: { key: "003", value: "Anna" }, Problem: "<b>Leaks</b>" },
+  });
+  await userEvent.click(editor(page, "Contact").focusElement);
+  await userEvent.click(editor(page, "Problem").element.querySelector(".dpx-readonly-label")!);
+  expect(view.opened.map(({ view }) => view)).toEqual(["lookup"]);
+  view.comeBack();
+  await userEvent.click(editor(page, "Problem").element.querySelector(".dpx-readonly-label")!);
+  expect(view.opened[1]).toMatchObject({ view: "edittext", options: { text: "<b>Leaks</b>", maxLength: 1000 } });
+});
+
+it("leads from a page to the records that are on the device", async () => {
+  const { page } = await showPage({
+    type: "VIEW RECORD",
+    fields: ["Account", "Case", "New"].map((name) => ({ name, dataType: "reference" })),
+    record: {
+      Account: { key: "001", value: "Dairy" },
+      Case: { key: "500", value: "00001031", isNameSyncData: true },
+      New: { key: "a0W_local_1", value: "" },
+    },
+  });
+  const links = [...page.element.querySelectorAll(".klor-lookup-navigate a")].map(({ textContent }) => textContent);
+  expect(links).toEqual(["Dairy", "a0W_local_1"]);
+});

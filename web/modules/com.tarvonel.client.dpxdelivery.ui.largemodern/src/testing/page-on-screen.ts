@@ -1,0 +1,100 @@
+import { KLOR } from "#lib/utils";
+import { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { AnsweredEngine } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/answered-engine";
+import { loadModules } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/modules";
+import type {
+  EventRecord,
+  ProcessType,
+  RecordType,
+  TransactionDescribe,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { type Component, create, viewport } from "#toolkit/toolkit";
+import { type DeliveryDetails, TransactionView } from "../api.ts";
+
+/** A field as the org describes it, and as the page has it. */
+export interface FieldOnPage extends Partial<Omit<TransactionField, "accessible">> {
+  name: string;
+  accessible?: boolean;
+  fieldEvents?: EventRecord[];
+}
+
+interface Section {
+  title: string;
+  fields: FieldOnPage[];
+  detail?: object;
+}
+
+interface Page {
+  /** The fields of a single section, or several. */
+  fields?: FieldOnPage[];
+  sections?: Section[];
+  record?: Record<string, unknown>;
+  recordTypes?: RecordType[];
+  type?: ProcessType;
+}
+
+/** Keeps in mind what it should have opened. */
+export class OpeningView extends TransactionView {
+  readonly opened: { view?: string; options?: Record<string, unknown> }[] = [];
+
+  override showViewInDialog(dialog: OpeningView["opened"][number]): void {
+    this.opened.push(dialog);
+  }
+
+  /** As when the dialog has closed. */
+  comeBack(): void {
+    this.fire("klor-unmasked", this);
+  }
+}
+
+/** Shows a page with fields of the test's own. */
+export async function showPage({ fields = [], sections, record = {}, recordTypes = [], type }: Page) {
+  KLOR.getLoggingService().setTargetSettings({});
+  loadModules();
+  prepareWidgets(true);
+  KLOR.OrgNamespace = "ZAVAZ";
+  const shown = sections ?? [{ title: "Order", fields }];
+  const engine = new AnsweredEngine();
+  const described = shown.flatMap((section) => section.fields).map((field) => ({ ...DESCRIBED, ...field }));
+  engine.answer("DPXDELIVERY.DESCRIBE_OBJECT", () => ({ fields: described }) as unknown as TransactionDescribe);
+  engine.answer("DPXDELIVERY.GET_RECORD_TYPES", () => recordTypes);
+  const layout = {
+    response: { dpxProcessType: type ?? ("STANDALONE EDIT" as const), stringMap: [] },
+    processTitle: "Edit",
+    page: {
+      header: {
+        hdrLayoutId: "HL",
+        headerLayout: { Id: "HL", ZAVAZ__Object_Name__c: "Order" },
+        pageEvents: [],
+        buttons: [],
+        sections: shown.map(({ title, fields, detail }, at) => ({
+          sectionDetail: { Id: `S${at}`, ZAVAZ__Title__c: title, ZAVAZ__Sequence__c: at + 1, ...detail },
+          fields: fields.map(({ name, fieldEvents = [] }) => ({
+            fieldDetail: { Id: name, ZAVAZ__Field_API_Name__c: name },
+            fieldEvents,
+          })),
+        })),
+      },
+      details: [],
+    },
+  };
+  const model = new DPXPageMetaModel(layout, {}, engine);
+  await model.initialize();
+  const view = OpeningView.create({ deliveryEngine: engine, options: {} });
+  const isReadOnly = type === "VIEW RECORD";
+  const settings = { view, deliveryEngine: engine, readOnly: isReadOnly, model };
+  const page = create<DeliveryDetails & Component>("dpx.delivery.sections", settings);
+  view.add(page);
+  viewport().add(view as unknown as Component);
+  const values = Object.entries(record).map(([name, value]) => {
+    const pair = typeof value === "object" && value ? value : { key: value, value };
+    return [name, { fieldvalue: pair }];
+  });
+  model.getDataModel().setData(new DPXDeliveryData({ pageDataSet: { sobjectinfo: Object.fromEntries(values) } }), true);
+  return { engine, model, data: model.getDataModel(), view, page };
+}
+
+const DESCRIBED = { dataType: "string", accessible: true, updateable: true, nillable: true, picklistValues: [] };
