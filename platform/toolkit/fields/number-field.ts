@@ -53,11 +53,20 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (precision > 0 && this.getStepValue() === undefined) this.input.step = "any";
   }
 
-  /** A number that can't be changed reads like any other number on the screen. */
+  protected override initialize(): void {
+    super.initialize();
+    const show = () => !this.#isInvalid && this.showValue(this.getRawValue());
+    this.input.addEventListener("blur", show, { signal: this.lifetime });
+  }
+
+  /** Shows all decimals, unless somebody is typing. What can't be changed reads like any other number on the screen. */
   protected override showValue(value: unknown): void {
     const isFixed = this.getDisabled() === true;
     this.input.type = isFixed ? "text" : this.getInputType()!;
-    super.showValue(isFixed ? this.getReadOnlyValue(this.getValue()) : value);
+    const number = this.getValue();
+    const isTyped = document.activeElement === this.input;
+    if (isFixed) super.showValue(this.getReadOnlyValue(number));
+    else super.showValue(isTyped || typeof number !== "number" ? value : number.toFixed(this.getPrecision()));
   }
 
   protected override updateDisabled(disabled: boolean): void {

@@ -180,6 +180,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   protected doClearIconTapWrap(): false | undefined {
     if (this.#saved) {
       this.restoreCurrentValue();
+      this.hideUndoIcon();
       this.showClearIcon();
       return false;
     }

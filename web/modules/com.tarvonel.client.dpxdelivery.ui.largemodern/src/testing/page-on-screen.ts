@@ -10,7 +10,7 @@ import type {
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { prepareToolkit } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { type Component, create, viewport } from "#toolkit/toolkit";
 import { type DeliveryDetails, TransactionView } from "../api.ts";
 
@@ -54,7 +54,7 @@ export class OpeningView extends TransactionView {
 export async function showPage({ fields = [], sections, record = {}, recordTypes = [], type }: Page) {
   KLOR.getLoggingService().setTargetSettings({});
   loadModules();
-  prepareWidgets(true);
+  prepareToolkit();
   KLOR.OrgNamespace = "ZAVAZ";
   const shown = sections ?? [{ title: "Order", fields }];
   const engine = new AnsweredEngine();

@@ -81,7 +81,7 @@ describe("every field", () => {
     await userEvent.click(button);
     expect(field.getValue()).toBe("");
     await userEvent.click(button);
-    expect(field.getValue()).toBe("Pump");
+    expect([field.getValue(), button.ariaLabel]).toEqual(["Pump", "Clear"]);
     await userEvent.click(button);
     await userEvent.type(field.input, "V");
     await userEvent.click(button);

@@ -7,12 +7,17 @@ import { type Component, create, isKnown, viewport } from "#toolkit/toolkit";
 
 const TRANSLATIONS = "com.tarvonel.client.ui.components.modern.impl.TranslationService";
 
-/** Makes a bare page ready for widgets: what the modules of the product do at their start. Some tests load modules themselves. */
-export function prepareWidgets(hasTranslations = false): void {
+/** Makes a bare page ready for widgets: what the modules of the product do at their start. */
+export function prepareWidgets(): void {
+  if (KLOR.getCreateHelper("klor.button")) return;
+  prepareToolkit();
+  KLOR.getClient().registerService(new Service(undefined as never, "com.tarvonel.client.translation", TRANSLATIONS));
+}
+
+/** The same for tests that load modules, which bring their translations. */
+export function prepareToolkit(): void {
   if (KLOR.getCreateHelper("klor.button")) return;
   KLOR.registerCreateHelper({ canCreate: isKnown, doCreate: (name, settings) => create(name, settings as object) });
-  const translations = new Service(undefined as never, "com.tarvonel.client.translation", TRANSLATIONS);
-  if (!hasTranslations) KLOR.getClient().registerService(translations);
   wearLook();
 }
 
