@@ -25,9 +25,9 @@ export async function runCustomStep(step: TappedStep, dataAccessKey: () => strin
   try {
     return await run(step, dataAccessKey);
   } catch (reason) {
+    if ((reason as Partial<StepFailure>).text) throw reason;
     logger().error(reason);
-    const { text = "Unknown Exception during WS call.", type = "INFO" } = reason as Partial<StepFailure>;
-    throw failure(text, type);
+    throw failure("Unknown Exception during WS call.", "INFO");
   }
 }
 
