@@ -251,6 +251,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     const opener = this.#rootView;
     this.#rootView = undefined;
     for (const unbind of this.#unbind.splice(0)) unbind();
+    this.#dialog?.hide(); // as long as the keyboard is in it, that goes back to where it came from
     super.destroy();
     this.#dialog?.destroy();
     if (opener && !opener.isDestroyed) opener.fire("klor-unmasked", opener);

@@ -27,6 +27,9 @@ export interface SearchBarOptions extends BoxPanelOptions {
  * when everything is back to the beginning, and "leave" when the keyboard goes on to the rows.
  */
 export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
+  /** In the keyword. The key that opened the dialog may be released there, too. */
+  #pressedKey?: string;
+
   protected override prepare(settings: SearchBarOptions): SearchBarOptions {
     const { field, defaultOperator } = settings;
     return super.prepare({
@@ -77,18 +80,24 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
       barcodeHandler: () => this.#search(),
       listeners: {
         change: () => this.offerSearch(),
-        keyup: (_field: KLORTextField, { key }: KeyboardEvent) => {
-          if (key === "Enter") this.#search(true);
-          if (key === "ArrowDown") this.fire("leave", this);
-        },
+        keyup: (_field: KLORTextField, { key }: KeyboardEvent) => this.#release(key),
       },
     };
   }
 
-  /** Who has a keyboard at hand types at once; on a tablet it would cover the rows. */
   protected override initialize(): void {
     super.initialize();
-    this.down<KLORTextField>("#lookupText")!.input.autofocus = KLOR.getClient().isLaptop();
+    const { input } = this.down<KLORTextField>("#lookupText")!;
+    // who has a keyboard at hand types at once; on a tablet it would cover the rows
+    input.autofocus = KLOR.getClient().isLaptop();
+    input.addEventListener("keydown", ({ key }) => (this.#pressedKey = key), { signal: this.lifetime });
+  }
+
+  #release(key: string): void {
+    if (key !== this.#pressedKey) return;
+    this.#pressedKey = undefined;
+    if (key === "Enter") this.#search(true);
+    if (key === "ArrowDown") this.fire("leave", this);
   }
 
   getSearch(): Search {
