@@ -213,9 +213,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   /** The tab key comes to the row where it was last, else to the first in view. */
   #tabStopIn(rows: DrawnRow[]): number | undefined {
-    const top = this.viewElement.scrollTop;
     const last = rows.find(({ index }) => index === this.#focusedRow);
-    return (last ?? rows.find(({ start = top }) => start >= top) ?? rows[0])?.index;
+    if (last || rows[0]?.start === undefined) return (last ?? rows[0])?.index;
+    const top = this.viewElement.scrollTop; // to ask for it has the page laid out
+    return (rows.find(({ start }) => start! >= top) ?? rows[0]).index;
   }
 
   #rememberFocus(event: FocusEvent): void {

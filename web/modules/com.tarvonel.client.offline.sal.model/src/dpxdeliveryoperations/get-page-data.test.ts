@@ -7,7 +7,7 @@ import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import type { Row } from "../tables.ts";
 import { DPXTargetRecord, type PageLayout } from "../targetrecord.ts";
-import { Data, Expressions, type RecordData, SyncData } from "../utils.ts";
+import { Cache, Data, Expressions, type RecordData, SyncData } from "../utils.ts";
 import { GetPageData } from "./get-page-data.ts";
 import type { PageDataQuestion } from "./requests.ts";
 
@@ -311,6 +311,7 @@ it.each([
   ["whose lines can't be read", "WO_VIEW", FULL_ORDER, `FROM \`${LINE}\``, "The device is busy"],
   ["whose process can't be read", "WO_VIEW", FULL_ORDER, "FROM SFProcess", "The device is busy"],
 ])("says why there is no data: %s", async (_, processId, recordId, refused, error) => {
+  Cache.resetAllJSCaches();
   if (refused) device.refused = refused;
   const data = await open(processId, recordId);
   expect([data.getError(), linesOf(data)]).toEqual([error, []]);

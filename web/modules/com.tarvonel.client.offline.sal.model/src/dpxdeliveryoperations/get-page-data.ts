@@ -9,7 +9,7 @@ import type { PageRecords, PageRequest } from "./page-data/page-records.ts";
 import { editRecord, showRecord } from "./page-data/stored-records.ts";
 import { pageFrame } from "./page-frame.ts";
 import type { ProcessType } from "./page-layout.ts";
-import { readTransaction } from "./process-components.ts";
+import { getTransaction } from "./process-components.ts";
 
 type Question = Ask<"DPXDELIVERY.GET_PAGEDATA">;
 
@@ -36,7 +36,7 @@ const SYNC = "SYNC";
 export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
   protected override async perform(question: Question): Promise<DPXDeliveryData> {
     const { processId, requesterId } = question;
-    const { process, components, stringMap } = await readTransaction(processId);
+    const { process, components, stringMap } = await getTransaction(processId);
     const type = requesterId === SYNC ? "VIEW RECORD" : (process.process_type as ProcessType);
     const isMade = Boolean(question.targetId) && MAKES_RECORDS.includes(type);
     const way = isMade ? showRecord : ways[type];

@@ -47,19 +47,16 @@ export interface Transaction extends ProcessComponents {
 
 const TRANSACTIONS = "DPXDELIVERY.Transactions";
 
-/** Reads it for a page that opens, whose saves and new lines find it in memory. */
-export async function readTransaction(processId = ""): Promise<Transaction> {
+/** Pages that open, their saves and their new lines all need it. It is read once for each configuration. */
+export async function getTransaction(processId = ""): Promise<Transaction> {
+  registerJSCache(TRANSACTIONS, 20);
+  const known = readFromJSCache<Transaction>(TRANSACTIONS, processId);
+  if (known) return known;
   const [[process], components] = await Promise.all([getProcess({ processId }), getProcessComponents({ processId })]);
   if (!process) throw new Error(`There is no process ${processId} with a header on this device`);
   const transaction = { process, ...components };
-  registerJSCache(TRANSACTIONS, 20);
   writeToJSCache(TRANSACTIONS, processId, transaction);
   return transaction;
-}
-
-export async function getTransaction(processId = ""): Promise<Transaction> {
-  registerJSCache(TRANSACTIONS, 20);
-  return readFromJSCache<Transaction>(TRANSACTIONS, processId) ?? readTransaction(processId);
 }
 
 /** Reads what a process works on, in the order of the configuration. */

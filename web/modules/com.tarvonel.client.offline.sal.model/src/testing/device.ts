@@ -7,6 +7,7 @@ import { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { AbstractClient, type Command } from "../nativeservice.ts";
 import type { TableName } from "../tables.ts";
+import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { SetupTableIdPrefixExtension, SetupTableInDBExtension } from "../utils/meta-data/object-maps.ts";
 import { insertInto, type Values } from "../utils/statements.ts";
 import type { UserInfo } from "../utils.ts";
@@ -53,7 +54,9 @@ export class TestDevice {
     await new SetupTableIdPrefixExtension().perform();
   }
 
+  /** Changes what is stored, as a sync would: nobody may go on with what they have read before. */
   run(statement: string): void {
+    resetAllJSCaches();
     this.#database.run([{ text: statement }], true);
   }
 

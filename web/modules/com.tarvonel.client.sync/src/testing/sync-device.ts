@@ -9,6 +9,7 @@ import { KLOR } from "#lib/utils";
 import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { DeviceFiles, type FileCommand } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device-files";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import {
   CacheObjectsWithViewProcessesExtension,
   CacheRecordTypeIdsExtension,
@@ -95,7 +96,9 @@ export class SyncDevice {
     });
   }
 
+  /** Changes what is stored, as somebody else would: nobody may go on with what they have read before. */
   run(statement: string): void {
+    resetAllJSCaches();
     this.#database.run([{ text: statement }], true);
   }
 

@@ -39,7 +39,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     label.addEventListener("keydown", (event) => event.key === "Enter" && this.onreadonlytap(), {
       signal: this.lifetime,
     });
-    const observer = new ResizeObserver(() => this.#showLink());
+    const observer = new ResizeObserver(() => showLinkSoon(this));
     observer.observe(label);
     this.lifetime.addEventListener("abort", () => observer.disconnect());
     this.updateReadonlyUI();
@@ -66,18 +66,37 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
       text: breakable(escapeMarkup(String(text ?? ""))) || "&nbsp;",
     });
     label.classList.toggle("klor-empty-editor", (this.getValue() ?? "") === "");
-    this.#showLink();
+    showLinkSoon(this);
   }
 
-  #showLink(): void {
+  /** Whether there is more text than the label can show. */
+  get isCut(): boolean {
     const label = this.__readOnlyLabel;
-    const link = label?.querySelector<HTMLElement>(".klor-editor-link");
-    if (label && link) link.style.display = label.clientHeight < label.scrollHeight ? "block" : "none";
+    return Boolean(label) && label!.clientHeight < label!.scrollHeight;
+  }
+
+  showLink(isCut: boolean): void {
+    const link = this.__readOnlyLabel?.querySelector<HTMLElement>(".klor-editor-link");
+    if (link) link.style.display = isCut ? "block" : "none";
   }
 
   override onreadonlytap(): void {
     this.fire("onreadonlytap", this);
   }
+}
+
+const unmeasured = new Set<KLORTextAreaFieldExtended>();
+
+/** All texts are measured together before the next frame: each by itself would have the whole page laid out anew. */
+function showLinkSoon(field: KLORTextAreaFieldExtended): void {
+  if (unmeasured.size === 0) requestAnimationFrame(showLinks);
+  unmeasured.add(field);
+}
+
+function showLinks(): void {
+  const measured = [...unmeasured].map((field) => [field, field.isCut] as const);
+  unmeasured.clear();
+  for (const [field, isCut] of measured) field.showLink(isCut);
 }
 
 /** Lets a long address break: a space after some thirty characters, at the end of a word. */

@@ -51,11 +51,12 @@ export function loadExpressionIntoCache(request: {
 
 async function judge(request: EvaluateRequest): Promise<Verdict[]> {
   const { recordId, processId, returnMessage } = request;
-  const data = recordId ? await getRecord({ Id: recordId }) : request.data;
+  const expressionId = request.expressionId || (processId && (await getProcess({ processId }))[0]?.expression_id);
+  const isOpen = !expressionId && Boolean(processId);
+  const data = recordId && !isOpen ? await getRecord({ Id: recordId }) : request.data;
   const records = Array.isArray(data) ? data : [data ?? {}];
   if (records.length === 0) return [];
-  const expressionId = request.expressionId || (processId && (await getProcess({ processId }))[0]?.expression_id);
-  if (!expressionId && processId) return records.map(() => (returnMessage ? { result: true } : true));
+  if (isOpen) return records.map(() => (returnMessage ? { result: true } : true));
   if (!expressionId) logger().error("Expression evaluate with no expressionId or valid processId failed");
 
   try {

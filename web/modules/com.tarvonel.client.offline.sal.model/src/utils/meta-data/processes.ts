@@ -1,6 +1,7 @@
 /** Which configured transactions there are, and which of them a record qualifies for. */
 import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { readObjectFromDBCache, writeToDBCache } from "../cache/table-cache.ts";
 import { getRecord } from "../data/read-record.ts";
 import { evaluate } from "../expressions/evaluate.ts";
@@ -52,19 +53,26 @@ export const FROM_PROCESSES = `FROM SFProcess
 /** Of a `Process`. */
 export const PROCESS_COLUMNS = "SFProcess.*, SFProcessComponent.object_name AS target_object_name, expression_id";
 
+const CACHE = "Processes";
+
+/** Every page that opens asks for its process several times: it is read once for each configuration. */
 export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings[]> {
   request.componentType ??= "TARGET";
   const { processId, salesforceProcessId, componentType, onSuccess, onError } = request;
   const [column, id] = salesforceProcessId
     ? ["process_id", salesforceProcessId]
     : ["process_unique_id", processId ?? ""];
+  registerJSCache(CACHE, 50);
+  const key = [componentType, column, id].join();
+  const known = !onSuccess && readFromJSCache<ProcessWithMappings[]>(CACHE, key);
+  if (known) return new Deferred<ProcessWithMappings[]>().resolve(known).promise();
   return execQuery<ProcessWithMappings>({
     query: `SELECT ${PROCESS_COLUMNS}, value_mapping_id, object_mapping_id ${FROM_PROCESSES}
       WHERE component_type = ? AND SFProcess.${column} = ?`,
     queryBinds: [componentType, id],
     onSuccess,
     onError,
-  });
+  }).done((rows) => writeToJSCache(CACHE, key, rows));
 }
 
 /** Answers nothing where everything qualifies. */
