@@ -7,6 +7,7 @@ import { measureInitialSync } from "./initial-sync.ts";
 import { measureRecords } from "./records.ts";
 import { measureRestart } from "./restart.ts";
 import { measureRules } from "./rules.ts";
+import { measureScreens } from "./screens.ts";
 import { measureStart } from "./start.ts";
 import { measureTransactions } from "./transactions.ts";
 import { measureUpload } from "./upload.ts";
@@ -26,6 +27,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   records: measureRecords,
   rules: measureRules,
   transactions: measureTransactions,
+  screens: measureScreens,
   sync: measureInitialSync,
   upload: measureUpload,
   files: measureFiles,

@@ -25,7 +25,8 @@ declare global {
 /** A work order with many lines, opened and saved as a page does it, against the statements that read and write its rows. */
 export function measureTransactions(): Promise<Measurement[]> {
   return onTablet(async (page) => {
-    await page.evaluate(openOrder, LINES);
+    await page.evaluate(giveLines, LINES);
+    await page.evaluate(openOrder);
     const opened = async () => (await page.evaluate(load)) / (await page.evaluate(readPlainly, HEADER));
     const saved = async () => (await page.evaluate(save, CHANGED)) / (await page.evaluate(writePlainly, CHANGED));
     return [
@@ -35,8 +36,8 @@ export function measureTransactions(): Promise<Measurement[]> {
   });
 }
 
-/** Gives the order its lines, all like its first one, and opens it. */
-async function openOrder(lines: number): Promise<void> {
+/** Gives the order its lines, all like its first one. */
+export async function giveLines(lines: number): Promise<void> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [first] = await execQuery({
     query: "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE Id = 'a0L000000000001EAA'",
@@ -49,6 +50,9 @@ async function openOrder(lines: number): Promise<void> {
       SELECT 'a0Lbench' || (1000000000 + n), ${columns} FROM line, ZAVAZ__Service_Order_Line__c
       WHERE Id = 'a0L000000000001EAA'`,
   });
+}
+
+async function openOrder(): Promise<void> {
   globalThis.openedOrder = new com.tarvonel.client.dpxdelivery.engine.DeliveryEngineImpl();
   await openedOrder.initAsync({ handler: () => undefined });
   const bus = openedOrder.getEventBus();
