@@ -252,6 +252,16 @@ describe("a step of the technician's own work", () => {
     expect(launchConsoleApp).not.toHaveBeenCalled();
   });
 
+  it("says why the record is not ready for a document", async () => {
+    const showMessage = vi.fn();
+    Object.assign(technician.device.application, { getApplicationMessageUIHandler: () => ({ showMessage }) });
+    technician.device.run(`UPDATE SFProcessComponent SET expression_id = 'EXP_CLOSED' WHERE Id = 'C_WO_REPORT'`);
+    await tap(ORDER, "Service report");
+    const text = expect.stringContaining("does not meet the qualification criteria");
+    await vi.waitFor(() => expect(showMessage).toHaveBeenCalledWith({ type: "ERROR", text }));
+    expect(launchConsoleApp).not.toHaveBeenCalled();
+  });
+
   it("says that its process is not on the device", async () => {
     technician.device.run("DELETE FROM SFProcess WHERE process_unique_id IN ('WO_EDIT', 'WO_REPORT')");
     for (const name of ["Edit work order", "Service report"]) {

@@ -1,13 +1,14 @@
 /** Steps that make a document for the record: by a report of the device where it has one, else on a page of its own. */
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
 import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
+import type { Qualification } from "../impl/platform-specifics.ts";
 import { Facade, File } from "../nativeservice.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { addFile } from "../utils/new-files.ts";
 import { logger } from "../utils/query.ts";
 import { storeAttachment } from "../utils/store-attachment.ts";
-import { Attachments, type CopiedFile, Data, Expressions, MetaData, type OfflineRecord } from "../utils.ts";
+import { Attachments, type CopiedFile, Data, MetaData, type OfflineRecord } from "../utils.ts";
 import { chooseDocument } from "./choose-document.ts";
 import { orNone } from "./or-none.ts";
 import { failure, processNotFound, tell } from "./step-failure.ts";
@@ -37,16 +38,17 @@ export async function openDocument(step: TappedStep): Promise<void> {
 }
 
 /** Tells the technician why, if the record isn't ready for the document. */
-async function isQualified(record: OfflineRecord, { expression_id: expressionId }: ProcessWithMappings) {
-  if (!expressionId) return true;
-  const [verdict] = await Expressions.evaluate({ expressionId, data: record, returnMessage: true });
-  const { result, message } = verdict as { result: boolean; message?: string };
-  if (!result) {
+async function isQualified(record: OfflineRecord, { process_unique_id }: ProcessWithMappings): Promise<boolean> {
+  const pages = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
+  const { isQualified, errorMessage = "" } = await new Promise<Qualification>((answer) =>
+    pages.getQualificationInfo(null, record, process_unique_id, answer),
+  );
+  if (!isQualified) {
     getConsole()!
       .getApplicationMessageUIHandler()
-      .showMessage({ type: "ERROR", text: escapeMarkup(message ?? "") });
+      .showMessage({ type: "ERROR", text: escapeMarkup(errorMessage) });
   }
-  return result;
+  return isQualified;
 }
 
 /** The path of the report; nothing where the device makes none. */

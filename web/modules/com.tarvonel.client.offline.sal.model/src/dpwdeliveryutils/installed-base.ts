@@ -1,9 +1,10 @@
 /** What a menu offers differently where the explorer of the installed base is there: machines are then changed in it. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
+import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { getTranslations } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { execQuery, type OfflineRecord } from "../utils.ts";
 import type { Wizard, WizardStep } from "./find-wizards.ts";
 import { orNone } from "./or-none.ts";
@@ -55,13 +56,13 @@ export function installedProductsOf(record: DataRecord): string[] {
   const products = record
     .getFieldsByType("reference")
     .filter(({ referenceTo }) => referenceTo?.includes(packageName("Installed_Product__c")))
-    .map(({ name }) => storedPart(record[name]));
-  return [...new Set(products.filter(Boolean).map(String))];
+    .map(({ name }) => String(storedPart(record[name]) ?? ""));
+  return [...new Set(products.filter(Boolean).map(currentIdOf))];
 }
 
 function withLines(record: OfflineRecord): DataRecord[] {
   const lines = Object.values(record.details ?? {}).flatMap((section) => section.lines);
-  return [record, ...(lines as DataRecord[])];
+  return [record, ...lines.filter((line) => line instanceof DataRecord)];
 }
 
 function wizardFor(process_id: string, isEnabled: boolean): Wizard {
