@@ -1,5 +1,6 @@
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type { DPXPageReferenceField, FieldOwner } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { referenceTo } from "../lookupview/chosen-record.ts";
 
 /** Puts what a dialog over a page has answered into the field for which it was opened. */
 export function takeDialogAnswer(
@@ -15,7 +16,6 @@ export function takeDialogAnswer(
 
 /** The chosen record also fills the fields that are mapped from it. */
 function takeChoice(field: DPXPageReferenceField, chosen: Record<string, unknown>): void {
-  const value = chosen[field.getLookupModel().getDefaultColumnName()] || chosen[field.nameFieldName];
-  field.getDataBinding().setValue({ key: chosen["Id"], value });
+  field.getDataBinding().setValue(referenceTo(chosen, field));
   field.owner.executeFieldMappings(field, chosen);
 }

@@ -1,4 +1,4 @@
-import type { ChosenRecord, DPXPageLookupModel, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { ChosenRecord, DPXPageReferenceField, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { Model } from "#toolkit/toolkit";
 
@@ -15,8 +15,8 @@ export function chosenRecordOf(row: Model): ChosenRecord {
 }
 
 /** What a field holds that refers to the record. One without a name that only this device knows is called by its id. */
-export function referenceTo(record: ChosenRecord, lookup: DPXPageLookupModel): Pair {
+export function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
   const id = String(record["Id"]);
-  const name = record[lookup.getDefaultColumnName()] ?? record[lookup.getNameColumnName()] ?? translate("TAG031");
-  return { key: id, value: name === "" && id.includes("_local_") ? id : name };
+  const name = record[field.getLookupModel().getDefaultColumnName()] || record[field.nameFieldName];
+  return { key: id, value: name || translate("TAG031") || (id.includes("_local_") ? id : "") };
 }

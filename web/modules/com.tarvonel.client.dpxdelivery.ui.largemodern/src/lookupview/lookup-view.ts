@@ -152,6 +152,7 @@ export class LookupView extends TransactionView {
   protected doLookup(isAwaited = false, isByKey = false): void {
     this.#isCancelled = false;
     this.#isByKey = isByKey;
+    this.list.deselectAll();
     KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showSearching(true, isAwaited));
     const search = { ...this.#searchBar.getSearch(), userTrunk: this.deliveryEngine.getUserTrunk() };
     void this.lookup!.invoke(search, { handler: this.renderData, context: this });
@@ -179,9 +180,7 @@ export class LookupView extends TransactionView {
   }
 
   renderData(outcome: Outcome): void {
-    if (this.isDestroyed) return;
-    this.list.deselectAll();
-    if (this.#isCancelled) return;
+    if (this.isDestroyed || this.#isCancelled) return;
     this.showSearching(false);
     if ("error" in outcome) this.#tellFailure();
     else this.#showRows();

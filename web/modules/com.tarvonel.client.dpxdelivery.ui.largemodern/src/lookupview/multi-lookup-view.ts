@@ -44,7 +44,7 @@ export class MultiLookupView extends LookupView {
 
   addSelected(): void {
     const records = this.list.getSelections().map(chosenRecordOf);
-    const references = records.map((record) => referenceTo(record, this.lookup!));
+    const references = records.map((record) => referenceTo(record, this.field));
     const { addMultpleNewHandlerCallback } = this.getOptions() as MultiLookupOptions;
     this.done();
     addMultpleNewHandlerCallback(references, records);

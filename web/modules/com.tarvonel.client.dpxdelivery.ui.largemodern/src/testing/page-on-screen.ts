@@ -19,6 +19,8 @@ export interface FieldOnPage extends Partial<Omit<TransactionField, "accessible"
   name: string;
   accessible?: boolean;
   fieldEvents?: EventRecord[];
+  /** What the page alone says of it. */
+  fieldDetail?: object;
 }
 
 interface Section {
@@ -72,8 +74,8 @@ export async function showPage({ fields = [], sections, record = {}, recordTypes
         buttons: [],
         sections: shown.map(({ title, fields, detail }, at) => ({
           sectionDetail: { Id: `S${at}`, ZAVAZ__Title__c: title, ZAVAZ__Sequence__c: at + 1, ...detail },
-          fields: fields.map(({ name, fieldEvents = [] }) => ({
-            fieldDetail: { Id: name, ZAVAZ__Field_API_Name__c: name },
+          fields: fields.map(({ name, fieldEvents = [], fieldDetail }) => ({
+            fieldDetail: { Id: name, ZAVAZ__Field_API_Name__c: name, ...fieldDetail },
             fieldEvents,
           })),
         })),

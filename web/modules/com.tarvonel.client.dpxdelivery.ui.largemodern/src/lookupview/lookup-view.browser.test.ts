@@ -1,0 +1,186 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { KLOR } from "#lib/utils";
+import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type {
+  ConcreteConsoleApp,
+  RestoreData,
+} from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type {
+  LookupAnswer,
+  LookupQuestion,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { viewport } from "#toolkit/toolkit";
+import { TransactionView } from "../api.ts";
+import "../lookupview.ts";
+import { showPage } from "../testing/page-on-screen.ts";
+import { LookupView } from "./lookup-view.ts";
+import { MultiLookupView } from "./multi-lookup-view.ts";
+
+afterEach(clearScreen);
+
+interface Contact {
+  Id: string;
+  Name: string | null;
+  Account: string;
+}
+
+const ANNA: Contact = { Id: "1", Name: "Anna", Account: "Dairy" };
+const BEN: Contact = { Id: "2", Name: "Ben", Account: "Dairy" };
+const NEW: Contact = { Id: "transient_local_3", Name: null, Account: "Brewery" };
+
+const filter = (key: string, more = {}) => ({
+  key,
+  filterName: key,
+  allowOverride: "true",
+  defaultOn: "false",
+  ...more,
+});
+
+function answerWith(contacts: Contact[], advFilters: object[] = []): LookupAnswer {
+  const fields = ["Name", "Account"].map((name, at) => ({
+    ZAVAZ__Field_Name__c: name,
+    ZAVAZ__Sequence__c: at,
+    ZAVAZ__Search_Object_Field_Type__c: "Result",
+  }));
+  const data = contacts.map(({ Id, Name, Account }) => ({
+    FieldMap: Object.entries({ Id, Name, Account, Account__key: `${Account}-id` }).map(([key, value]) => ({
+      key,
+      value,
+    })),
+  }));
+  const namedSearch = [{ namedSearchHdr: {}, namedSearchDetails: [{ fields }] }];
+  return { namesearchinfo: { namedSearch }, data, advFilters } as unknown as LookupAnswer;
+}
+
+class EditPage extends TransactionView {
+  override restore({ data }: RestoreData): void {
+    chosen(data);
+  }
+}
+
+const chosen = vi.fn();
+
+/** Opens a lookup over a page. Every search is answered by `search`. */
+async function open(search: (question: LookupQuestion) => LookupAnswer | Promise<LookupAnswer>, options = {}) {
+  chosen.mockReset();
+  const { engine, model } = await showPage({
+    fields: [
+      { name: "Company", label: "Account" },
+      {
+        name: "Contact",
+        dataType: "reference",
+        fieldDetail: {
+          ZAVAZ__Related_Object_Name__c: "Contact",
+          ZAVAZ__Related_Object_Name_Field__c: "Name",
+          ZAVAZ__Lookup_Context__c: "Company",
+          ZAVAZ__Lookup_Query_Field__c: "Account",
+          ZAVAZ__Override_Related_Lookup__c: true,
+        },
+      },
+    ],
+    record: { Company: "Dairy" },
+  });
+  vi.spyOn(ConnectionUtil, "checkConnectivity").mockReturnValue(new KLOR.Deferred<string>().resolve("false"));
+  const questions: LookupQuestion[] = [];
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", (question) => {
+    questions.push(question);
+    return search(question);
+  });
+  const Lookup = "addMultpleNewHandlerCallback" in options ? MultiLookupView : LookupView;
+  const console = {
+    showSpinner() {},
+    hideSpinner() {},
+    createView: () => Lookup.create({ console, deliveryEngine: engine }),
+    build: (_view: unknown, work: () => void) => [work()],
+    __destroyView: (view: TransactionView) => view.destroy(),
+  } as unknown as ConcreteConsoleApp;
+  const edit = EditPage.create({ console, deliveryEngine: engine, options: {} });
+  viewport().add(edit);
+  const currentLookupField = model.getHeaderMetaModel().getFieldInfo("Contact");
+  edit.showViewInDialog({ view: "lookup", options: { currentLookupField, ...options } });
+  await expect.poll(() => questions.length).toBe(1);
+  return { engine, questions };
+}
+
+const rows = () => [...document.querySelectorAll(".dpx-lookup .x-row")].map((row) => row.children[0]!.textContent);
+const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
+
+it("hands over the record that was found by keys, with the names and ids of what it refers to", async () => {
+  const { questions } = await open(({ KeyWord }) => answerWith(KeyWord ? [BEN, ANNA] : []));
+  await userEvent.fill(page.getByPlaceholder("Search"), "n");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(rows).toEqual(["Anna", "Ben"]);
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  expect(questions.map(({ KeyWord, LookupContext }) => [KeyWord, LookupContext])).toEqual([
+    ["", "Dairy"],
+    ["n", "Dairy"],
+  ]);
+  expect(chosen.mock.calls).toEqual([[{ ...BEN, Account__key: { key: "Dairy-id", value: "Dairy" } }]]);
+});
+
+it("keeps the rows when a search fails or is given up, whatever comes of it later", async () => {
+  let answer!: (answer: LookupAnswer) => void;
+  const { engine } = await open(() => answerWith([ANNA]));
+  await expect.poll(rows).toEqual(["Anna"]);
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => Promise.reject(new Error("The device is busy")));
+  await tap("Search");
+  await expect.element(page.getByText("The search failed. Please try again.")).toBeVisible();
+  expect(rows()).toEqual(["Anna"]);
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => new Promise((resolve) => (answer = resolve)));
+  await tap("Search");
+  await tap("Cancel Search");
+  answer(answerWith([BEN]));
+  await new Promise((done) => setTimeout(done, 50));
+  expect(rows()).toEqual(["Anna"]);
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => answerWith([BEN]));
+  await tap("Search");
+  await expect.poll(rows).toEqual(["Ben"]);
+});
+
+it("searches with the filters that were applied, and forgets those that were only tried", async () => {
+  const filters = [filter("Mobile"), filter("Active", { defaultOn: "true", allowOverride: "false" })];
+  const { questions } = await open(() => answerWith([ANNA], filters));
+  await expect.poll(rows).toEqual(["Anna"]);
+  await tap("Filters");
+  await page.getByLabelText("Mobile").click();
+  await userEvent.keyboard("{Escape}");
+  await tap("Filters");
+  await expect.element(page.getByLabelText("Mobile")).not.toBeChecked();
+  await page.getByLabelText("Mobile").click();
+  await page.getByLabelText("Active").click();
+  await page.getByLabelText("Account: Dairy").click();
+  await tap("Apply");
+  await expect.poll(() => questions.length).toBe(2);
+  expect(questions[1]).toMatchObject({ filtersToQuery: ["Mobile", "Active"] });
+  expect(questions[1]!.LookupContext).toBeUndefined();
+});
+
+it("adds the ticked records in their order; one without a name goes by its id", async () => {
+  const addMultpleNewHandlerCallback = vi.fn();
+  await open(() => answerWith([ANNA, BEN, NEW]), { addMultpleNewHandlerCallback });
+  const add = page.getByRole("button", { name: "Add Selected" });
+  await expect.element(add).toBeDisabled();
+  for (const text of ["Ben", "Brewery"]) await page.getByText(text).click();
+  await add.click();
+  await expect.poll(() => addMultpleNewHandlerCallback.mock.calls.length).toBe(1);
+  const [references, records] = addMultpleNewHandlerCallback.mock.calls[0]!;
+  expect(references).toEqual([
+    { key: "2", value: "Ben" },
+    { key: NEW.Id, value: NEW.Id },
+  ]);
+  expect(records.map(({ Id }: Contact) => Id)).toEqual(["2", NEW.Id]);
+  expect(chosen).not.toHaveBeenCalled();
+});
+
+it("tells more of a record without choosing it, also after a request has failed", async () => {
+  const { engine } = await open(() => answerWith([ANNA]));
+  engine.answer("DPXDELIVERY.GET_BUBBLEDATA", () => Promise.reject(new Error("The device is busy")));
+  await tap("Info");
+  await expect.element(page.getByText("This record could not be read. Please try again.")).toBeVisible();
+  engine.answer("DPXDELIVERY.GET_BUBBLEDATA", () => ({ bubbleinfo: [{ key: "Mail", value: "anna@dairy.example" }] }));
+  await tap("Info");
+  await expect.element(page.getByText("anna@dairy.example")).toBeVisible();
+  expect(chosen).not.toHaveBeenCalled();
+});
