@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import type { EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { type FieldOnPage, showPage } from "../testing/page-on-screen.ts";
@@ -69,6 +70,37 @@ it("offers what goes with another field, and brings a choice back when it is pos
   expect(held()).toBe("Noise");
   await choose(type, "");
   expect(purpose.getDisabled()).toBe(true);
+});
+
+it("takes no value for changed that it only writes in another way", async () => {
+  const { page, data } = await showPage({
+    fields: [
+      { name: "Skills", dataType: "multipicklist", picklistValues: choices("A", "B", "C") },
+      { name: "Phone", dataType: "phone" },
+      { name: "Price", dataType: "currency", precision: 18, scale: 2 },
+      { name: "Due", dataType: "date" },
+      { name: "Start", dataType: "datetime" },
+      { name: "Status", dataType: "picklist", picklistValues: choices("Open") },
+      { name: "Note" },
+    ],
+    record: {
+      Skills: "C;A",
+      Phone: "4315550111",
+      Price: 12.5,
+      Due: "2026-06-16",
+      Start: "2026-06-16 08:00:30",
+      Status: "Abandoned",
+      Note: null,
+    },
+  });
+  expect(data.hasUnsavedInput()).toBe(false);
+  await choose(editor(page, "Skills"), "B.");
+  await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
+  data.readBindings(true);
+  const stored = ["Skills", "Phone", "Price", "Due", "Start", "Status"].map((name) =>
+    storedValue(data.getReferenceValueFromPath(name)),
+  );
+  expect(stored).toEqual(["A;B;C", "4315550111", 12.5, "2026-06-16", "2026-06-16 08:00:30", "Abandoned"]);
 });
 
 it("marks what can't be saved until it is mended, and leaves alone what nobody can change", async () => {

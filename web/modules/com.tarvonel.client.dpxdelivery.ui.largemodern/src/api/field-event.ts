@@ -23,6 +23,7 @@ export async function runFieldEvent(field: DPXPageField): Promise<void> {
     });
   } catch (reason) {
     KLOR.getLoggingService().getLogger("dpxdelivery.ui.largemodern.api").error(reason);
+    engine.notifyApplicationError({ message: reason instanceof Error ? reason.message : String(reason) });
   } finally {
     engine.unblockApplication();
   }

@@ -36,6 +36,9 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     this.addCls(`klor-textarea-extended-${this.getReadOnly() ? "readonly" : "editable"}-indicator`);
     const label = this.__readOnlyLabel!;
     label.tabIndex = 0;
+    label.role = "button";
+    label.id = `${this.getId()}-text`;
+    label.setAttribute("aria-labelledby", `${this.labelElement.id} ${label.id}`);
     label.addEventListener("keydown", (event) => event.key === "Enter" && this.onreadonlytap(), {
       signal: this.lifetime,
     });
