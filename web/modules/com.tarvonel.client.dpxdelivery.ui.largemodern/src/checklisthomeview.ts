@@ -1,1 +1,2 @@
-export {};
+/** The checklists of a record. */
+import "./checklisthomeview/checklist-home-view.ts";

@@ -1,1 +1,2 @@
-export {};
+/** The checklists of a record that are finished. */
+import "./completedchecklistview/completed-checklist-view.ts";

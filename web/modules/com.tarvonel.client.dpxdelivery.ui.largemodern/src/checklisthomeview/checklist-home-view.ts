@@ -1,0 +1,107 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import type { Event as ApplicationEvent } from "#lib/api";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define } from "#toolkit/toolkit";
+import { ChecklistListView } from "./checklist-list-view.ts";
+import {
+  type ChecklistKind,
+  completionText,
+  kindsAmong,
+  type ListedChecklist,
+  readChecklists,
+} from "./listed-checklists.ts";
+
+/** Lets the sync say first what it has to say. */
+const NOTICE_DELAY = 2000;
+
+/** The checklists for a record, a row for each kind: what is to be answered, and what was. */
+export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
+  override ready(): void {
+    this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
+    this.#showFrame(false);
+    super.ready();
+  }
+
+  protected override entries(): ChecklistKind[] {
+    return kindsAmong(readChecklists(this.deliveryEngine));
+  }
+
+  protected override showEntries(): void {
+    super.showEntries();
+    this.#showFrame(this.entries().some(({ completed }) => completed.length > 0));
+  }
+
+  #showFrame(hasCompleted: boolean): void {
+    this.setViewInfo({
+      windowTitle: translate("TODO", "Checklists"),
+      subTitle: "",
+      backText: translate("TODO", "Checklists"),
+      disableNavMenu: true,
+      hideContextMenu: true,
+      rightHeader: {
+        xtype: "klor.button",
+        text: translate("TODO", "Show Completed"),
+        disabled: !hasCompleted,
+        handler: () => this.changeView({ view: "completedchecklistview" }),
+      },
+    });
+  }
+
+  protected override drawEntry({ latest, completed }: ChecklistKind): TemplateResult {
+    const { processName, description, status, statusLabel, actionLabel } = latest;
+    const isBegun = status === "In Process";
+    const count = `${completed.length}${translate("TODO", " Complete")}`;
+    return html`
+      <div class="checklist-name">${processName}<small>${description}</small></div>
+      ${completed.length > 0 && !isBegun ? state(count, "x-state-good", "icon-success") : nothing}
+      ${status === "Completed" ? nothing : isBegun ? state(statusLabel, "x-state-active", "icon-progress") : state(statusLabel)}
+      ${actionLabel ? html`<button type="button" class="x-button checklist-lineup-list-item-actionlable">${actionLabel}</button>` : nothing}`;
+  }
+
+  protected override openEntry({ latest, completed }: ChecklistKind, { target }: Event): void {
+    const isNew = (target as Element).closest(".checklist-lineup-list-item-actionlable");
+    if (isNew) this.openChecklist(latest);
+    else if (latest.status === "Completed") void this.#openCompleted(completed);
+    else this.openChecklist(latest, latest.targetId);
+  }
+
+  async #openCompleted(completed: ListedChecklist[]): Promise<void> {
+    const chosen = completed.length > 1 ? await chooseCopy(completed) : completed[0];
+    if (chosen && !this.isDestroyed) this.openChecklist(chosen, chosen.targetId, true);
+  }
+
+  #onSyncStopped({ data }: ApplicationEvent<{ syncType?: string }>): void {
+    if (!syncManager().isDataSync(data?.syncType)) return;
+    this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
+    const isShown = () => this.application.getCurrentView() === this;
+    setTimeout(() => isShown() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
+  }
+}
+
+function state(text: string, look = "", sign?: string): TemplateResult {
+  return html`<span class="x-state ${look}">${sign ? html`<span class="x-sign x-sign-small ${sign}"></span>` : nothing}${text}</span>`;
+}
+
+/** Nothing when the technician leaves it. */
+async function chooseCopy(copies: ListedChecklist[]): Promise<ListedChecklist | undefined> {
+  const question = translate("TODO", "There are {{completedCount}} copies of {{processName}}. Select one to view.");
+  const processName = escapeMarkup(copies[0]!.processName ?? "");
+  const dates = copies.map((copy) => ({
+    itemId: copy.targetId,
+    cls: "x-choice",
+    text: escapeMarkup(completionText(copy)),
+  }));
+  const answer = await KLOR.Msg.alert({
+    text: KLOR.string.substitute(question, { completedCount: copies.length, processName }),
+    buttons: [...dates, "CANCEL"],
+  });
+  return copies.find(({ targetId }) => targetId === answer);
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.checklisthomeview.CheckListHomeView",
+  "dpx.delivery.checklisthomeview",
+  CheckListHomeView,
+);

@@ -1,0 +1,67 @@
+import type { TemplateResult } from "lit-html";
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import type { Model, Row } from "#toolkit/toolkit";
+import { TransactionView } from "../api/transaction-view.ts";
+import type { ListedChecklist } from "./listed-checklists.ts";
+
+/** A list of a record's checklists. It follows what is read anew after each save and each sync. */
+export abstract class ChecklistListView<Entry extends object> extends TransactionView {
+  #list!: KLORList;
+
+  /** The rows, now that the engine has read the checklists. */
+  protected abstract entries(): Entry[];
+  protected abstract drawEntry(entry: Entry): TemplateResult;
+  protected abstract openEntry(entry: Entry, event: Event): void;
+
+  override ready(): void {
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.showEntries, this);
+    this.#list = this.add<KLORList>({
+      xtype: "klor.list",
+      cls: "klor-list",
+      itemCls: "checklist-list-view-item",
+      itemHeight: null,
+      itemTpl: (row: Row) => this.drawEntry(row as Entry),
+      emptyText: translate("TODO", "No Checklist Process available."),
+    });
+    this.#list.on("itemtap", (_list, _index, _row, { data }: Model, event: Event) =>
+      this.openEntry(data as Entry, event),
+    );
+  }
+
+  protected showEntries(): void {
+    this.#list.setStore(KLOR.create("klor.store", { data: this.entries() }));
+  }
+
+  /** To be looked at, or to be answered. Without a target, a new one begins. */
+  protected openChecklist(
+    { recordId, processId, sfProcessId }: ListedChecklist,
+    targetId?: string,
+    isFixed = false,
+  ): void {
+    this.changeConsoleApp({
+      app: "dpxdelivery",
+      view: "checklistedit",
+      options: {
+        KLOR_recordId: recordId,
+        KLOR_processId: processId,
+        additionalInfo: {
+          dpwActionType: "CHECKLIST",
+          targetId,
+          sfProcessId,
+          qualify: false,
+          specialProcessType: isFixed ? "VIEW" : undefined,
+        },
+      },
+    });
+  }
+
+  override onShow(): void {
+    this.deliveryEngine.blockSyncPopUp();
+  }
+
+  override onHide(): void {
+    this.deliveryEngine.allowSyncPopUp();
+  }
+}

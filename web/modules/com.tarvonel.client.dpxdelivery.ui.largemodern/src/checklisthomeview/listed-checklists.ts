@@ -1,0 +1,46 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import type { DeliveryEngineImpl, ShownChecklist } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+
+/** A checklist of a record, or a process by which one can be started. */
+export interface ListedChecklist extends ShownChecklist {
+  recordId: string;
+  sfProcessId: string;
+  description?: string;
+  /** The answers, where there are some. */
+  targetId?: string;
+}
+
+/** All that a record has of one kind of checklist. */
+export interface ChecklistKind {
+  /** The one to go on with or to start, or else the one that was finished last. */
+  latest: ListedChecklist;
+  /** The last one first. */
+  completed: ListedChecklist[];
+}
+
+/** The checklists as the engine has read them. */
+export function readChecklists(engine: DeliveryEngineImpl): ListedChecklist[] {
+  const list = engine.getTargetData()?.getReferenceValueFromPath("LIST_SECTION_FIELD_ID");
+  return (unwrap(list) as ListedChecklist[] | undefined) ?? [];
+}
+
+export function completedAmong(checklists: ListedChecklist[]): ListedChecklist[] {
+  const timeOf = ({ completionDate }: ListedChecklist) => DatetimeUtil.parseGMTDate(completionDate).getTime() || 0;
+  return checklists.filter(({ status }) => status === "Completed").sort((a, b) => timeOf(b) - timeOf(a));
+}
+
+export function kindsAmong(checklists: ListedChecklist[]): ChecklistKind[] {
+  const processes = [...new Set(checklists.map(({ sfProcessId }) => sfProcessId))];
+  return processes.map((process) => {
+    const ofProcess = checklists.filter(({ sfProcessId }) => sfProcessId === process);
+    const completed = completedAmong(ofProcess);
+    const latest = ofProcess.findLast(({ status }) => status !== "Completed") ?? completed[0]!;
+    return { latest, completed };
+  });
+}
+
+/** When a checklist was finished, as the technician writes it. */
+export function completionText({ completionDate }: ListedChecklist): string {
+  return completionDate ? DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(completionDate)) : "";
+}

@@ -1,0 +1,47 @@
+import { html, type TemplateResult } from "lit-html";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define } from "#toolkit/toolkit";
+import { ChecklistListView } from "../checklisthomeview/checklist-list-view.ts";
+import {
+  completedAmong,
+  completionText,
+  type ListedChecklist,
+  readChecklists,
+} from "../checklisthomeview/listed-checklists.ts";
+
+/** Every finished checklist of a record, the last one first. */
+export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
+  override ready(): void {
+    const title = translate("TODO", "Completed Checklists");
+    this.setViewInfo({
+      windowTitle: title,
+      subTitle: "",
+      backText: title,
+      disableNavMenu: true,
+      hideContextMenu: true,
+    });
+    super.ready();
+    this.showEntries(); // the list below this one has read them
+  }
+
+  protected override entries(): ListedChecklist[] {
+    return completedAmong(readChecklists(this.deliveryEngine));
+  }
+
+  protected override drawEntry(checklist: ListedChecklist): TemplateResult {
+    const { processName, description } = checklist;
+    return html`
+      <div class="checklist-name">${processName}<small>${description}</small></div>
+      <span>${completionText(checklist)}</span>`;
+  }
+
+  protected override openEntry(checklist: ListedChecklist): void {
+    this.openChecklist(checklist, checklist.targetId, true);
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.completedchecklistview.CompletedCheckListView",
+  "dpx.delivery.completedchecklistview",
+  CompletedCheckListView,
+);
