@@ -1,1 +1,2 @@
-export {};
+/** Answering a checklist. */
+import "./checklistview/checklist-edit-view.ts";

@@ -8,7 +8,7 @@ export async function choosePhone(numbers: PhoneNumber[]): Promise<string | unde
   const offered = numbers.map(({ label, value }) => ({
     itemId: value,
     text: `${escapeMarkup(value)} <small>${escapeMarkup(label)}</small>`,
-    cls: "dpx-summary-phone",
+    cls: "x-choice",
   }));
   const chosen = await KLOR.Msg.alert({
     title: translate("TAG0082", "Select Number"),

@@ -82,6 +82,11 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     return true;
   }
 
+  /** The answer "DISCARD" leaves the page; with any other it stays. */
+  protected async askToLeave(): Promise<unknown> {
+    return this._needConfirmCancel ? confirmCancel() : "DISCARD";
+  }
+
   // Opening
 
   protected override updateOptions({ additionalInfo }: ViewOptions): void {
@@ -193,7 +198,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
   async cancel(): Promise<void> {
     if (this.isSaving || this.#isAsking) return;
     this.#isAsking = true;
-    const answer = this._needConfirmCancel ? await confirmCancel() : "DISCARD";
+    const answer = await this.askToLeave();
     this.#isAsking = false;
     if (answer !== "DISCARD" || this.isDestroyed) return;
     this.__additionalInfo = undefined;

@@ -20,12 +20,13 @@ export class IssueIndicatorItem<
   }
 
   protected _getButtonConfig(): ItemSettings {
-    const { issueType, message = "", issueHandler } = this.settings;
+    const { issueType, message = "", questionNumber, issueHandler } = this.settings;
     return {
       xtype: "klor.button",
       flex: 4,
       text: escapeMarkup(message),
       iconCls: `icon-${issueType}`,
+      badgeText: questionNumber && String(questionNumber),
       handler: () => issueHandler(),
     };
   }

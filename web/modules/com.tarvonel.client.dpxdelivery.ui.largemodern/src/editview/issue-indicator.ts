@@ -10,6 +10,8 @@ import { define, type ItemSettings } from "#toolkit/toolkit";
 /** Why a page can't be saved as it is, or what should be looked at before. */
 export interface Issue {
   message?: string;
+  /** Of the question that it is about, in a checklist. */
+  questionNumber?: number;
   /** Brings the cause into view. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
 }
@@ -26,6 +28,7 @@ export interface IssueItemConfig extends ItemSettings {
   handler: IssueIndicator;
   issueType: IssueType;
   message?: string;
+  questionNumber?: number;
   issueHandler: () => void;
   /** The technician has confirmed the warning before. */
   confirmed?: boolean;
@@ -120,12 +123,14 @@ export class IssueIndicator extends KLORLabel {
     correct(...parameters);
   }
 
-  protected _getIssueItemConfig(issueType: IssueType, { message, errorCorrectionhandler }: Issue): IssueItemConfig {
+  protected _getIssueItemConfig(issueType: IssueType, issue: Issue): IssueItemConfig {
+    const { message, questionNumber, errorCorrectionhandler } = issue;
     return {
       xtype: this.issueIndicatorItemType,
       handler: this,
       issueType,
       message,
+      questionNumber,
       issueHandler: () => this.issueHandlerWrap(errorCorrectionhandler),
     };
   }

@@ -125,6 +125,11 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     if (typeof isReadOnly === "boolean") for (const member of this.members) member.setReadOnly(isReadOnly);
   }
 
+  /** What a screen reader takes for the field. */
+  get focusElement(): HTMLElement {
+    return this.element;
+  }
+
   protected get members(): CheckField[] {
     return this.getInnerItems().filter((item) => item instanceof CheckField);
   }

@@ -1,0 +1,81 @@
+import type { DPXPageMetaModel, DPXPageSection } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { type CardPanelOptions, KLORCardPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { define, type Item } from "#toolkit/toolkit";
+import type { EditorHost, FieldGroup } from "../api/hosts.ts";
+import type { SectionBuilderPlugin } from "../api/section-builder.ts";
+import type { CheckListEditView } from "./checklist-edit-view.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.checklistsections": typeof CheckListSections;
+  }
+}
+
+export interface CheckListSectionsOptions extends CardPanelOptions {
+  model: DPXPageMetaModel;
+  view: CheckListEditView;
+}
+
+/** The sections of a checklist, a card for each, and a last card to submit the answers. */
+export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> implements EditorHost {
+  static override readonly options: CardPanelOptions & Record<string, unknown> = {
+    plugins: [{ type: "dpx.delivery.checklistsectionbuilder", id: "sectionBuilder" }],
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    const { model } = this.settings;
+    const builder = this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
+    const sections = (model.getHeaderMetaModel().getChildNode("sections") ?? []) as DPXPageSection[];
+    for (const [index, section] of sections.entries()) builder.buildSection(section, index);
+    if (!model.isDisplayOnly) this.#addSubmitCard();
+    // it may have been left on a card that is only there while it can be answered
+    const { activeSectionIndex = 0 } = model.getRawPageMetaData().page.header;
+    this.setActiveItem(Math.min(activeSectionIndex, this.count - 1));
+  }
+
+  getView(): CheckListEditView {
+    return this.settings.view;
+  }
+
+  /** What can't be changed any more is greyed, and keeps its place. */
+  getReadOnly(): boolean {
+    return false;
+  }
+
+  addSectionContent(questions: Item, _section: FieldGroup, index: number): void {
+    this.#addCard(`section_${index}`, questions);
+  }
+
+  #addSubmitCard(): void {
+    const text = "If you are satisfied with your answers, press the Submit button.";
+    this.#addCard("section_submit", [
+      { xtype: "klor.label", cls: "dpx-checklist-end", text: translate("TODO", text) },
+      {
+        xtype: "klor.button",
+        cls: "x-main-button",
+        text: translate("TAG0083", "Submit"),
+        handler: () => this.getView().submit(),
+      },
+    ]);
+  }
+
+  #addCard(itemId: string, items: Item | Item[]): void {
+    this.add({ xtype: "klor.container", itemId, cls: "dpx-questions", scrollable: "vertical", items });
+  }
+
+  get count(): number {
+    return this.getInnerItems().length;
+  }
+
+  getActiveIndex(): number {
+    return this.indexOf(this.getActiveItem()!);
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.checklistview.CheckListSections",
+  "dpx.delivery.checklistsections",
+  CheckListSections,
+);

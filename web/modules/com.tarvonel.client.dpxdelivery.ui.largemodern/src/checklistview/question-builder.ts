@@ -1,0 +1,108 @@
+import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
+import type {
+  DPXPageField,
+  DPXPageQuestionField,
+  Validation,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define, type ItemSettings } from "#toolkit/toolkit";
+import type { FieldEditor } from "../api/field-taps.ts";
+import { type Choice, type EditorRow, type EditorSettings, SectionBuilderPlugin } from "../api/section-builder.ts";
+import { DPXQuestion } from "./question.ts";
+
+/** Longer answers get several lines. */
+const LINE_LENGTH = 255;
+const DECIMALS = 2;
+
+/** They have their boxes in a frame of their own. */
+const GROUPS = ["checkbox", "radio button"];
+
+/** Makes questions, each with an editor for its kind of answer, out of the sections of a checklist. */
+export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
+  protected override readonly __fieldToEditorMap: Record<string, EditorRow> = {
+    checkbox: ["createChoices", "dpx.field.checkboxgroup", ""],
+    "radio button": ["createChoices", "dpx.field.radiogroup", ""],
+    picklist: ["createPicklist", "dpx.field.picklist", ""],
+    "multi-select picklist": ["createMultiPicklist", "dpx.field.multipicklist", ""],
+    number: ["createNumber", "dpx.field.number", ""],
+    date: [null, "dpx.field.date", ""],
+    datetime: [null, "dpx.field.datetime", ""],
+    textarea: ["createTextArea", "dpx.field.textarea", ""],
+    string: ["createText", "dpx.field.text", ""],
+  };
+  #count = 0;
+
+  override createFieldItem(field: DPXPageField): ItemSettings {
+    const question = field as DPXPageQuestionField;
+    const type = question.getQuestionType();
+    const isLong = !(type in this.__fieldToEditorMap) && question.charLength > LINE_LENGTH;
+    const { label, ...editor } = this.__createFieldItemForDataType(question, isLong ? "textarea" : type);
+    const title = `${label}${question.required ? " *" : ""}`;
+    const placeHolder = translate("TODO", "Tap to fill in");
+    return {
+      xtype: "dpx.question",
+      fieldIndex: ++this.#count,
+      field: GROUPS.includes(type)
+        ? { ...editor, title }
+        : { xtype: "klor.fieldset", title, items: { placeHolder, ...editor, ariaLabel: label } },
+    };
+  }
+
+  protected override __addResponsiveConfig(_type: string, editor: EditorSettings): void {
+    editor.width = "100%";
+  }
+
+  /** A question that can't be answered as it is says so, and is listed by its number. */
+  protected override validationHandler(editor: FieldEditor): Validation {
+    const verdict = super.validationHandler(editor);
+    const question = editor.up(DPXQuestion)!;
+    question.markAsWrong(!verdict.isValid);
+    if (verdict.isValid) return verdict;
+    const reason = verdict["isRequired"]
+      ? translate("TODO", "required field")
+      : translate("TODO", "the value entered is invalid");
+    return {
+      ...verdict,
+      message: `${verdict["fieldLabel"]} - ${reason}`,
+      questionNumber: question.settings.fieldIndex,
+      errorCorrectionhandler: () => question.reveal(editor),
+    };
+  }
+
+  // What each kind of answer needs
+
+  protected createChoices(field: DPXPageField, editor: EditorSettings): void {
+    const choices = (field as DPXPageQuestionField).getPicklistValues();
+    editor["items"] = choices.map(({ label, value }) => ({ label, value, labelAlign: "right", width: "100%" }));
+  }
+
+  protected override createPicklist(field: DPXPageField, editor: EditorSettings): void {
+    this._createPicklistWithPLValues(field, editor, choicesOf(field));
+  }
+
+  protected override createMultiPicklist(field: DPXPageField, editor: EditorSettings): void {
+    this._createMultiPicklistWithPLValues(field, editor, choicesOf(field));
+  }
+
+  protected override createNumber(field: DPXPageField, editor: EditorSettings): void {
+    super.createNumber(field, editor);
+    Object.assign(editor, { precision: DECIMALS, stepValue: "any", len: field.precision - DECIMALS });
+  }
+
+  protected override createText(field: DPXPageField, editor: EditorSettings): void {
+    super.createText(field, editor);
+    editor["maxLength"] = field.charLength || LINE_LENGTH;
+  }
+}
+
+/** Begins with the empty choice, as those of records do. */
+function choicesOf(field: DPXPageField): Choice[] {
+  const none = { label: translate("TAG244", "--None--"), value: Constants.NO_VALUE };
+  return [none, ...(field as DPXPageQuestionField).getPicklistValues()];
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.largemodern.checklistview.CheckListSectionBuilderPlugin",
+  "dpx.delivery.checklistsectionbuilder",
+  CheckListSectionBuilderPlugin,
+);

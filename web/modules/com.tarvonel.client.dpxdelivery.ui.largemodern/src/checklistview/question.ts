@@ -1,0 +1,51 @@
+import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORCardPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { type Component, type ContainerOptions, define, type Item, TextField } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.question": typeof DPXQuestion;
+  }
+}
+
+export interface QuestionOptions extends ContainerOptions {
+  /** Questions are counted through the whole checklist. */
+  fieldIndex: number;
+  /** Where the answer goes. */
+  field: Item;
+}
+
+/** A question with its number, and room for the answer. */
+export class DPXQuestion extends KLORContainer<QuestionOptions> {
+  static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "dpx-question" };
+
+  protected override prepare(settings: QuestionOptions): QuestionOptions {
+    const { fieldIndex, field } = settings;
+    const number = { xtype: "klor.label", cls: "dpx-question-number", text: String(fieldIndex) };
+    return { ...super.prepare(settings), items: [number, field] };
+  }
+
+  /** Whether something is wrong with the answer. */
+  markAsWrong(isWrong: boolean): void {
+    this.toggleCls("dpx-question-container-invalid", isWrong);
+  }
+
+  /** Brings the question into view, whatever card it is on. What can be typed can be typed at once. */
+  reveal(editor: Component): void {
+    const cards = this.up(KLORCardPanel)!;
+    let card = this as unknown as Component;
+    while (card.parent !== (cards as unknown)) card = card.parent!;
+    const show = () => {
+      this.scrollIntoView();
+      if (editor instanceof TextField && !editor.input.readOnly) editor.focus();
+    };
+    if (cards.getActiveItem() === card) {
+      show();
+    } else {
+      cards.on("activeitemchange", show, undefined, { single: true });
+      cards.setActiveItem(card);
+    }
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.largemodern.checklistview.DPXQuestion", "dpx.question", DPXQuestion);
