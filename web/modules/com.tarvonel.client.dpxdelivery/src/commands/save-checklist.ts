@@ -39,6 +39,7 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     record[packageName("Completed_By__c")] = completedBy ?? null;
     record[packageName("Completed_On__c")] = completedBy ? DatetimeUtil.getTimestampWithSaveFormat() : null;
     save.skipAggressiveSync = !isSubmitted;
+    save.isQuiet = eventType === "checklist quick save";
     save.doSourceObjectUpdate = isSubmitted;
   }
 }

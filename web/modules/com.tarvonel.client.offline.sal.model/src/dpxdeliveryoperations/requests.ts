@@ -74,6 +74,8 @@ export interface SaveQuestion {
   doSourceObjectUpdate?: boolean;
   /** Leaves the upload to the next sync. */
   skipAggressiveSync?: boolean;
+  /** Saves by the way, and so doesn't tell the technician. */
+  isQuiet?: boolean;
 }
 
 export interface AddLinesQuestion {

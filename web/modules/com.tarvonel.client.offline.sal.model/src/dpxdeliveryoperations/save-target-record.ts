@@ -68,9 +68,9 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     return { error, data: header, syncInsertRecords: [], syncUpdateRecords: [], syncDeleteRecords: [] };
   }
 
-  #finish({ skipAggressiveSync }: Save): void {
+  #finish({ skipAggressiveSync, isQuiet }: Save): void {
     try {
-      Module.instance.checkResponseStatus();
+      if (!isQuiet) Module.instance.checkResponseStatus();
     } catch (error) {
       logger().error(error); // the records are stored, whatever becomes of the notice
     }

@@ -1,0 +1,135 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+const ORDER = "a0W000000000001EAA";
+
+let org: Org;
+let browser: Browser;
+let tablet: Device;
+let page: Page;
+
+beforeAll(async () => {
+  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+  tablet = new Device(browser, "tablet", org.address);
+  await tablet.start();
+  await tablet.signIn();
+  await tablet.isFilled();
+  page = tablet.page;
+  await page.evaluate(
+    (key) =>
+      void KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key }),
+    ORDER,
+  );
+  await tap("Actions");
+  await tap("Checklists");
+});
+afterAll(async () => {
+  await tablet.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+function tap(name: string): Promise<void> {
+  return page.getByRole("button", { name, exact: true }).tap();
+}
+
+const row = (name: string): Locator => page.getByRole("option").filter({ hasText: name, visible: true });
+const heading = (text: string): Locator => page.getByRole("heading", { name: text, exact: true });
+const pressure = (): Locator => page.getByLabel("Pressure in bar", { exact: true });
+
+async function turnTo(section: string): Promise<void> {
+  await tap("Next");
+  await heading(section).waitFor();
+}
+
+/** How the checklists of the order are stored, and when the order was found safe. */
+function stored(): Promise<{ status: string; answers: string; safeSince: string | null }[]> {
+  return page.evaluate((order) => {
+    const query = `SELECT ZAVAZ__Status__c AS status, ZAVAZ__ChecklistJSON__c AS answers,
+        ZAVAZ__Safety_Check_Done__c AS safeSince
+      FROM ZAVAZ__Checklist__c AS checklist JOIN ZAVAZ__Service_Order__c AS served ON served.Id = ZAVAZ__What_Id__c
+      WHERE served.Id = '${order}' ORDER BY checklist.Id`;
+    return com.tarvonel.client.offline.sal.model.utils.execQuery<Awaited<ReturnType<typeof stored>>[number]>({ query });
+  }, ORDER);
+}
+
+it("takes a checklist up where it was left, and accepts it once every required question is answered", async () => {
+  expect(await row("Site safety").innerText()).toContain("In Progress");
+  expect(await row("Van stock").innerText()).toMatch(/2 Complete\s+Start New/);
+  await row("Site safety").tap();
+  await heading("Measurements (2/3)").waitFor();
+
+  await tap("Previous");
+  await heading("Safety (1/3)").waitFor();
+  for (const answer of ["Yes", "Hose set", "Filter"]) {
+    expect(await page.getByLabel(answer, { exact: true }).isChecked()).toBe(true);
+  }
+  expect(await page.getByLabel("Protective gear", { exact: true }).inputValue()).toBe("Gloves");
+
+  await turnTo("Measurements (2/3)");
+  await turnTo("Remarks (3/3)");
+  await turnTo("Checklist Complete");
+  await tap("Submit");
+  await page.getByText("1 Issue Found").tap();
+  await page.getByText("Pressure in bar - required field").tap();
+  await expect.poll(() => pressure().evaluate((input) => input === document.activeElement)).toBe(true);
+  expect((await stored())[0]).toMatchObject({ status: "In Process", safeSince: null });
+
+  await page.keyboard.type("4.2");
+  await turnTo("Remarks (3/3)");
+  await turnTo("Checklist Complete");
+  await tap("Submit");
+  await expect.poll(() => row("Site safety").innerText()).toContain("1 Complete");
+  const [checklist] = await stored();
+  expect(checklist).toMatchObject({ status: "Completed", answers: expect.stringContaining('"Q4":4.2') });
+  expect(checklist!.safeSince).toMatch(/^\d{4}-/);
+});
+
+it("asks before a new checklist is left, and goes on with it later", async () => {
+  const before = (await stored()).length;
+  const start = () => row("Van stock").getByRole("button", { name: "Start New" }).tap();
+  const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await start();
+  await heading("Stock (1/1)").waitFor();
+  await goBack();
+  await page.getByText("Save Changes?").waitFor();
+  await goBack(); // the question goes, the checklist stays
+  await page.getByText("Save Changes?").waitFor({ state: "detached" });
+  await goBack();
+  await tap("Discard Changes");
+  await row("Van stock").waitFor();
+  expect(await stored()).toHaveLength(before);
+
+  await start();
+  await page.getByLabel("What is missing?", { exact: true }).tap();
+  await page.getByRole("option", { name: "Filter" }).tap();
+  await tap("Apply");
+  await goBack();
+  await tap("Save");
+  await expect.poll(() => row("Van stock").innerText()).toContain("In Progress");
+  await row("Van stock").tap();
+  await expect.poll(() => page.getByLabel("What is missing?", { exact: true }).inputValue()).toBe("Filter");
+  await turnTo("Checklist Complete");
+  await tap("Submit");
+  await expect.poll(() => row("Van stock").innerText()).toContain("3 Complete");
+  expect(await stored()).toHaveLength(before + 1);
+});
+
+it("lets finished checklists be read, and nothing else", async () => {
+  await row("Van stock").tap();
+  await page.getByText("There are 3 copies of Van stock. Select one to view.").waitFor();
+  await page.locator(".x-choice").last().tap();
+  await heading("Stock (1/1)").waitFor();
+  const answer = page.getByLabel("What is missing?", { exact: true });
+  await expect.poll(() => answer.inputValue()).toBe("Hose set");
+  expect(await answer.evaluate((input) => input.closest("[inert]") !== null)).toBe(true);
+  expect(await page.getByRole("button", { name: "Next" }).isVisible()).toBe(false);
+  await tap("Checklists");
+
+  await tap("Show Completed");
+  await page.getByText("Completed Checklists").first().waitFor();
+  await expect.poll(() => page.getByRole("option").filter({ visible: true }).allInnerTexts()).toHaveLength(4);
+});
