@@ -45,14 +45,21 @@ async function turnTo(section: string): Promise<void> {
   await heading(section).waitFor();
 }
 
-/** How the checklists of the order are stored, and when the order was found safe. */
-function stored(): Promise<{ status: string; answers: string; safeSince: string | null }[]> {
-  return page.evaluate((order) => {
+interface Stored {
+  status: string;
+  answers: string;
+  /** When the order was found safe. */
+  safeSince: string;
+}
+
+/** The checklists of the order. */
+async function stored(): Promise<Stored[]> {
+  return page.evaluate(async (order) => {
     const query = `SELECT ZAVAZ__Status__c AS status, ZAVAZ__ChecklistJSON__c AS answers,
         ZAVAZ__Safety_Check_Done__c AS safeSince
       FROM ZAVAZ__Checklist__c AS checklist JOIN ZAVAZ__Service_Order__c AS served ON served.Id = ZAVAZ__What_Id__c
       WHERE served.Id = '${order}' ORDER BY checklist.Id`;
-    return com.tarvonel.client.offline.sal.model.utils.execQuery<Awaited<ReturnType<typeof stored>>[number]>({ query });
+    return com.tarvonel.client.offline.sal.model.utils.execQuery<Stored>({ query });
   }, ORDER);
 }
 
@@ -76,7 +83,7 @@ it("takes a checklist up where it was left, and accepts it once every required q
   await page.getByText("1 Issue Found").tap();
   await page.getByText("Pressure in bar - required field").tap();
   await expect.poll(() => pressure().evaluate((input) => input === document.activeElement)).toBe(true);
-  expect((await stored())[0]).toMatchObject({ status: "In Process", safeSince: null });
+  expect((await stored())[0]).toMatchObject({ status: "In Process", safeSince: "" });
 
   await page.keyboard.type("4.2");
   await turnTo("Remarks (3/3)");
@@ -107,6 +114,7 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   await page.getByLabel("What is missing?", { exact: true }).tap();
   await page.getByRole("option", { name: "Filter" }).tap();
   await tap("Apply");
+  await page.getByRole("option", { name: "Filter" }).waitFor({ state: "hidden" });
   await goBack();
   await tap("Save");
   await expect.poll(() => row("Van stock").innerText()).toContain("In Progress");
