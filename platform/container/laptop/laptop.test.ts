@@ -155,7 +155,7 @@ describe("the device", () => {
   it("asks for the code that no camera reads", async () => {
     const scan = stage.execute("MISC", "SCAN");
     await stage.page.getByRole("textbox").fill("4711");
-    await stage.page.getByRole("button", { name: "OK" }).click();
+    await stage.page.keyboard.press("Enter");
     expect(JSON.parse((await scan).Result)).toEqual([{ text: "4711", cancelled: false }]);
   });
 

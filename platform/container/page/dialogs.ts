@@ -61,10 +61,11 @@ async function confirmed(content: HTMLElement): Promise<boolean> {
   const dialog = openDialog();
   const form = Object.assign(document.createElement("form"), { method: "dialog" });
   const menu = document.createElement("menu");
+  // the enter key, which hand scanners also send, presses the first button that submits
   const cancel = Object.assign(document.createElement("button"), {
-    value: "",
-    formNoValidate: true,
+    type: "button",
     textContent: "Cancel",
+    onclick: () => dialog.close(),
   });
   const ok = Object.assign(document.createElement("button"), { value: "ok", textContent: "OK" });
   menu.append(cancel, ok);
