@@ -1,4 +1,4 @@
-import { Deferred, KLOR } from "#lib/utils";
+import { Deferred, KLOR, packageName } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { HistoryModel } from "./earlier-order.ts";
@@ -28,7 +28,7 @@ export class OrderDownload {
   async #run(): Promise<void> {
     running.add(this);
     this.row.set("dodstatus", "downloading");
-    const data = { recordId: this.row.order.Id, objectName: KLOR.getCustomObjectName("Service_Order") };
+    const data = { recordId: this.row.order.Id, objectName: packageName("Service_Order__c") };
     try {
       await request(KLOR.getCurrentApplication()!, "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", {
         data,

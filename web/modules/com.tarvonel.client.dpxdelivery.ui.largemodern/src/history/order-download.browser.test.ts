@@ -1,0 +1,60 @@
+import { beforeAll, expect, it, vi } from "vitest";
+import { AbstractApplication, type Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { type RequestData, responderOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { HistoryModel } from "./earlier-order.ts";
+import { OrderDownload } from "./order-download.ts";
+
+type Question = RequestData<"DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND">;
+
+const questionOf = ({ data }: Event<Question>) => ({ ...data!.request, answer: responderOf(data!.responder) });
+/** What the server has been asked for, in order. */
+const asked: ReturnType<typeof questionOf>[] = [];
+
+beforeAll(() => {
+  prepareWidgets();
+  const application = new (class extends AbstractApplication {})();
+  AbstractApplication.currentApp = application;
+  application.bind(
+    "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND",
+    (event: Event<Question>) => void asked.push(questionOf(event)),
+  );
+});
+
+const row = (Id: string) => HistoryModel.create({ Id, online: "true" }) as HistoryModel;
+const statuses = (rows: HistoryModel[]) => rows.map(({ order }) => order.dodstatus ?? "");
+
+it("downloads three orders at once, however their downloads end", async () => {
+  const toast = vi.spyOn(KLOR.Msg, "toast").mockReturnValue();
+  const rows = ["a", "b", "c", "d", "e"].map(row);
+  const [first, second, third, fourth, fifth] = rows as [
+    HistoryModel,
+    HistoryModel,
+    HistoryModel,
+    HistoryModel,
+    HistoryModel,
+  ];
+  for (const each of [first, second, third, fourth]) OrderDownload.start(each);
+  expect([asked.length, toast.mock.lastCall?.[0].text]).toEqual([
+    3,
+    "You can download maximum of 3 record(s) at a time.",
+  ]);
+  expect(statuses(rows)).toEqual(["downloading", "downloading", "downloading", "", ""]);
+
+  const gaveUp = vi.fn();
+  asked[0]!.dodDefer!.fail(gaveUp);
+  first.download!.cancel();
+  expect([gaveUp.mock.calls.length, first.order.dodstatus]).toEqual([1, ""]);
+  OrderDownload.start(fourth);
+  // the order was stored before it was given up; that frees no second place
+  asked[0]!.answer.result({ isSuccess: true, data: {} });
+  await vi.waitFor(() => expect(first.order).toMatchObject({ dodstatus: "downloaded", online: "" }));
+  OrderDownload.start(fifth);
+  expect([asked.length, fifth.order.dodstatus ?? ""]).toEqual([4, ""]);
+
+  asked[1]!.answer.fault(new Error("The server is busy"));
+  await vi.waitFor(() => expect(second.order).toMatchObject({ dodstatus: "error", online: "true" }));
+  OrderDownload.start(fifth);
+  expect(statuses(rows)).toEqual(["downloaded", "error", "downloading", "downloading", "downloading"]);
+});
