@@ -20,6 +20,8 @@ export type Requests = {
 export class Device {
   page!: Page;
   container!: Container;
+  /** Files and links that the device was asked to show. */
+  readonly opened: string[] = [];
   #context!: BrowserContext;
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
 
@@ -36,7 +38,7 @@ export class Device {
       org: { address: this.org, clientId: "field-service" },
       dataFolder: join(this.#folder, "data"),
       webFolder: WEB,
-      open: async () => {},
+      open: async (place) => void this.opened.push(place),
     });
     const [width, height] = SCREENS[this.form];
     this.#context = await this.browser.newContext({ hasTouch: true, viewport: { width, height } });

@@ -1,0 +1,101 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+const ORDER = "a0W000000000001EAA";
+
+let org: Org;
+let browser: Browser;
+let tablet: Device;
+
+beforeAll(async () => {
+  org = await startOrg();
+  browser = await openBrowser();
+  tablet = new Device(browser, "tablet", org.address);
+  await tablet.start();
+  await tablet.signIn();
+  await tablet.isFilled();
+}, 60_000);
+afterAll(async () => {
+  await tablet.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+function showOrder(): Promise<void> {
+  return tablet.page.evaluate((key) => {
+    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
+    void opener.showRecord({ key });
+  }, ORDER);
+}
+
+function editOrder(): Promise<void> {
+  return tablet.page.evaluate((KLOR_recordId) => {
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    states.pushState({ app: "dpxdelivery", view: "edit", options: { KLOR_processId: "WO_EDIT", KLOR_recordId } });
+  }, ORDER);
+}
+
+const fileRow = (name: string) => tablet.page.locator(".dpx-attachment:visible", { hasText: name });
+
+it("fetches the files that are tapped, also after a loss of the connection, and opens what is there", async () => {
+  await showOrder();
+  const { switches } = tablet.container;
+  switches.noNetwork = true;
+  await fileRow("manual.pdf").tap();
+  await fileRow("plan A/B.pdf").tap();
+  await fileRow("note.txt").tap();
+  await fileRow("plan A/B.pdf").getByText("Cancel").tap();
+  await fileRow("manual.pdf").getByText("Retrying...").waitFor();
+  await fileRow("clip.mp4").tap();
+  await tablet.page.getByText("No connection. Try again later.").waitFor();
+  await tablet.page.getByRole("button", { name: "OK" }).tap();
+  switches.noNetwork = false;
+  await fileRow("note.txt").getByRole("button", { name: "Options" }).waitFor();
+  expect(await fileRow("plan A/B.pdf").getByRole("button", { name: "Download" }).count()).toBe(1);
+  await fileRow("manual.pdf").tap();
+  await expect.poll(() => tablet.opened).toEqual([expect.stringMatching(/manual\.pdf$/)]);
+}, 60_000);
+
+it("deletes the chosen files, and leaves those that are not here", async () => {
+  await editOrder();
+  const { page } = tablet;
+  await page.getByRole("button", { name: "Select" }).first().tap();
+  for (const name of ["manual.pdf", "note.txt", "plan A/B.pdf"]) await fileRow(name).tap();
+  await page.getByRole("toolbar").getByRole("button", { name: "Delete" }).first().tap();
+  await page.getByText(/removed from WO-00001/).waitFor();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).tap();
+  await fileRow("manual.pdf").waitFor({ state: "detached" });
+  expect(await page.locator(".dpx-attachment-name:visible").allTextContents()).toEqual([
+    "plan A/B.pdf",
+    "photo.JPG",
+    "clip.mp4",
+  ]);
+  const deleted = await page.evaluate(() => {
+    const query = "SELECT Id FROM ClientSyncLog WHERE operation = 'delete' ORDER BY Id";
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  expect(deleted).toEqual([{ Id: "00P000000000002EAA" }, { Id: "00P000000000004EAA" }]);
+}, 60_000);
+
+it("fetches an earlier order for the customer from the server, and opens it", async () => {
+  await showOrder();
+  const { page } = tablet;
+  const history = page.locator(".x-panel:visible", { hasText: "Account History" }).last();
+  org.switches.mishaps.push({ kind: "broken", on: "Service_Order__c", times: 3 });
+  await history.getByRole("button", { name: "Include Online" }).tap();
+  await page.getByText("Online History search failed").waitFor();
+  org.switches.mishaps.length = 0;
+  expect(await history.getByRole("row").count()).toBe(3);
+
+  await history.getByRole("button", { name: "Include Online" }).tap();
+  await history
+    .getByRole("row", { name: /WO-00090/ })
+    .getByRole("button", { name: "Download" })
+    .tap();
+  await history.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
+  await history.getByText("WO-00090").tap();
+  await page.locator(".dpx-console-subtitle", { hasText: "WO-00090" }).waitFor();
+}, 60_000);
