@@ -1,0 +1,219 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+let org: Org;
+let browser: Browser;
+let tablet: Device;
+let page: Page;
+
+beforeAll(async () => {
+  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+  tablet = new Device(browser, "tablet", org.address);
+  await tablet.start();
+  await tablet.signIn();
+  await tablet.isFilled();
+  page = tablet.page;
+}, 60_000);
+afterAll(async () => {
+  await tablet.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+/** Opens a record as the calendar and the search do. */
+async function open(kind: string, name: string, table: string): Promise<void> {
+  await page.evaluate(
+    async ([name, table]) => {
+      const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+      const [record] = await execQuery<{ Id: string }>({ query: `SELECT Id FROM ${table} WHERE Name = '${name}'` });
+      const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!;
+      await opener.showRecord({ key: record!.Id });
+    },
+    [name, table] as const,
+  );
+  await isOn(kind, name);
+}
+
+function openOrder(name: string): Promise<void> {
+  return open("Work Order", name, "ZAVAZ__Service_Order__c");
+}
+
+/** Waits until the page of a record is there, with its menu. */
+async function isOn(kind: string, name: string): Promise<void> {
+  await expect.poll(() => titleBar().innerText()).toContain(`${kind}\n${name}`);
+}
+
+/** Pages that are open below the one on screen don't count. */
+function isShown(text: string): Promise<void> {
+  return page.getByText(text, { exact: true }).filter({ visible: true }).waitFor();
+}
+
+function titleBar(): Locator {
+  return page.locator(".dpx-console-titlebar");
+}
+
+function tap(name: string | RegExp): Promise<void> {
+  return page.getByRole("button", { name, exact: true }).tap();
+}
+
+function goBack(): Promise<void> {
+  return titleBar().getByRole("button").first().tap();
+}
+
+/** The menu, line by line; what can't be done stands in brackets. */
+async function readMenu(): Promise<string[]> {
+  await tap("Actions");
+  const menu = page.locator(".klor-actions-menu");
+  await menu.getByText("Actions").waitFor();
+  const lines = await menu.locator(".x-label, .x-button").evaluateAll((entries) =>
+    entries.map((entry) => {
+      const text = entry.textContent!.trim();
+      return (entry as HTMLButtonElement).disabled ? `(${text})` : text;
+    }),
+  );
+  await page.keyboard.press("Escape");
+  await menu.waitFor({ state: "hidden" });
+  return lines;
+}
+
+it("shows what a technician needs at the door, and leads on to the line, the contact and the customer", async () => {
+  await openOrder("WO-00001");
+  const summary = page.locator(".dpx-summary");
+  await expect
+    .poll(() => summary.innerText())
+    .toMatch(/Northfield Dairy.*Gate 2\nHolstenstrasse 10.*Anna Brandt.*Machine stops after ten minutes\./s);
+  await page.getByText("Repair work").waitFor();
+  await page.getByRole("button", { name: "Labour (1)" }).waitFor();
+
+  await tap("Parts (3)");
+  await page.getByText("Dosing Pump P-4").tap();
+  await tap("Open record");
+  await isOn("Work Detail", "WD-00000003");
+  await goBack();
+  await isOn("Work Order", "WO-00001");
+
+  await summary.getByRole("link", { name: "Anna Brandt" }).tap();
+  await isOn("Contact", "Anna Brandt");
+  await goBack();
+  await page.getByRole("link", { name: "Northfield Dairy" }).tap();
+  await isOn("Account", "Northfield Dairy");
+  await goBack();
+  await isOn("Work Order", "WO-00001");
+});
+
+const VISIT = ["Visit", "Edit work order", "Price work order", "Checklists"];
+const FOLLOWING = ["Follow-up order", "Order parts again"];
+const ONLINE = ["Order in the CRM", "Check entitlement"];
+const VIEWS = ["Views", "Work order", "Visit details"];
+const ORDER = ["Actions", "Work Order", "New Event"];
+const TREE = ["Gearlens", "Open tree view"];
+
+it.for([
+  {
+    name: "WO-00001",
+    menu: [
+      ...ORDER,
+      "Troubleshooting",
+      ...TREE,
+      ...VISIT,
+      "Service report",
+      ...FOLLOWING,
+      "Customer page",
+      ...ONLINE,
+      ...VIEWS,
+    ],
+  },
+  {
+    name: "WO-00005",
+    menu: [...ORDER, ...TREE, ...VISIT, "(Service report)", ...FOLLOWING, "(Customer page)", ...ONLINE, ...VIEWS],
+  },
+  {
+    name: "WO-00009",
+    menu: [
+      ...ORDER,
+      ...TREE,
+      ...VISIT,
+      "(Service report)",
+      ...FOLLOWING,
+      "Customer page",
+      ...ONLINE,
+      "After closing",
+      "Reopen",
+      "Send to billing",
+    ],
+  },
+])("offers what can be done with $name", async ({ name, menu }) => {
+  await openOrder(name);
+  expect(await readMenu()).toEqual(menu);
+});
+
+it("says what the office answers to a step", async () => {
+  await openOrder("WO-00009");
+  await tap("Actions");
+  await tap("Send to billing");
+  await page.getByText("Billing is closed.").waitFor();
+  await tap("OK");
+  await titleBar().getByRole("button", { name: "Actions" }).tap();
+  await page.keyboard.press("Escape");
+});
+
+it("opens orders in the view that was chosen last", async () => {
+  const hasSection = (title: string) => page.getByRole("heading", { name: title, exact: true }).waitFor();
+  await openOrder("WO-00001");
+  await tap("Actions");
+  await tap("Visit details");
+  await hasSection("Visit");
+  await openOrder("WO-00003");
+  await hasSection("Visit");
+  await tap("Actions");
+  await tap("Work order");
+  await hasSection("Order");
+});
+
+it("shows what the office has changed, and leaves an open menu alone", async () => {
+  await openOrder("WO-00008");
+  await tap("Actions");
+  org.happen("a customer gets a new name");
+  await sync();
+  await page.getByRole("link", { name: "Harbour Clinic North", includeHidden: true }).first().waitFor();
+  expect(await page.locator(".klor-actions-menu").isVisible()).toBe(true);
+  await page.keyboard.press("Escape");
+});
+
+it("marks a record whose change was refused, and lets the technician decide there", async () => {
+  await openOrder("WO-00003");
+  await tablet.editOrder("WO-00003", "Priority", "High");
+  org.happen("somebody else changes WO-00003");
+  await sync();
+  await isShown("Unresolved"); // the list of all conflicts comes up
+  await goBack();
+  await page.locator(".dpx-delivery-title-conflicted").tap();
+  await page.getByLabel("Keep my changes and replace server version").tap();
+  await tap("Apply");
+  await tap("OK");
+  await sync();
+  await isShown("High");
+  await page.locator(".dpx-delivery-title-conflicted").waitFor({ state: "hidden" });
+});
+
+it("leaves a record that the office has deleted", async () => {
+  await openOrder("WO-00001");
+  await open("Installed Product", "Dosing Pump No. 2001", "ZAVAZ__Installed_Product__c");
+  org.happen("a part of a machine is scrapped");
+  await sync();
+  await page.getByText("not on this device").waitFor();
+  await tap("OK");
+  await isOn("Work Order", "WO-00001");
+});
+
+function sync(): Promise<void> {
+  return page.evaluate(async () => {
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+    manager.startSync({ type: "ONECALLSYNC" });
+    await isOver;
+  });
+}
