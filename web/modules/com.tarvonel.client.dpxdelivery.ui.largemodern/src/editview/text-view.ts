@@ -12,6 +12,7 @@ export class TextView extends View {
   }
 
   override ready(): void {
+    this.addCls("dpx-text-dialog");
     const title = String(this.getOption("title") ?? "");
     this.add([
       {
