@@ -7,3 +7,4 @@ export * from "./editview/edit-view.ts";
 export * from "./editview/issue-indicator.ts";
 export * from "./editview/issue-indicator-item.ts";
 export * from "./editview/saving-view.ts";
+export { tellOfLostWork } from "./editview/unsaved-work.ts";

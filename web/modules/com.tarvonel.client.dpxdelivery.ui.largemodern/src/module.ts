@@ -8,7 +8,7 @@ import "./checklisthomeview.ts";
 import "./checklistview.ts";
 import "./columndeffactory.ts";
 import "./completedchecklistview.ts";
-import "./editview.ts";
+import { tellOfLostWork } from "./editview.ts";
 import "./gearlens.ts";
 import "./history.ts";
 import "./homeview.ts";
@@ -28,6 +28,7 @@ class Module extends ModuleActivator {
   override initialize(): void {
     const sections = [pages, lines, attachments, earlierOrders, slaclock];
     for (const css of [...sections, homeview, editview, lookupview, checklists]) wear(css);
+    KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void tellOfLostWork());
   }
 }
 

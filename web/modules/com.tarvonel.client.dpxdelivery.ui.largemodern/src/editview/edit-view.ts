@@ -22,6 +22,7 @@ import { takeDialogAnswer } from "./dialog-answers.ts";
 import { confirmCancel } from "./discard-question.ts";
 import { linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
+import { forgetUnsavedWork, loseUnsavedWork, noteUnsavedWork } from "./unsaved-work.ts";
 
 /** Processes that make records: a save that stays on the page would make them again. */
 const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"];
@@ -103,6 +104,16 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
     this.followEngine();
     this.followSaves();
+    // lists and dialogs give the keyboard back when something has been chosen there
+    for (const event of ["change", "focusin"]) {
+      this.element.addEventListener(event, () => this.#watchInput(), { signal: this.lifetime });
+    }
+  }
+
+  #watchInput(): void {
+    if (!this.dataModel?.hasUnsavedInput()) return;
+    const { processTitle = "" } = this.pageModel.getRawPageMetaData();
+    noteUnsavedWork(this, `${processTitle} ${this.dataModel.getHeldValue("Name") ?? ""}`.trim());
   }
 
   #coverUntilLoaded(): void {
@@ -202,6 +213,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     this.#isAsking = false;
     if (answer !== "DISCARD" || this.isDestroyed) return;
     this.__additionalInfo = undefined;
+    forgetUnsavedWork(this);
     this.deliveryEngine.closeProcess();
     await this.__doneCheckNavigationStack();
   }
@@ -209,6 +221,11 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
   override handleHardwareBack(): boolean {
     void this.cancel();
     return true;
+  }
+
+  override destroy(): void {
+    loseUnsavedWork(this);
+    super.destroy();
   }
 
   // Lines and actions

@@ -15,6 +15,7 @@ import type { SaveParameters } from "../api/hosts.ts";
 import { TransactionView } from "../api/transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import type { IssueIndicator, Issues } from "./issue-indicator.ts";
+import { forgetUnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
 
@@ -186,6 +187,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #isSaved({ error }: SaveState): boolean {
     if (!error) {
       this.#confirmed.clear();
+      forgetUnsavedWork(this);
       return true;
     }
     this.#endSave();

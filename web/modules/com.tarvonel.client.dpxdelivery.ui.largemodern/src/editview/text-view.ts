@@ -48,10 +48,15 @@ export class TextView extends View {
         isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
       },
     ]);
+    this.#editor.on("painted", () => this.#editor.focusElement.focus(), undefined, { single: true });
+  }
+
+  get #editor(): TextAreaField {
+    return this.down<TextAreaField>("#editor")!;
   }
 
   update(): void {
-    this.done(this.down<TextAreaField>("#editor")!.getValue() ?? "");
+    this.done(this.#editor.getValue() ?? "");
   }
 
   async cancel(): Promise<void> {

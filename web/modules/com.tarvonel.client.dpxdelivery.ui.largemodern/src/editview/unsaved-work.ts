@@ -1,0 +1,48 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+
+const KEY = "UNSAVED_WORK";
+
+/** What the open pages with unsaved work are called. */
+const titles = new Map<object, string>();
+
+/** From now on the technician hears of it if the device goes off before the page is saved. */
+export function noteUnsavedWork(page: object, title: string): void {
+  if (titles.has(page)) return;
+  titles.set(page, title);
+  write();
+}
+
+/** The work has been saved, or given up. */
+export function forgetUnsavedWork(page: object): void {
+  if (titles.delete(page)) write();
+}
+
+/** The page has gone without being asked, as when a sync replaces its data. */
+export function loseUnsavedWork(page: object): void {
+  const title = titles.get(page);
+  forgetUnsavedWork(page);
+  if (title) tell([title]);
+}
+
+/** For the start: says what was lost when the application ended. */
+export async function tellOfLostWork(): Promise<void> {
+  if (titles.size > 0) return; // what is stored is open
+  const lost = await Cache.readObjectFromDBCache<string[]>(KEY);
+  if (!lost?.length) return;
+  write();
+  tell(lost);
+}
+
+function write(): void {
+  void Cache.writeObjectToDBCache(KEY, [...titles.values()]);
+}
+
+function tell(lost: string[]): void {
+  const text = translate("TODO", "{{pages}} was closed before it was saved. The changes are lost.");
+  void KLOR.Msg.alert({
+    title: translate("TODO", "Changes Not Saved"),
+    text: KLOR.string.substitute(text, { pages: lost.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
+  });
+}
