@@ -43,6 +43,8 @@ export class EditDetailsView extends TransactionView implements LineGrid {
   }
 
   override ready(): void {
+    // the page below has become another one
+    if (this.issueIndicator) return void this.done();
     this.followEngine();
     const { sectionModel } = this;
     this.addCls("dpx-line-dialog");

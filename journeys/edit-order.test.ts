@@ -1,0 +1,244 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+let org: Org;
+let browser: Browser;
+let device: Device;
+let page: Page;
+
+beforeAll(async () => {
+  org = await startOrg();
+  browser = await openBrowser();
+  device = new Device(browser, "tablet", org.address);
+  await device.start();
+  await device.signIn();
+  await device.isFilled();
+  page = device.page;
+  page.setDefaultTimeout(10_000);
+}, 120_000);
+afterAll(async () => {
+  await device.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+const seen = (text: string | RegExp): Locator =>
+  page.getByText(text, { exact: typeof text === "string" }).filter({ visible: true });
+const button = (name: string | RegExp): Locator =>
+  page.getByRole("button", { name, exact: typeof name === "string" }).filter({ visible: true });
+const field = (label: string): Locator =>
+  page.getByLabel(label, { exact: true }).and(page.locator("input, textarea")).filter({ visible: true });
+
+/** The order is shown, and nobody edits it. */
+const isHome = () => button("Summary").waitFor();
+
+async function edit(number: number, step = "Edit work order"): Promise<void> {
+  const key = `a0W${String(number).padStart(12, "0")}EAA`;
+  await page.evaluate((key) => {
+    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
+  }, key);
+  await seen(`WO-${String(number).padStart(5, "0")}`)
+    .first()
+    .waitFor();
+  await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+  await button(step).tap();
+}
+
+async function choose(label: string, choice: string): Promise<void> {
+  await field(label).tap();
+  await page.locator(".x-select-overlay").getByText(choice, { exact: true }).filter({ visible: true }).tap();
+}
+
+async function choices(label: string): Promise<string[]> {
+  await field(label).tap();
+  const texts = await page.locator(".x-select-overlay [role=option]").filter({ visible: true }).allInnerTexts();
+  await page.keyboard.press("Escape");
+  return texts;
+}
+
+/** Saves in vain; answers what the list of issues says. */
+async function saveInVain(): Promise<string[]> {
+  await button("Save").tap();
+  const count = page.locator(".dpx-issues[role=button]").filter({ visible: true });
+  await count.tap();
+  const issues = await page.locator(".dpx-issue").filter({ visible: true }).allInnerTexts();
+  expect((await count.innerText()).trim()).toBe(`${issues.length} ${issues.length === 1 ? "Issue" : "Issues"} Found`);
+  await page.keyboard.press("Escape");
+  return issues;
+}
+
+async function confirmWarnings(): Promise<void> {
+  await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
+  for (const box of await page.locator(".dpx-issue").getByRole("checkbox").all()) await box.check();
+  await page.keyboard.press("Escape");
+}
+
+/** Gives up what hasn't been saved, at the second thought. */
+async function leave(): Promise<void> {
+  for (const answer of ["Continue Editing", "Discard Changes"]) {
+    await button("Cancel").tap();
+    await seen("Discard Changes?").waitFor();
+    await button(answer).tap();
+  }
+  await isHome();
+}
+
+/** What waits for the next sync: the record, what is done with it, and the fields. */
+async function waiting(): Promise<[id: string, operation: string, ...fields: string[]][]> {
+  const rows = await page.evaluate(() =>
+    com.tarvonel.client.offline.sal.model.utils.execQuery({ query: "SELECT * FROM ClientSyncLog ORDER BY Id" }),
+  );
+  return rows.map(({ Id, operation, record_type, new_values }) => [
+    String(Id).replace(/_local_.*/, " new"),
+    `${operation} ${record_type}`,
+    ...Object.keys(JSON.parse(String(new_values) || "{}")).filter((name) => name !== "Id"),
+  ]);
+}
+
+/** Answers what was there before. */
+async function writeProblem(text: string): Promise<string> {
+  await page.locator(".klor-textarea-extended-editable-indicator", { hasText: "Problem Description" }).tap();
+  const before = await field("Problem Description").inputValue();
+  await field("Problem Description").fill(text);
+  await button("Update").tap();
+  return before;
+}
+
+/** In the calendar of the field, some days from the chosen one. */
+async function plan(days: number): Promise<void> {
+  await field("Scheduled Date Time").tap();
+  await page.locator("td.selected").filter({ visible: true }).focus();
+  for (let day = 0; day < Math.abs(days); day++) await page.keyboard.press(days < 0 ? "ArrowLeft" : "ArrowRight");
+  await page.keyboard.press("Enter");
+  await button("Done").tap();
+}
+
+async function filter(filters: Record<string, boolean>): Promise<void> {
+  await button("Filters").tap();
+  for (const [name, isOn] of Object.entries(filters)) await page.getByLabel(name).setChecked(isOn);
+  await button("Apply").tap();
+}
+
+/** The names in the open lookup. */
+async function found(): Promise<string[]> {
+  const [, ...rows] = await page.locator("dialog [role=row]").filter({ visible: true }).allInnerTexts();
+  return rows.map((row) => row.trim().split("\n")[0]!);
+}
+
+it("edits an order by touch as far as its rules allow, and leaves exactly that for the next sync", async () => {
+  await edit(1);
+  await button("Quick Save").waitFor();
+  await button("Start work").waitFor();
+  const note = () => expect.poll(() => field("Visit Note").inputValue());
+  await note().toBe("Priority High");
+  await field("Customer Down").tap();
+  await note().toBe("Priority High, customer down");
+  await field("Customer Down").tap();
+  await note().toBe("Priority High");
+
+  await choose("Record Type", "New installation");
+  expect(await choices("Priority")).toEqual(["--None--", "High", "Medium"]);
+  await choose("Record Type", "Service");
+  expect(await choices("Priority")).toEqual(["--None--", "High", "Medium", "Low", "Critical"]);
+  await choose("Order Type", "Maintenance");
+  expect(await choices("Purpose of Visit")).toEqual(["--None--", "Inspection", "Calibration"]);
+  await choose("Order Type", "Repair work");
+  expect(await choices("Purpose of Visit")).toEqual(["--None--", "Breakdown", "Leak"]);
+  await choose("Purpose of Visit", "Breakdown");
+  expect(await choices("Billing Type")).toEqual(["--None--", "To be checked", "Time and material"]);
+
+  await choose("Order Status", "--None--");
+  expect(await saveInVain()).toEqual(["The field Order Status is required"]);
+  await choose("Order Status", "Closed");
+  const problem = await writeProblem("");
+  expect(await saveInVain()).toEqual(["A closed order needs a problem description."]);
+  await choose("Order Status", "Open");
+  await writeProblem(problem);
+  await plan(-1);
+  expect(await saveInVain()).toEqual([expect.stringMatching(/^Planned for .*, which is over\.$/)]);
+  await plan(1);
+
+  await field("Contact").tap();
+  await expect.poll(found).toEqual(["Anna Brandt", "Ben Carlsen", "Clara Dietz"]);
+  await filter({ "With mobile number": true });
+  await expect.poll(found).toEqual(["Anna Brandt"]);
+  await filter({ "Only for Account: Northfield Dairy": false });
+  await expect.poll(found).toHaveLength(3);
+  await filter({ "With mobile number": false });
+  await expect.poll(found).toHaveLength(6);
+  await button("Cancel").last().tap();
+  await field("Component").tap();
+  await expect.poll(found).toHaveLength(5);
+  await button("Cancel").last().tap();
+
+  await button(/^Parts/).tap();
+  await button("Add").first().tap();
+  await filter({ "In my van": true });
+  await expect.poll(found).toEqual(["Seal Kit SK-1", "Valve V-10"]);
+  for (const product of ["Seal Kit SK-1", "Valve V-10"]) await seen(product).last().tap();
+  await button("Add Selected").tap();
+  await button("Parts (5)").waitFor();
+  await note().toBe("5 parts lines");
+  const lines = page.locator("[role=row]", { hasText: /SK-1|V-10/ }).filter({ visible: true });
+  await lines.nth(2).tap();
+  const line = () =>
+    Promise.all(
+      ["Product", "Actual Quantity", "Actual Price", "From Location"].map((name) => field(name).last().inputValue()),
+    );
+  await expect.poll(line).toEqual(["Seal Kit SK-1", "1.00", "12.50", "Van 7"]);
+  expect(await page.getByLabel("Is Billable").isChecked()).toBe(true);
+  expect(await field("Date Requested").inputValue()).not.toBe("");
+  await button("Next").tap();
+  await button("OK").tap();
+  await expect.poll(line).toEqual(["Valve V-10", "1.00", "65.00", "Van 7"]);
+  await button("Done").tap();
+  await lines.first().tap();
+  await field("Actual Quantity").fill("150");
+  await button("Done").tap();
+  expect(await saveInVain()).toEqual(["Parts: At most 100 pieces a line."]);
+  await lines.first().tap();
+  await field("Actual Quantity").fill("4");
+  await button("Done").tap();
+  await button("Quick Save").tap();
+  await seen("Saved Succesfully").waitFor();
+  await expect.poll(() => field("Estimated Total").inputValue()).toBe("620.00");
+  const changes = [
+    ["a0L000000000001EAA", "update detail", "ZAVAZ__Actual_Quantity2__c", "ZAVAZ__Estimated_Line_Total__c"],
+    ["a0L new", "insert detail"],
+    ["a0L new", "insert detail"],
+    ["a0W000000000001EAA", "update master", "ZAVAZ__Visit_Note__c", "ZAVAZ__Estimated_Total__c"],
+  ];
+  expect(await waiting()).toEqual(changes);
+
+  await button("Actions").filter({ visible: true }).first().tap();
+  await button("Edit line").tap();
+  await seen('Changes to "Edit work order" are automatically saved when you select a linked action.').waitFor();
+  await button("Cancel").last().tap();
+  await seen(/linked action/).waitFor({ state: "hidden" });
+  await leave();
+
+  await edit(2);
+  expect(await saveInVain()).toEqual(["Work Detail has no lines."]);
+  await confirmWarnings();
+  await button("Save").tap();
+  await isHome();
+
+  await edit(4);
+  expect(await saveInVain()).toEqual(['Critical order WO-00004: check contact and "Customer Down".']);
+  await leave();
+
+  await edit(5);
+  await field("Account").tap();
+  await seen("Lakeside Brewery").last().tap();
+  await expect.poll(() => field("City").inputValue()).toBe("Preetz");
+  await leave();
+
+  await edit(11);
+  await seen("A canceled order can't be edited.").waitFor();
+  await button("OK").tap();
+  await isHome();
+  expect(await waiting()).toEqual([...changes, ["a0W000000000002EAA", "update master", "ZAVAZ__Estimated_Total__c"]]);
+}, 240_000);
