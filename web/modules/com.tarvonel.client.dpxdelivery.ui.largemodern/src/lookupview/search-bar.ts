@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { DPXPageReferenceField, Search } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { pairOf } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type {
   LookupFilter,
@@ -151,24 +152,24 @@ function button(itemId: string, text: string, handler: () => void, more: ItemSet
 }
 
 function filterButton(field: DPXPageReferenceField, applyFilter: () => void): ItemSettings {
-  const context = field.lookupContextFieldInfo;
-  const value = context && textOf(context.getDataBinding().getValue());
+  const { lookupContext } = field;
   return {
     xtype: "dpx.delivery.lookupfilter",
     itemId: "lookupFilterBtn",
     text: translate("TODO", "Filters"),
-    showOverrideContext: field.lookupContext !== undefined,
+    showOverrideContext: lookupContext !== undefined,
     allowOverrideContext: field.bOverrideRelatedLookup,
-    contextLabel: `${translate("TAG008")} ${context?.fieldLabel ?? ""}: ${value}`,
+    contextLabel: lookupContext && contextLabel(field, lookupContext),
     advancedFilters: field.getLookupModel().__lookupData?.advFilters ?? [],
     listeners: { applyFilter },
   };
 }
 
-/** References are called by their name. */
-function textOf(value: unknown): string {
-  const text = typeof value === "object" && value ? (value as { value?: unknown }).value : value;
-  return String(text ?? "");
+/** Names the other field that counts, and what it holds. */
+function contextLabel(field: DPXPageReferenceField, name: string): string {
+  const { objectName, record, root } = field.owner.contextOf(field);
+  const { value } = pairOf(record.getHeldValue(name));
+  return `${translate("TAG008")} ${root.getLabel(objectName, name)}: ${value ?? ""}`;
 }
 
 define("com.tarvonel.client.dpxdelivery.ui.largemodern.lookupview.SearchBar", "dpx.delivery.lookupsearch", SearchBar);
