@@ -1,4 +1,4 @@
-import { escapeMarkup } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import type {
   DPXPageDetail,
   DPXPageField,
@@ -87,7 +87,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   #columns(): Column[] {
-    const factory = new ColumnDefFactory();
+    const factory = new ColumnDefFactory(this.getView());
     const { isDesktop = false, maxCols = isDesktop ? 200 : 4 } = this.settings;
     const actions = this.#isReadOnly ? undefined : createActionColumn(this, isDesktop);
     const inFront = actions && isDesktop ? [actions] : [];
@@ -146,6 +146,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   onAddRecordsComplete(count: number, records: PageDataSet[]): void {
     const view = this.getView();
     view.__selected = false;
+    if (count === 0) KLOR.Msg.toast({ text: translate("TODO", "The line could not be added. Please try again.") });
     if (count !== 1 || this.getSectionModel().multiAddSearchField) return;
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
     const index = this.#store.findBy((record) => record.get("Id") === Id);
@@ -162,7 +163,12 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
       rowIndex,
       detailStore: this.#store,
     };
-    view.showViewInDialog({ view: this.#isReadOnly ? "linedetails" : "editdetails", options: { ...options } });
+    try {
+      view.showViewInDialog({ view: this.#isReadOnly ? "linedetails" : "editdetails", options: { ...options } });
+    } catch (reason) {
+      view.__selected = false;
+      throw reason;
+    }
   }
 
   // What the page asks

@@ -1,7 +1,9 @@
 import { KLOR } from "#lib/utils";
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { Column } from "#toolkit/toolkit";
+import type { TransactionView } from "../api/transaction-view.ts";
 import { cellTexts } from "./cell-texts.ts";
+import { recordLink, webLink } from "./links.ts";
 
 /** What a column has to know of its field. */
 export type ShownField = Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale">;
@@ -11,25 +13,76 @@ const NUMBERS = ["double", "currency", "int", "percent"];
 const CHARACTER = 7.5;
 const PADDING = 16;
 
+/** With which field a type is edited; all others are texts. */
+const EDITORS: Record<string, string | undefined> = {
+  double: "double",
+  int: "number",
+  currency: "currency",
+  percent: "number",
+  date: "date",
+  datetime: "datetime",
+  boolean: "checkbox",
+  picklist: "picklist",
+  multipicklist: "multipicklist",
+  recordtype: "recordtype",
+  reference: "lookup",
+  textarea: "textarea",
+  url: "url",
+};
+
 /** Makes the columns in which the lines of a page stand. */
 export class ColumnDefFactory {
+  /** Whether names of records and addresses lead there. In a grid whose rows open something they don't. */
+  isDisplayOnly = false;
+
+  constructor(private readonly view?: TransactionView) {}
+
   /** A column that shows a field. What `column` says comes first. */
   createColumnDefinition(field: ShownField, column: Column = {}): Column {
-    const { fieldName, fieldLabel, datatype, scale } = field;
-    const textOf = cellTexts[datatype];
+    const renderer = this.#rendererOf(field);
     return {
-      text: fieldLabel,
-      dataIndex: fieldName,
-      minWidth: widthOf(fieldLabel),
+      ...headingOf(field),
+      minWidth: widthOf(field.fieldLabel),
       ...(isNumber(field) ? { align: "right", flex: 1 } : { flex: 2 }),
-      ...(textOf && { renderer: (value) => textOf(value, scale) }),
+      ...(renderer && { renderer }),
       ...column,
     };
+  }
+
+  /** A column in which a field is also edited. */
+  createColumnDefinitionWidget(field: ShownField, column: Column = {}): Column {
+    const { fieldName, datatype } = field;
+    return {
+      ...headingOf(field),
+      minWidth: 130,
+      maxWidth: 300,
+      align: "center",
+      widget: {
+        xtype: "dpx.editablewidgetcell",
+        fieldName,
+        editor: { xtype: `dpx.field.${EDITORS[datatype] ?? "text"}`, compositionMetamodel: field },
+      },
+      ...column,
+    };
+  }
+
+  #rendererOf({ fieldName, datatype, scale }: ShownField): Column["renderer"] {
+    const { view } = this;
+    const textOf = cellTexts[datatype];
+    if (textOf) return (value) => textOf(value, scale);
+    if (!this.isDisplayOnly) return undefined;
+    if (datatype === "url") return webLink;
+    if (datatype === "reference" && view) return (value, line) => recordLink(value, line, fieldName, view);
+    return undefined;
   }
 }
 
 export function isNumber({ datatype }: ShownField): boolean {
   return NUMBERS.includes(datatype);
+}
+
+function headingOf({ fieldLabel, fieldName }: ShownField): Column {
+  return { text: fieldLabel, dataIndex: fieldName };
 }
 
 /** Long headings take two lines. */

@@ -4,6 +4,7 @@ import { AnsweredEngine } from "#modules/com.tarvonel.client.dpxdelivery/src/tes
 import { loadModules } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/modules";
 import type {
   EventRecord,
+  LinkedProcess,
   ProcessType,
   RecordType,
   TransactionDescribe,
@@ -29,10 +30,19 @@ interface Section {
   detail?: object;
 }
 
+/** Lines, whose layout is called "LINES". */
+interface Lines {
+  fields: FieldOnPage[];
+  detail?: object;
+  linkedProcesses?: LinkedProcess[];
+  records: Record<string, unknown>[];
+}
+
 interface Page {
   /** The fields of a single section, or several. */
   fields?: FieldOnPage[];
   sections?: Section[];
+  lines?: Lines;
   record?: Record<string, unknown>;
   recordTypes?: RecordType[];
   type?: ProcessType;
@@ -53,14 +63,16 @@ export class OpeningView extends TransactionView {
 }
 
 /** Shows a page with fields of the test's own. */
-export async function showPage({ fields = [], sections, record = {}, recordTypes = [], type }: Page) {
+export async function showPage({ fields = [], sections, lines, record = {}, recordTypes = [], type }: Page) {
   KLOR.getLoggingService().setTargetSettings({});
   loadModules();
   prepareToolkit();
   KLOR.OrgNamespace = "ZAVAZ";
   const shown = sections ?? [{ title: "Order", fields }];
   const engine = new AnsweredEngine();
-  const described = shown.flatMap((section) => section.fields).map((field) => ({ ...DESCRIBED, ...field }));
+  const described = [...shown, ...(lines ? [lines] : [])]
+    .flatMap((section) => section.fields)
+    .map((field) => ({ ...DESCRIBED, ...field }));
   engine.answer("DPXDELIVERY.DESCRIBE_OBJECT", () => ({ fields: described }) as unknown as TransactionDescribe);
   engine.answer("DPXDELIVERY.GET_RECORD_TYPES", () => recordTypes);
   const layout = {
@@ -74,13 +86,10 @@ export async function showPage({ fields = [], sections, record = {}, recordTypes
         buttons: [],
         sections: shown.map(({ title, fields, detail }, at) => ({
           sectionDetail: { Id: `S${at}`, ZAVAZ__Title__c: title, ZAVAZ__Sequence__c: at + 1, ...detail },
-          fields: fields.map(({ name, fieldEvents = [], fieldDetail }) => ({
-            fieldDetail: { Id: name, ZAVAZ__Field_API_Name__c: name, ...fieldDetail },
-            fieldEvents,
-          })),
+          fields: fields.map(placed),
         })),
       },
-      details: [],
+      details: lines ? [layoutOf(lines)] : [],
     },
   };
   const model = new DPXPageMetaModel(layout, {}, engine);
@@ -91,12 +100,30 @@ export async function showPage({ fields = [], sections, record = {}, recordTypes
   const page = create<DeliveryDetails & Component>("dpx.delivery.sections", settings);
   view.add(page);
   viewport().add(view as unknown as Component);
+  const pageDataSet = { sobjectinfo: stored(record) };
+  const detailDataSet = [
+    { aliasName: "LINES", pageDataSet: (lines?.records ?? []).map((line) => ({ sobjectinfo: stored(line) })) },
+  ];
+  model.getDataModel().setData(new DPXDeliveryData({ pageDataSet, detailDataSet }), true);
+  return { engine, model, data: model.getDataModel(), view, page };
+}
+
+function layoutOf({ fields, detail, linkedProcesses }: Lines) {
+  const DetailLayout = { Id: "LINES", ZAVAZ__Name__c: "Parts", ZAVAZ__Object_Name__c: "Line", ...detail };
+  return { dtlLayoutId: "LINES", DetailLayout, fields: fields.map(placed), linkedProcesses };
+}
+
+function placed({ name, fieldEvents = [], fieldDetail }: FieldOnPage) {
+  return { fieldDetail: { Id: name, ZAVAZ__Field_API_Name__c: name, ...fieldDetail }, fieldEvents };
+}
+
+/** As a record holds its values: in pairs, but for its id. */
+function stored({ Id, ...record }: Record<string, unknown>) {
   const values = Object.entries(record).map(([name, value]) => {
     const pair = typeof value === "object" && value ? value : { key: value, value };
     return [name, { fieldvalue: pair }];
   });
-  model.getDataModel().setData(new DPXDeliveryData({ pageDataSet: { sobjectinfo: Object.fromEntries(values) } }), true);
-  return { engine, model, data: model.getDataModel(), view, page };
+  return { ...(Id ? { Id } : undefined), ...Object.fromEntries(values) };
 }
 
 const DESCRIBED = { dataType: "string", accessible: true, updateable: true, nillable: true, picklistValues: [] };

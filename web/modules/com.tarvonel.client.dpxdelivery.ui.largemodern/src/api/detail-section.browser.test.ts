@@ -1,0 +1,155 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { page as screen, userEvent } from "vitest/browser";
+import { KLOR } from "#lib/utils";
+import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { showPage } from "../testing/page-on-screen.ts";
+import type { DetailSection } from "./detail-section.ts";
+
+afterEach(clearScreen);
+beforeEach(() => useDevice("tablet"));
+
+const FIELDS = [
+  { name: "Product", label: "Product" },
+  { name: "Price", label: "Price", dataType: "currency", scale: 2 },
+  { name: "Billable", label: "Billable", dataType: "boolean" },
+  { name: "Due", label: "Due", dataType: "date" },
+  { name: "Note", label: "Note" },
+];
+const PARTS = [
+  { Id: "1", Product: "Valve", Price: "9", Billable: "true", Due: "2026-06-16" },
+  { Product: "Seal", Price: "12.5", Billable: "false", Due: null }, // not saved yet
+  { Id: "3", Product: "Pump", Price: "480", Billable: "true", Due: null },
+];
+const MAY_DELETE = { ZAVAZ__Allow_Delete_Lines__c: true };
+const EDIT_LINE = { title: "Edit <line>", processId: "LINE_EDIT", sequence: 1 };
+
+function useDevice(type: string): void {
+  KLOR.getClient().addApplicationParameter("client-type", type);
+}
+
+async function showLines(more: object = {}, records: Record<string, unknown>[] = PARTS) {
+  const shown = await showPage({ lines: { fields: FIELDS, detail: MAY_DELETE, records, ...more } });
+  const section = shown.page.down<DetailSection>("dpx.delivery.editlineitems")!;
+  const deleteRecord = vi.fn((alias: string, rowIndex: number) => {
+    shown.data.getData()!.deleteDetailRecords([{ rowIndex }], alias);
+  });
+  const save = vi.fn();
+  Object.assign(shown.view, { deleteRecord, save, errorCorrectionhandler: vi.fn() });
+  const products = () =>
+    section
+      .getStore()
+      .getRange()
+      .map((row) => row.get("Product"));
+  const left = () => shown.data.getDetailValueFromPath("details.LINES").lines.map((line) => line["Product"]);
+  return { ...shown, section, save, products, left };
+}
+
+it("opens and removes the line that was tapped, however the lines are sorted", async () => {
+  useDevice("laptop");
+  const { view, products, left, data } = await showLines();
+  await screen.getByRole("button", { name: "Price" }).click();
+  await screen.getByRole("button", { name: "Price" }).click();
+  expect(products()).toEqual(["Pump", "Seal", "Valve"]);
+  expect(data.hasUnsavedInput()).toBe(false);
+
+  await screen.getByText("Valve").click();
+  await screen.getByText("Pump").click(); // a second tap before the dialog is there
+  expect(view.opened).toMatchObject([{ view: "editdetails", options: { recordId: "1", rowIndex: 2 } }]);
+
+  const remove = (row: number) => screen.getByRole("button", { name: "Remove Item" }).nth(row).click();
+  await remove(1);
+  expect([products(), left()]).toEqual([
+    ["Pump", "Valve"],
+    ["Valve", "Pump"],
+  ]);
+  await remove(0);
+  expect([products(), left()]).toEqual([["Valve"], ["Valve"]]);
+  expect(view.opened).toHaveLength(1);
+});
+
+it("gives the page its lines back as they were, but for what was changed", async () => {
+  const { section, data } = await showLines();
+  const lines = () => structuredClone(data.getDetailValueFromPath("details.LINES").lines);
+  const before = lines();
+  section.getStore().getAt(2)!.set("Price", 500);
+  data.readBindings();
+  const [valve, seal, pump] = lines();
+  expect([valve?.["Product"], valve?.["Due"], valve?.["Billable"], seal?.["Billable"]]).toEqual([
+    before[0]!["Product"],
+    before[0]!["Due"],
+    "true",
+    "false",
+  ]);
+  expect([Number(valve?.["Price"]), Number(seal?.["Price"]), pump?.["Price"]]).toEqual([9, 12.5, 500]);
+});
+
+it.each([
+  ["tablet", [EDIT_LINE], MAY_DELETE, ["Product", "Price", "Billable", "Due", ""], ["Remove Item", "Edit <line>"]],
+  ["tablet", [EDIT_LINE], {}, ["Product", "Price", "Billable", "Due", ""], ["Edit <line>"]],
+  ["tablet", [], MAY_DELETE, ["Product", "Price", "Billable", "Due"], undefined],
+  ["laptop", [EDIT_LINE], MAY_DELETE, ["", "Product", "Price", "Billable", "Due", "Note"], ["Edit <line>"]],
+  ["laptop", [], {}, ["Product", "Price", "Billable", "Due", "Note"], undefined],
+])("offers on a %s what can be done with a line (%#)", async (device, linkedProcesses, detail, headings, menu) => {
+  useDevice(device);
+  const { section } = await showLines({ linkedProcesses, detail });
+  const shown = [...section.element.querySelectorAll(".x-grid-header > .x-cell")].map(({ textContent }) => textContent);
+  expect(shown).toEqual(headings);
+  const signs = screen.getByRole("button", { name: "Actions" });
+  expect(signs.all()).toHaveLength(menu ? PARTS.length : 0);
+  if (!menu) return;
+  await signs.nth(1).click();
+  expect([...document.querySelectorAll(".dpx-menu:not([hidden]) .x-button")].map((entry) => entry.textContent)).toEqual(
+    menu,
+  );
+});
+
+it("tells that another process saves the page, and starts it once the technician agrees", async () => {
+  const { view, save } = await showLines({ linkedProcesses: [EDIT_LINE] });
+  const start = async (answer: string) => {
+    await screen.getByRole("button", { name: "Actions" }).nth(2).click();
+    await screen.getByRole("button", { name: "Edit <line>" }).click();
+    await screen.getByRole("button", { name: answer, exact: true }).click();
+  };
+  await start("Cancel");
+  await start("OK");
+  await vi.waitFor(() => expect(save).toHaveBeenCalledOnce());
+  expect(save.mock.calls[0]).toMatchObject([{ processId: "LINE_EDIT", recordId: "3", recordIndex: 2 }]);
+  expect(view.opened).toEqual([]);
+});
+
+it("says what is wrong with a page without lines", async () => {
+  const outcomes = [];
+  for (const rule of ["Disallow", "Warn", "Allow"]) {
+    const { data } = await showLines({ detail: { ZAVAZ__Action_On_Zero_Lines__c: rule } }, []);
+    const { errors, warnings } = data.readBindings(true);
+    outcomes.push([rule, errors.length, warnings.length]);
+    clearScreen();
+  }
+  expect(outcomes).toEqual([
+    ["Disallow", 1, 0],
+    ["Warn", 0, 1],
+    ["Allow", 0, 0],
+  ]);
+});
+
+it("lets the technician try again after a line could not be added", async () => {
+  const { engine, view, section } = await showLines({ detail: { ZAVAZ__Allow_New_Lines__c: true } });
+  let tries = 0;
+  engine.answer("DPXDELIVERY.ADD_RECORDS", () => {
+    tries++;
+    throw new Error("The device is full");
+  });
+  Object.assign(view, {
+    addNew() {
+      if (view.__selected) return;
+      view.__selected = true;
+      void section.getSectionModel().addNew(section);
+    },
+  });
+  const add = screen.getByRole("button", { name: "Add" });
+  await userEvent.click(add);
+  await expect.element(screen.getByText("The line could not be added")).toBeVisible();
+  await vi.waitFor(() => expect(view.__selected).toBe(false));
+  await userEvent.click(add);
+  await vi.waitFor(() => expect(tries).toBe(2));
+});

@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { page as screen, userEvent } from "vitest/browser";
+import { clearScreen, prepareToolkit, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { Store } from "#toolkit/toolkit";
+import { TransactionView } from "../api.ts";
+import { ColumnDefFactory } from "../columndeffactory.ts";
+
+beforeEach(() => prepareToolkit());
+afterEach(clearScreen);
+
+const field = (fieldName: string, datatype: string) => ({ fieldName, fieldLabel: fieldName, datatype, scale: 0 });
+
+it("leads on from records and web addresses, and from nothing else that looks like one", () => {
+  const factory = new ColumnDefFactory(TransactionView.create({ options: {} }));
+  factory.isDisplayOnly = true;
+  const columns = [field("Site", "url"), field("Account", "reference")].map((each) =>
+    factory.createColumnDefinition(each),
+  );
+  const data = [
+    { Site: "www.dairy.example", Account: "<b>Dairy</b>", Account__key: { key: "001", value: "Dairy" } },
+    { Site: "http://dairy.example", Account: "Brewery", Account__key: { key: "002", isNameSyncData: true } },
+    { Site: "javascript:alert(1)", Account: "Bakery" },
+    { Site: null, Account: null },
+  ];
+  const grid = show("klor.grid", { columns, data, autoHeight: true });
+  const links = [...grid.element.querySelectorAll<HTMLAnchorElement>("a")];
+  expect(links.map(({ textContent }) => textContent)).toEqual([
+    "www.dairy.example",
+    "<b>Dairy</b>",
+    "http://dairy.example",
+  ]);
+  expect(links[0]!.href).toBe("https://www.dairy.example/");
+});
+
+it("takes what is typed into a line when the field is left, and not before", async () => {
+  const store = Store.create({ data: [{ Quantity: 3 }, { Quantity: 1 }] });
+  const columns = [new ColumnDefFactory().createColumnDefinitionWidget(field("Quantity", "percent"))];
+  const openLine = vi.fn();
+  const grid = show("klor.grid", { columns, store, width: 600, height: 400, listeners: { itemtap: openLine } });
+  await screen.getByText("3", { exact: true }).click();
+  const input = grid.element.querySelector<HTMLInputElement>("input:focus")!;
+  await userEvent.fill(input, "12");
+  expect(store.getAt(0)!.get("Quantity")).toBe(3);
+  input.blur();
+  expect(store.getAt(0)!.get("Quantity")).toBe(12);
+  await expect.element(screen.getByText("12", { exact: true })).toBeVisible();
+  expect(openLine).not.toHaveBeenCalled();
+});

@@ -1,0 +1,67 @@
+import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type ContainerOptions, define, type Field, type ItemSettings, type Model } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.editablewidgetcell": typeof EditableWidgetCell;
+  }
+}
+
+export interface EditableCellOptions extends ContainerOptions {
+  record: Model;
+  fieldName?: string;
+  /** The field that shows the value. */
+  editor: ItemSettings;
+}
+
+/** A field in a line. It is read until somebody taps it; the line takes what was typed when they leave it. */
+export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
+  #editor!: Field;
+
+  protected override initialize(): void {
+    super.initialize();
+    const { record, editor } = this.settings;
+    this.#editor = this.add<Field>({ ...editor, readOnly: true });
+    this.#show();
+    record.on("change", this.#show, this);
+    // a choice from a list may come after the field was left
+    this.#editor.on("change", () => this.#editor.getReadOnly() && this.#store());
+    const { lifetime: signal } = this;
+    this.element.addEventListener("click", (event) => this.#edit(event), { signal, capture: true });
+    this.element.addEventListener("focusout", () => this.#leave(), { signal });
+  }
+
+  get #fieldName(): string {
+    return this.settings.fieldName ?? "name";
+  }
+
+  #show(): void {
+    this.#editor.showStored(this.settings.record.get(this.#fieldName));
+  }
+
+  #edit(event: MouseEvent): void {
+    if (!this.#editor.getReadOnly()) return;
+    event.stopPropagation();
+    this.#editor.setReadOnly(false);
+    this.#editor.focus();
+    this.fire("celltap", this, event, event.target);
+  }
+
+  #leave(): void {
+    if (this.#editor.getReadOnly()) return;
+    this.#store();
+    this.#editor.setReadOnly(true);
+  }
+
+  #store(): void {
+    this.settings.record.set(this.#fieldName, this.#editor.getStored());
+  }
+
+  override destroy(): void {
+    this.settings.record.un("change", this.#show, this);
+    super.destroy();
+  }
+}
+
+const columndeffactory = "com.tarvonel.client.dpxdelivery.ui.largemodern.columndeffactory";
+define(`${columndeffactory}.EditableWidgetCell`, "dpx.editablewidgetcell", EditableWidgetCell);

@@ -1,0 +1,30 @@
+import { html, type TemplateResult } from "lit-html";
+import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { Model } from "#toolkit/toolkit";
+import { openRecord } from "../api/open-record.ts";
+import type { TransactionView } from "../api/transaction-view.ts";
+
+type Shown = string | TemplateResult;
+
+/** The name of another record, which leads there if the device has it. */
+export function recordLink(value: unknown, line: Model, fieldName: string, view: TransactionView): Shown {
+  const { key, isNameSyncData } = (line.get(`${fieldName}__key`) ?? {}) as Partial<Pair>;
+  const name = String(value ?? "");
+  if (!name || !key || isNameSyncData) return name;
+  const open = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+    void openRecord(view, String(key));
+  };
+  return html`<a href="#" @click=${open}>${name}</a>`;
+}
+
+/** An address on the web. Nothing else is followed: a stored text could be a script. */
+export function webLink(value: unknown): Shown {
+  const address = String(value ?? "").trim();
+  const scheme = /^([a-z][a-z\d+.-]*):(?!\d)/i.exec(address)?.[1]?.toLowerCase();
+  if (!address || (scheme && scheme !== "http" && scheme !== "https")) return address;
+  const target = scheme ? address : `https://${address}`;
+  const stay = (event: Event) => event.stopPropagation();
+  return html`<a href=${target} target="_blank" rel="noopener" @click=${stay}>${address}</a>`;
+}
