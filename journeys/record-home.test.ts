@@ -47,8 +47,8 @@ async function isOn(kind: string, name: string): Promise<void> {
 }
 
 /** Pages that are open below the one on screen don't count. */
-function isShown(text: string): Promise<void> {
-  return page.getByText(text, { exact: true }).filter({ visible: true }).waitFor();
+function onPage(text: string): Locator {
+  return page.getByText(text, { exact: true }).filter({ visible: true });
 }
 
 function titleBar(): Locator {
@@ -85,11 +85,11 @@ it("shows what a technician needs at the door, and leads on to the line, the con
   await expect
     .poll(() => summary.innerText())
     .toMatch(/Northfield Dairy.*Gate 2\nHolstenstrasse 10.*Anna Brandt.*Machine stops after ten minutes\./s);
-  await page.getByText("Repair work").waitFor();
+  await onPage("Repair work").waitFor();
   await page.getByRole("button", { name: "Labour (1)" }).waitFor();
 
   await tap("Parts (3)");
-  await page.getByText("Dosing Pump P-4").tap();
+  await onPage("Dosing Pump P-4").tap();
   await tap("Open record");
   await isOn("Work Detail", "WD-00000003");
   await goBack();
@@ -102,6 +102,29 @@ it("shows what a technician needs at the door, and leads on to the line, the con
   await isOn("Account", "Northfield Dairy");
   await goBack();
   await isOn("Work Order", "WO-00001");
+});
+
+it("has earlier orders at hand, and fetches those that only the office has", async () => {
+  await openOrder("WO-00001");
+  await tap("Product History (1)");
+  await page.getByRole("button", { name: "Include Online" }).first().tap();
+  await onPage("WO-00090").waitFor();
+  await page.locator(".dpxdelivery-history-download-icon").tap();
+  await page.locator(".dpxdelivery-history-download-icon").waitFor({ state: "hidden" });
+  await onPage("WO-00090").tap();
+  await isOn("Work Order", "WO-00090");
+  await tap("Actions");
+  await tap("Refresh from Salesforce");
+  await titleBar().getByRole("button", { name: "Actions" }).tap();
+  await page.keyboard.press("Escape");
+});
+
+it("says what is not known of an order", async () => {
+  await openOrder("WO-00005");
+  await onPage("Not Scheduled").waitFor();
+  await openOrder("WO-00008");
+  await onPage("00001031").waitFor(); // the case itself isn't on the device
+  expect(await page.getByRole("link", { name: "00001031" }).count()).toBe(0);
 });
 
 const VISIT = ["Visit", "Edit work order", "Price work order", "Checklists"];
@@ -188,14 +211,14 @@ it("marks a record whose change was refused, and lets the technician decide ther
   await tablet.editOrder("WO-00003", "Priority", "High");
   org.happen("somebody else changes WO-00003");
   await sync();
-  await isShown("Unresolved"); // the list of all conflicts comes up
+  await onPage("Unresolved").waitFor(); // the list of all conflicts comes up
   await goBack();
   await page.locator(".dpx-delivery-title-conflicted").tap();
   await page.getByLabel("Keep my changes and replace server version").tap();
   await tap("Apply");
   await tap("OK");
   await sync();
-  await isShown("High");
+  await onPage("High").waitFor();
   await page.locator(".dpx-delivery-title-conflicted").waitFor({ state: "hidden" });
 });
 
@@ -204,7 +227,7 @@ it("leaves a record that the office has deleted", async () => {
   await open("Installed Product", "Dosing Pump No. 2001", "ZAVAZ__Installed_Product__c");
   org.happen("a part of a machine is scrapped");
   await sync();
-  await page.getByText("not on this device").waitFor();
+  await page.getByText("not on the device").waitFor();
   await tap("OK");
   await isOn("Work Order", "WO-00001");
 });

@@ -1,6 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
-import { type DetailedConflict, openConflict } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
+import type { DetailedConflict } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import type { Item } from "#toolkit/toolkit";
 
 /** The title of a record whose change the server has refused: all of it leads to the decision. */
@@ -19,10 +19,8 @@ export function conflictTitle(objectLabel: string, name: string, onTap: () => vo
   ];
 }
 
-/** Asks what becomes of the change. False when nobody has to decide any more. */
-export async function resolveConflict(recordId: string): Promise<boolean> {
+/** What the server has said of a record; nothing when nobody has to decide any more. */
+export async function findConflict(recordId: string): Promise<DetailedConflict | undefined> {
   const conflicts = await new Promise<DetailedConflict[]>((answer) => syncManager().getDetailedSyncConflicts(answer));
-  const conflict = conflicts?.find(({ Id }) => Id === recordId);
-  if (conflict) openConflict(conflict, { showViewInfo: false });
-  return Boolean(conflict);
+  return conflicts?.find(({ Id }) => Id === recordId);
 }

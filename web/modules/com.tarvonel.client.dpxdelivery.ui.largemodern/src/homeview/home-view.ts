@@ -10,11 +10,12 @@ import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.clien
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { openConflict } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import { type Component, define, viewport } from "#toolkit/toolkit";
 import type { DeliveryDetails } from "../api/delivery-details.ts";
 import { TransactionView } from "../api/transaction-view.ts";
 import { actionMenu } from "./action-menu.ts";
-import { conflictTitle, resolveConflict } from "./conflict-title.ts";
+import { conflictTitle, findConflict } from "./conflict-title.ts";
 import { SummaryCards } from "./summary-cards.ts";
 
 export type ShownRecord = OfflineRecord & { Id: string };
@@ -30,6 +31,8 @@ export class HomeView extends TransactionView {
   #sections!: DeliveryDetails;
   #cards?: SummaryCards;
   #isOutdated = false;
+  /** Title and menu as they were drawn last. */
+  readonly #shown: Navigation = {};
 
   /** The frame of the page is there while its data are on their way. */
   protected override updateOptions(_options: ViewOptions): void {
@@ -51,7 +54,7 @@ export class HomeView extends TransactionView {
     this.followEngine();
     this.blockApplication();
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
-    this.#startWizards();
+    this.bind(this.dpw.getEventBus(), "DATA_LOADED", this.dpwDataLoaded, this);
     this.pageModel = this.deliveryEngine.getPageMetaData();
     this.#sections.addCls("dpx-delivery-loading-data");
     this.#sections.setDeliveryEngine(this.deliveryEngine);
@@ -73,7 +76,7 @@ export class HomeView extends TransactionView {
     if (KLOR.getClient().getApplicationParameter("enable-sla-clock")) this.#sections.addSLAClocks(this);
     this.#show({ subTitle: escapeMarkup(this.#name), backText: this.getObjectLabel() });
     void this.__checkConflictStatus();
-    void this.dpw.update(this.getRecord()?.Id, this.objectName);
+    void this.#findWizards();
   }
 
   /** The record that the page shows, as it was read last. */
@@ -135,21 +138,23 @@ export class HomeView extends TransactionView {
     return this.application.getCurrentView() === this;
   }
 
-  /** Nothing happens under the technician's finger: an open menu stays as it is until it is closed. */
+  /** Nothing changes under the technician's finger: an open menu stays until it is closed, and so does what is the same. */
   #show(info: Navigation): void {
     const menu = viewport().getMenu("right");
     if (menu && !menu.isHidden()) {
       menu.on("hide", () => this.isDestroyed || this.#show(info), undefined, { single: true });
-    } else {
-      this.setViewInfo(info);
+      return;
     }
+    const isNew = Object.entries(info).some(([name, value]) => this.#shown[name as keyof Navigation] !== value);
+    Object.assign(this.#shown, info);
+    if (isNew) this.setViewInfo(info);
   }
 
   // What can be done
 
-  #startWizards(): void {
-    this.bind(this.dpw.getEventBus(), "DATA_LOADED", this.dpwDataLoaded, this);
-    void this.dpw.initAsync({ context: this, getRecord: this.getRecord, handler: () => {} });
+  async #findWizards(): Promise<void> {
+    await this.dpw.initAsync({ context: this, getRecord: this.getRecord, handler: () => undefined });
+    void this.dpw.update(this.getRecord()?.Id, this.objectName);
   }
 
   async dpwDataLoaded({ data }: Event<WizardInfoModel>): Promise<void> {
@@ -163,7 +168,7 @@ export class HomeView extends TransactionView {
     const recordId = this.deliveryEngine.getRecordId()!;
     const conflicts = await request(this.deliveryEngine, "DPXDELIVERY.CHECK_IF_CONFLICT", { recordId });
     if (this.isDestroyed) return;
-    const isInConflict = conflicts.length === 1;
+    const isInConflict = conflicts.length > 0;
     const title = () => conflictTitle(this.getObjectLabel(), this.#name, () => void this.#resolveConflict());
     this.#show({ centerItem: isInConflict ? title() : undefined });
     if (!isInConflict || !this.#isShown) return;
@@ -173,9 +178,11 @@ export class HomeView extends TransactionView {
 
   async #resolveConflict(): Promise<void> {
     this.blockApplication();
-    const isOpen = await resolveConflict(this.getRecord()!.Id!);
+    const conflict = await findConflict(this.getRecord()!.Id);
     this.unblockApplication();
-    if (!isOpen) void this.__checkConflictStatus();
+    if (!this.#isShown) return;
+    if (conflict) openConflict(conflict, { showViewInfo: false });
+    else void this.__checkConflictStatus();
   }
 }
 

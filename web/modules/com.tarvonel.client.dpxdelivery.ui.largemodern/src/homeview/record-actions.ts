@@ -51,7 +51,7 @@ export class RecordActions {
   async #findProcess(step: DPWActionModel) {
     const request = { salesforceProcessId: processIdOf(step) };
     const [process] = await withFallback(MetaData.getProcess(request), () => []);
-    if (process) return process;
+    if (process || this.view.isDestroyed) return process;
     const message = translate("IPAD023_TAG006", "Process not found; check your configuration");
     this.view.application.notifyApplicationError({ message });
     return undefined;

@@ -301,13 +301,7 @@ it.each([
     "",
     "Processes of the type OUTPUT DOCUMENT have no page",
   ],
-  [
-    "of a record that isn't there",
-    "WO_VIEW",
-    "a0W000000000099EAA",
-    "",
-    "The record a0W000000000099EAA is not on this device",
-  ],
+  ["of a record that isn't there", "WO_VIEW", "a0W000000000099EAA", "", "This record is not on the device"],
   ["whose lines can't be read", "WO_VIEW", FULL_ORDER, `FROM \`${LINE}\``, "The device is busy"],
   ["whose process can't be read", "WO_VIEW", FULL_ORDER, "FROM SFProcess", "The device is busy"],
 ])("says why there is no data: %s", async (_, processId, recordId, refused, error) => {

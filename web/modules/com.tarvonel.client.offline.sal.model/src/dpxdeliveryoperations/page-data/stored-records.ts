@@ -42,7 +42,7 @@ export async function readHeader({ question }: PageRequest, recordId: string): P
     return record;
   } catch (reason) {
     // in place of a reason come the rows that were found
-    throw Array.isArray(reason) ? new Error(`The record ${recordId} is not on this device`) : reason;
+    throw Array.isArray(reason) ? new Error("This record is not on the device") : reason;
   }
 }
 
