@@ -1,7 +1,15 @@
 /** Days, weeks, months and a map of the technician's appointments. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import calendar from "./calendar.css?inline";
+import "./carousel.ts";
+import "./events/month-layout.ts";
 
-class Module extends ModuleActivator {}
+class Module extends ModuleActivator {
+  override initialize(): void {
+    wear(calendar);
+  }
+}
 
 KLOR.Package("com.tarvonel.client.ui.components.largemodern.calendar.impl").Class("Module", Module);

@@ -1,0 +1,192 @@
+import type { Accessors, ContainerOptions, Plugin } from "#toolkit/toolkit";
+import { Carousel, type Component, define, type Listener } from "#toolkit/toolkit";
+import { userNow } from "./days.ts";
+import { MonthEventDots, type MonthEventDotsOptions } from "./events/event-dots.ts";
+import { CalendarEventsPlugin, type EventsPluginOptions } from "./events/events-plugin.ts";
+import { PERIODS, type ViewMode } from "./view/period.ts";
+import { CalendarGridView, type GridViewOptions } from "./view.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    calendar: typeof CalendarCarousel;
+  }
+}
+
+export interface CalendarCarouselOptions extends ContainerOptions {
+  /** "month", "week", "day" or "map". */
+  viewMode?: string;
+  /** Whether a finger moves to another period. */
+  enableSwipeNavigate?: boolean;
+  /** Marks the days that have events with dots. */
+  enableSimpleEvents?: boolean | MonthEventDotsOptions;
+  /** Shows the events themselves, unless there are dots. */
+  enableEventBars?: boolean | EventsPluginOptions;
+  /** What every view gets. */
+  viewConfig?: GridViewOptions;
+  /** 7, or 5 for Monday to Friday. */
+  maxWeekDays?: number;
+  onSelectionChange?: (view: CalendarGridView, date: Date, old: Date) => void;
+}
+
+export type Direction = "forward" | "backward" | "skip";
+
+/** What happens on a view is told to those who listen to its carousel. */
+const PASSED_ON = [
+  "periodchange",
+  "eventtap",
+  "eventlongpress",
+  "selectionchange",
+  "timeslotchange",
+  "selectionmade",
+  "eventdragstart",
+  "eventdragend",
+];
+
+/**
+ * A calendar to swipe through: the period before, the one that is shown, and the one after. Fires "periodchange" (view, first
+ * date, last date, direction) and "datechange" (view) when it shows another one.
+ */
+export interface CalendarCarousel
+  extends Accessors<Required<Pick<CalendarCarouselOptions, "viewMode" | "maxWeekDays" | "enableSwipeNavigate">>>,
+    Accessors<Pick<CalendarCarouselOptions, "enableSimpleEvents" | "enableEventBars" | "viewConfig">> {}
+export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
+  static override readonly options: CalendarCarouselOptions & Record<string, unknown> = {
+    viewMode: "month",
+    enableSwipeNavigate: true,
+    enableSimpleEvents: false,
+    enableEventBars: false,
+    viewConfig: {},
+    maxWeekDays: 7,
+  };
+
+  /** The one that is shown. */
+  view!: CalendarGridView;
+  /** While an event is being dragged, a finger doesn't move the calendar. */
+  eventDragEnabled = false;
+  #isRebuilt = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.element.classList.add("calendar-carousel");
+    if (!this.getEnableSwipeNavigate()) this.innerElement.style.overflow = "hidden";
+    this.on("activeitemchange", this.#follow, this, { own: true });
+    this.#build(userNow());
+    const { onSelectionChange } = this.settings;
+    if (onSelectionChange) this.on("selectionchange", onSelectionChange as Listener);
+  }
+
+  #build(date: Date): void {
+    const step = PERIODS[this.getViewMode() as ViewMode].getDeltaDate;
+    const views = [step(date, -1), date, step(date, 1)].map((each) => this.#createView(each));
+    this.add(views as unknown as Component[]);
+    this.view = views[1]!;
+  }
+
+  #createView(currentDate: Date): CalendarGridView {
+    const view = CalendarGridView.create({
+      ...this.getViewConfig(),
+      plugins: this.#createPlugins(),
+      currentDate,
+      viewMode: this.getViewMode(),
+      maxWeekDays: this.getMaxWeekDays(),
+      onTableHeaderTap: (event, header) => this.onTableHeaderTap(event, header),
+    });
+    view.enableBubble(...PASSED_ON);
+    return view;
+  }
+
+  #createPlugins(): Plugin[] {
+    const [dots, bars] = [this.getEnableSimpleEvents(), this.getEnableEventBars()];
+    if (dots) return [MonthEventDots.create(dots === true ? {} : dots)];
+    if (bars) return [CalendarEventsPlugin.create(bars === true ? {} : bars)];
+    return [];
+  }
+
+  get views(): CalendarGridView[] {
+    return this.getInnerItems() as unknown as CalendarGridView[];
+  }
+
+  /** Another period is shown: the one beyond it is made ready. */
+  #follow(_carousel: this, next: CalendarGridView, old: CalendarGridView): void {
+    const direction = this.#directionTo(next, old);
+    const step = PERIODS[this.getViewMode() as ViewMode].getDeltaDate;
+    this.view = next;
+    if (direction === "forward") {
+      this.add(this.#createView(step(next.currentDate, 1)) as unknown as Component);
+      this.removeInnerAt(0);
+    }
+    if (direction === "backward") {
+      this.insert(0, this.#createView(step(next.currentDate, -1)) as unknown as Component);
+      this.removeInnerAt(3);
+    }
+    const { min, max } = next.getPeriodMinMaxDate();
+    this.fire("periodchange", next, min, max, direction);
+    this.fire("datechange", next);
+  }
+
+  #directionTo(next: CalendarGridView, old: CalendarGridView): Direction {
+    if (this.#isRebuilt) return "skip";
+    return this.views.indexOf(next) > this.views.indexOf(old) ? "forward" : "backward";
+  }
+
+  /** Shows the period around any date. */
+  setDate(date: Date): CalendarGridView {
+    this.#isRebuilt = true;
+    this.removeAll(true);
+    this.#build(date);
+    this.setActiveItem(1, false);
+    this.#isRebuilt = false;
+    return this.view;
+  }
+
+  getCurrentDate(): Date {
+    return this.view.getCurrentDate();
+  }
+
+  getValue(): Date | null {
+    return this.view.getSelected() ?? null;
+  }
+
+  setValue(date: Date): void {
+    this.view.setValue(date);
+  }
+
+  /** Looks at the events anew. A map shows one day, so its neighbours have nothing to prepare. */
+  refreshEvents(callback?: () => void): void {
+    const views = this.getViewMode() === "MAP" ? [this.view] : this.views;
+    for (const view of this.view ? views : []) view.refreshEvents();
+    callback?.();
+  }
+
+  protected applyViewMode(viewMode: string): string {
+    return viewMode.toUpperCase();
+  }
+
+  protected updateViewMode(viewMode: string): void {
+    if (!this.view) return;
+    const date = this.view.currentDate;
+    for (const [index, view] of this.views.entries()) {
+      view.setDate(PERIODS[viewMode as ViewMode].getDeltaDate(date, index - 1));
+      view.setViewMode(viewMode);
+    }
+  }
+
+  protected updateMaxWeekDays(days: number): void {
+    for (const view of this.views) view.setMaxWeekDays(days);
+  }
+
+  override onDragStart(touch: TouchEvent): unknown {
+    return this.getEnableSwipeNavigate() && !this.eventDragEnabled && super.onDragStart(touch);
+  }
+
+  onTableHeaderTap(_event: Event, header: HTMLElement): void {
+    if (header.classList.contains(this.view.getPrevPeriodCls())) this.previous();
+    if (header.classList.contains(this.view.getNextPeriodCls())) this.next();
+  }
+}
+
+define(
+  "com.tarvonel.client.ui.components.largemodern.calendar.carousel.CalendarCarousel",
+  "calendar",
+  CalendarCarousel,
+);

@@ -1,0 +1,37 @@
+import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define, type ModelField } from "#toolkit/toolkit";
+import type { CalendarEventRecord } from "./event-record.ts";
+
+/** Where an event stands on a calendar. */
+export interface EventBar {
+  /** The internal id of the event's record. */
+  EventID: string;
+  /** On days and weeks the time at which the event first takes part in a slot. */
+  Date: Date;
+  /** How many dates or slots in a row it covers. */
+  BarLength: number;
+  /** Its place among the bars of its date, from 0. */
+  BarPosition: number;
+  /** How many columns it spans. */
+  BarWidth: number;
+  Colour?: string;
+  Record: CalendarEventRecord;
+}
+
+export class EventBarRecord extends KLORModel {
+  static override readonly fields: readonly ModelField[] = [
+    { name: "EventID", type: "string" },
+    { name: "Date", type: "date" },
+    { name: "BarLength", type: "int" },
+    { name: "BarPosition", type: "int" },
+    { name: "BarWidth", type: "int" },
+    { name: "Colour", type: "string" },
+    { name: "Record" },
+  ];
+
+  get bar(): EventBar {
+    return this.data as unknown as EventBar;
+  }
+}
+
+define("com.tarvonel.client.ui.components.largemodern.calendar.events.EventBarRecord", undefined, EventBarRecord);

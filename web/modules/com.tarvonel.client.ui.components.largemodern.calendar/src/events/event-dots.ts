@@ -1,0 +1,120 @@
+import { type Accessors, Configurable, define } from "#toolkit/toolkit";
+import type { CalendarGridView, GridViewPlugin } from "../view.ts";
+import type { CalendarEventRecord } from "./event-record.ts";
+
+export interface MonthEventDotsOptions {
+  startEventField?: string;
+  endEventField?: string;
+  /** One dot for each event, not one for each day that has any. */
+  multiEventDots?: boolean;
+  wrapperCls?: string;
+  eventDotCls?: string;
+  /** Pixels. */
+  dotWidth?: number;
+}
+
+const DAY = 86_400_000;
+
+/** Marks the days of a month that have events. */
+export interface MonthEventDots extends Accessors<Required<MonthEventDotsOptions>> {}
+export class MonthEventDots extends Configurable<MonthEventDotsOptions> implements GridViewPlugin {
+  static override readonly options: MonthEventDotsOptions = {
+    startEventField: "start",
+    endEventField: "end",
+    multiEventDots: false,
+    wrapperCls: "simple-event-wrapper",
+    eventDotCls: "simple-event",
+    dotWidth: 10,
+  };
+
+  calendar!: CalendarGridView;
+  disabled = false;
+  #needsRefresh = true;
+
+  init(calendar: CalendarGridView): void {
+    this.calendar = calendar;
+    calendar.simpleEventsPlugin = this;
+    if (this.getMultiEventDots()) {
+      this.setWrapperCls(`${this.getWrapperCls()}-multi`);
+      this.setEventDotCls(`${this.getEventDotCls()}-multi`);
+    }
+    calendar.showEvents = () => this.showEvents();
+    calendar.hideEvents = () => this.hideEvents();
+    calendar.removeEvents = () => this.removeEvents();
+  }
+
+  afterReset(): void {
+    this.reset();
+  }
+
+  beforeDateChange(date: Date, old?: Date): void {
+    if (date.getTime() !== old?.getTime()) this.reset();
+  }
+
+  afterRefresh(): void {
+    this.refreshEvents();
+  }
+
+  reset(): void {
+    this.#needsRefresh = true;
+  }
+
+  /** What is held back by a hidden plug-in, or a view without cells for days, is drawn later. */
+  refreshEvents(): void {
+    const mode = this.calendar.getViewMode();
+    if (!this.#needsRefresh || this.disabled || mode === "DAY" || mode === "WEEK") return;
+    this.removeEvents();
+    this.calendar.eventStore?.clearFilter();
+    for (const { date, unselectable } of this.calendar.cells) {
+      const cell = this.calendar.getDateCell(date);
+      if (cell && !unselectable) this.#mark(cell, date);
+    }
+    this.#needsRefresh = false;
+  }
+
+  #mark(cell: HTMLElement, date: Date): void {
+    const events = (this.calendar.eventStore?.getRange() ?? []) as CalendarEventRecord[];
+    const isOfDay = (event: CalendarEventRecord) => this.filterFn(event, date);
+    const count = this.getMultiEventDots() ? events.filter(isOfDay).length : Number(events.some(isOfDay));
+    if (count === 0) return;
+    const [dotWidth, cellWidth] = [this.getDotWidth(), cell.offsetWidth];
+    const holder = document.createElement("span");
+    holder.className = this.getWrapperCls();
+    holder.style.width = `${Math.min(count * dotWidth, cellWidth)}px`;
+    for (let dot = 0; dot < Math.min(count, Math.floor(cellWidth / dotWidth)); dot++) {
+      const element = document.createElement("span");
+      element.className = this.getEventDotCls();
+      holder.append(element);
+    }
+    cell.append(holder);
+  }
+
+  filterFn(event: CalendarEventRecord, date: Date): boolean {
+    const [start, end] = [this.getStartEventField(), this.getEndEventField()].map((field) => event.get(field) as Date);
+    return start!.getTime() < date.getTime() + DAY && end! >= date;
+  }
+
+  hideEvents(): void {
+    this.disabled = true;
+    for (const holder of this.#holders) holder.hidden = true;
+  }
+
+  showEvents(): void {
+    this.disabled = false;
+    for (const holder of this.#holders) holder.hidden = false;
+  }
+
+  removeEvents(): void {
+    for (const holder of this.#holders) holder.remove();
+  }
+
+  get #holders(): HTMLElement[] {
+    return [...this.calendar.element.querySelectorAll<HTMLElement>(`.${this.getWrapperCls()}`)];
+  }
+}
+
+define(
+  "com.tarvonel.client.ui.components.largemodern.calendar.events.simple.MonthEventDots",
+  undefined,
+  MonthEventDots,
+);

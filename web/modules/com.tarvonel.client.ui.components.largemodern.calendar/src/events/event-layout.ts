@@ -1,0 +1,145 @@
+import { render } from "lit-html";
+import { type Accessors, Configurable, define, fill, Store } from "#toolkit/toolkit";
+import { isSameDay, startOfDay } from "../days.ts";
+import { SLOT_MINUTES } from "../view/period.ts";
+import type { CalendarGridView } from "../view.ts";
+import { type EventBar, EventBarRecord } from "./event-bar-record.ts";
+import { CalendarEventRecord } from "./event-record.ts";
+import type { CalendarEventsPlugin } from "./events-plugin.ts";
+
+export interface EventLayoutOptions {
+  calendar?: CalendarGridView;
+  plugin?: CalendarEventsPlugin;
+  /** How many columns a day needs, by the time at which it begins. */
+  eventsSlotPerDay?: Map<number, number>;
+  eventSortDirection?: "ASC" | "DESC";
+}
+
+/** Turns the events of one view into bars. Each way of looking at a calendar has a layout of its own. */
+export interface EventLayoutBase extends Accessors<Required<EventLayoutOptions>> {}
+export class EventLayoutBase extends Configurable<EventLayoutOptions> {
+  static override readonly options: EventLayoutOptions = {
+    calendar: undefined,
+    plugin: undefined,
+    eventsSlotPerDay: undefined,
+    eventSortDirection: "DESC",
+  };
+
+  /** The bars, until the events are looked at anew; none where the period has no events. */
+  eventBarStore?: Store;
+  /** The events of the period that the view shows. */
+  protected filteredEventStore?: Store;
+  protected startEventField = "start";
+  protected endEventField = "end";
+  /** Milliseconds. */
+  protected readonly slotLength = SLOT_MINUTES * 60_000;
+
+  protected override initialize(): void {
+    this.startEventField = this.getPlugin().getStartEventField();
+    this.endEventField = this.getPlugin().getEndEventField();
+    this.setEventsSlotPerDay(new Map());
+  }
+
+  /** What comes next looks at the events anew. */
+  reset(): void {
+    const store = this.getCalendar().eventStore;
+    if (store && !store.isSorted()) store.sort(this.startEventField, this.getEventSortDirection());
+    this.filteredEventStore = undefined;
+    this.eventBarStore = undefined;
+  }
+
+  createFilteredEventStore(): Store {
+    const view = this.getCalendar();
+    const events = view.eventStore?.getRange() ?? [];
+    const isShown = (event: CalendarEventRecord) => view.eventFilterFn(this.startOf(event), this.endOf(event));
+    return Store.create({ model: CalendarEventRecord, data: (events as CalendarEventRecord[]).filter(isShown) });
+  }
+
+  /** One bar for each event and date of the view. */
+  generateEventBars(): void {
+    if (this.eventBarStore) return;
+    this.getEventsSlotPerDay().clear();
+    const events = this.getFilteredEvents();
+    if (events.length === 0) return;
+    const bars: EventBar[] = [];
+    for (const { date } of this.getCalendar().cells) {
+      const time = date.getTime();
+      const ofDate = events.filter((event) => this.eventFilterFn(event, null, time));
+      for (const [BarPosition, Record] of ofDate.entries()) {
+        bars.push({ EventID: Record.internalId, Date: date, BarLength: 1, BarWidth: 1, BarPosition, Record });
+      }
+      if (ofDate.length > 0) this.getEventsSlotPerDay().set(startOfDay(date).getTime(), ofDate.length);
+    }
+    this.keepBars(bars);
+  }
+
+  /** Whether an event belongs to a date or slot. */
+  eventFilterFn(_event: CalendarEventRecord, _unused: null, _time: number): boolean {
+    return false;
+  }
+
+  /** Draws the bars into the wrapper of the plug-in. */
+  renderEventBars(_bars: Store): void {}
+
+  /** The events of the shown period, in the order of the view's store. */
+  protected getFilteredEvents(): CalendarEventRecord[] {
+    this.filteredEventStore ??= this.createFilteredEventStore();
+    return this.filteredEventStore.getRange() as CalendarEventRecord[];
+  }
+
+  protected keepBars(bars: EventBar[]): void {
+    this.eventBarStore = Store.create({ model: EventBarRecord, data: bars as unknown as Record<string, unknown>[] });
+  }
+
+  protected barsOf(store: Store): EventBar[] {
+    return (store.getRange() as EventBarRecord[]).map(({ bar }) => bar);
+  }
+
+  protected startOf(event: CalendarEventRecord): Date {
+    return event.get(this.startEventField) as Date;
+  }
+
+  protected endOf(event: CalendarEventRecord): Date {
+    return event.get(this.endEventField) as Date;
+  }
+
+  /** The lowest place that nobody has taken. */
+  getNextFreePosition(taken: number[]): number {
+    let position = 0;
+    while (taken.includes(position)) position++;
+    return position;
+  }
+
+  /** Whether the event goes on after the dates that its bar covers. */
+  eventBarDoesWrap({ Date: first, BarLength, Record }: EventBar): boolean {
+    const last = new Date(first);
+    last.setDate(first.getDate() + BarLength - 1);
+    return !isSameDay(last, this.endOf(Record));
+  }
+
+  /** Whether the event began before its bar. */
+  eventBarHasWrapped({ Date: first, Record }: EventBar): boolean {
+    return !isSameDay(first, this.startOf(Record));
+  }
+
+  /** A bar in the wrapper, still without a place. */
+  createEventBar(bar: EventBar, event: CalendarEventRecord): HTMLElement {
+    const plugin = this.getPlugin();
+    const element = document.createElement("div");
+    const colour = String(event.get(plugin.getCssClassField()) ?? "");
+    const classes = [plugin.getEventBarCls(), `e-${bar.EventID}`];
+    if (this.eventBarDoesWrap(bar)) classes.push("wrap-end");
+    if (this.eventBarHasWrapped(bar)) classes.push("wrap-start");
+    element.className = [...classes, colour].filter(Boolean).join(" ");
+    element.setAttribute("eventID", bar.EventID);
+    render(fill(plugin.getEventBarTpl(), event.data), element);
+    plugin.getEventWrapperEl()!.append(element);
+    return element;
+  }
+}
+
+define(
+  "com.tarvonel.client.ui.components.largemodern.calendar.events.base.EventLayoutBase",
+  undefined,
+  EventLayoutBase,
+);

@@ -1,0 +1,82 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { readStatedTime } from "#lib/datetimeutils/formats";
+import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define, type ModelField } from "#toolkit/toolkit";
+
+/** An appointment, as the screens hand it to a calendar. Its times carry the user's clock. */
+export interface CalendarEvent {
+  id?: string;
+  event_id?: string;
+  event?: string;
+  title?: string;
+  location?: string;
+  /** Best as text, such as "2016-01-10 09:30:00": a date can't hold a time that the device's own clock skips. */
+  start: string | Date;
+  end: string | Date;
+  css?: string;
+  priority?: string;
+  address?: EventAddress;
+  /** Empty when the event has no work order. */
+  woName?: string;
+  account?: string;
+  subject?: string;
+  /** The subject, made of the fields that the settings name. */
+  techSubject?: string;
+  /** Minutes. */
+  duration?: number;
+  /** Whether this is one day of a longer event, and which, from 1. */
+  multiDayEvent?: boolean;
+  multiDayEventIndex?: number;
+  /** The kind of record at the CRM. */
+  eventObject?: string;
+  /** In server time. */
+  orignalStartDate?: string;
+  orignalEndDate?: string;
+  /** How many events of the day a month has no room for. */
+  moreCount?: number;
+  what_id?: string;
+  who_id?: string;
+  details?: string;
+  isRecordInConflict?: string;
+  hasSLA?: boolean;
+  woDrivingTime?: unknown;
+  woLeaveAt?: unknown;
+}
+
+export interface EventAddress {
+  street?: string;
+  city?: string;
+  state?: string;
+  zipcode?: string;
+  country?: string;
+}
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+export class CalendarEventRecord extends KLORModel {
+  static override readonly fields: readonly ModelField[] = [
+    ...["event", "title", "location"].map((name) => ({ name, type: "string" })),
+    ...["start", "end"].map((name) => ({ name, convert: readTime })),
+    ...["css", "priority"].map((name) => ({ name, type: "string" })),
+  ];
+
+  /** What the user's clock shows at the beginning or the end, in minutes since midnight. */
+  minutesOf(field: string): number {
+    const value = field in this.modified ? this.get(field) : this.raw[field];
+    const text =
+      typeof value === "string" ? value : DatetimeUtil.getFormattedDatetime(value as Date, "YYYY-MM-DD HH:mm:ss");
+    return ((readStatedTime(text)?.clock ?? 0) % DAY) / MINUTE;
+  }
+}
+
+function readTime(value: unknown): Date | null {
+  if (value instanceof Date) return value;
+  return value ? DatetimeUtil.parseDate(value as string) : null;
+}
+
+define(
+  "com.tarvonel.client.ui.components.largemodern.calendar.events.model.CalendarEventRecord",
+  "Event",
+  CalendarEventRecord,
+);

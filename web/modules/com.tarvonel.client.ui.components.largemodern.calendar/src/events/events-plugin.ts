@@ -1,0 +1,191 @@
+import { listenToGestures } from "#toolkit/core/gestures";
+import { type Accessors, Configurable, define, findClass, type Template } from "#toolkit/toolkit";
+import type { ViewMode } from "../view/period.ts";
+import type { CalendarGridView, GridViewPlugin } from "../view.ts";
+import type { EventLayoutBase } from "./event-layout.ts";
+import type { CalendarEventRecord } from "./event-record.ts";
+import type { CalendarMap } from "./map-object.ts";
+
+export interface EventsPluginOptions {
+  viewModeProcessor?: EventLayoutBase;
+  /** How the data of an event fill its bar. */
+  eventBarTpl?: Template;
+  eventBarCls?: string;
+  /** The field of an event whose value is a class of its bar. */
+  cssClassField?: string;
+  /** Pixels, or "duration": as high as the event is long. */
+  eventHeight?: number | "duration";
+  startEventField?: string;
+  endEventField?: string;
+  eventWrapperCls?: string;
+  eventBarSelectedCls?: string;
+  /** Pixels between bars. */
+  eventBarSpacing?: number;
+  eventWrapperEl?: HTMLElement;
+  longPressedFlag?: boolean;
+  /** What the map card's parts share. */
+  getMap?: () => CalendarMap | undefined;
+}
+
+type Kept = Omit<EventsPluginOptions, "getMap" | "eventWrapperEl" | "viewModeProcessor">;
+
+/** Puts the events on one view of a calendar, and tells which of them is tapped or held. */
+export interface CalendarEventsPlugin
+  extends Accessors<Required<Kept>>,
+    Accessors<Pick<EventsPluginOptions, "eventWrapperEl" | "viewModeProcessor">> {}
+export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> implements GridViewPlugin {
+  static override readonly options: EventsPluginOptions = {
+    viewModeProcessor: undefined,
+    eventBarTpl: "{title}",
+    eventBarCls: "event-bar",
+    cssClassField: "css",
+    eventHeight: "duration",
+    startEventField: "start",
+    endEventField: "end",
+    eventWrapperCls: "event-wrapper",
+    eventBarSelectedCls: "event-bar-selected",
+    eventBarSpacing: 1,
+    eventWrapperEl: undefined,
+    longPressedFlag: false,
+  };
+
+  calendar!: CalendarGridView;
+  getMap?: () => CalendarMap | undefined;
+  readonly #layouts = new Map<ViewMode, EventLayoutBase>();
+
+  init(calendar: CalendarGridView): void {
+    this.calendar = calendar;
+    calendar.eventsPlugin = this;
+    this.onViewModeUpdate(calendar.getViewMode());
+  }
+
+  getCalendar(): CalendarGridView {
+    return this.calendar;
+  }
+
+  beforeEventsRefresh(): void {
+    this.resetViewModeProcessor();
+  }
+
+  beforeModeChange(mode: ViewMode): void {
+    this.onViewModeUpdate(mode);
+  }
+
+  afterDeselect(): void {
+    this.deselectEvents();
+  }
+
+  afterRefresh(): void {
+    this.refreshEvents();
+  }
+
+  onViewModeUpdate(viewMode: string): void {
+    this.setViewModeProcessor(this.createViewModeProcessorIfNeeded(viewMode));
+  }
+
+  resetViewModeProcessor(): void {
+    this.getViewModeProcessor()?.reset();
+  }
+
+  createViewModeProcessorIfNeeded(viewMode: string): EventLayoutBase | undefined {
+    const mode = viewMode.toUpperCase() as ViewMode;
+    if (!this.#layouts.has(mode)) {
+      const Layout = this.getViewModeProcessorClass(mode);
+      if (Layout) this.#layouts.set(mode, Layout.create({ calendar: this.calendar, plugin: this }));
+    }
+    return this.#layouts.get(mode);
+  }
+
+  getViewModeProcessorClass(viewMode: string): typeof EventLayoutBase | undefined {
+    const name = viewMode.toLowerCase();
+    const className = `${name.charAt(0).toUpperCase()}${name.slice(1)}EventLayout`;
+    const layout = findClass(`com.tarvonel.client.ui.components.largemodern.calendar.events.${name}.${className}`);
+    return layout as unknown as typeof EventLayoutBase | undefined;
+  }
+
+  /** Draws the bars again. */
+  refreshEvents(): void {
+    this.removeEvents();
+    this.getViewModeProcessor()?.generateEventBars();
+    this.createEventWrapper();
+  }
+
+  removeEvents(): void {
+    this.getEventWrapperEl()?.remove();
+    this.setEventWrapperEl(undefined);
+  }
+
+  createEventWrapper(): void {
+    if (this.getEventWrapperEl() || !this.calendar.rendered) return;
+    const isMap = this.calendar.getViewMode() === "MAP";
+    const container = isMap ? this.getMapEventsWrapperContainer() : this.getEventsWrapperContainer();
+    if (!container) return;
+    const wrapper = document.createElement("div");
+    wrapper.className = this.getEventWrapperCls();
+    this.setEventWrapperEl(wrapper);
+    const layout = this.getViewModeProcessor();
+    if (!isMap) {
+      this.#listen(wrapper);
+      if (layout?.eventBarStore) layout.renderEventBars(layout.eventBarStore);
+    }
+    container.append(wrapper); // all bars at once
+  }
+
+  getEventsWrapperContainer(): HTMLElement | null {
+    const { element } = this.calendar;
+    return element.querySelector<HTMLElement>("thead th") ?? element.querySelector<HTMLElement>("tr td");
+  }
+
+  getMapEventsWrapperContainer(): HTMLElement | null {
+    return this.calendar.element.querySelector<HTMLElement>('div[viewType="map"]');
+  }
+
+  #listen(wrapper: HTMLElement): void {
+    const gestures = {
+      tap: (event: PointerEvent) => this.onEventWrapperTap(event),
+      longpress: (event: PointerEvent) => this.onEventWrapperLongPress(event),
+    };
+    listenToGestures(wrapper, gestures, this.calendar.lifetime);
+  }
+
+  onEventWrapperTap(event: Event): void {
+    if (this.getLongPressedFlag()) {
+      this.setLongPressedFlag(false);
+      return;
+    }
+    this.#choose("eventtap", event);
+  }
+
+  onEventWrapperLongPress(event: Event): void {
+    this.setLongPressedFlag(true);
+    this.#choose("eventlongpress", event);
+  }
+
+  /** Nothing happens where the event has gone in the meantime. */
+  #choose(name: "eventtap" | "eventlongpress", event: Event): void {
+    const bar = (event.target as HTMLElement).closest<HTMLElement>(`div.${this.getEventBarCls()}`);
+    const record = this.getEventRecord(bar?.getAttribute("eventID"));
+    if (!bar || !record) return;
+    this.deselectEvents();
+    bar.classList.add(this.getEventBarSelectedCls());
+    this.calendar.fire(name, record, event, this);
+  }
+
+  deselectEvents(): void {
+    const selected = this.getEventBarSelectedCls();
+    for (const bar of this.calendar.element.querySelectorAll(`.${selected}`)) bar.classList.remove(selected);
+  }
+
+  getEventRecord(eventID?: string | null): CalendarEventRecord | undefined {
+    const isMeant = ({ internalId }: { internalId: string }) => internalId === eventID;
+    return eventID
+      ? (this.calendar.eventStore?.getRange().find(isMeant) as CalendarEventRecord | undefined)
+      : undefined;
+  }
+}
+
+define(
+  "com.tarvonel.client.ui.components.largemodern.calendar.events.CalendarEventsPlugin",
+  undefined,
+  CalendarEventsPlugin,
+);

@@ -1,0 +1,49 @@
+import { html, render } from "lit-html";
+import { define, fill, type Store } from "#toolkit/toolkit";
+import { startOfDay } from "../days.ts";
+import type { EventBar } from "./event-bar-record.ts";
+import { EventLayoutBase } from "./event-layout.ts";
+import type { CalendarEventRecord } from "./event-record.ts";
+
+/** A cell of a month has room for so many lines. */
+const MOST = 4;
+
+/** Lists the events of each day, earliest first. The whole list stands for its day. */
+export class MonthEventLayout extends EventLayoutBase {
+  override eventFilterFn(event: CalendarEventRecord, _unused: null, time: number): boolean {
+    return startOfDay(this.startOf(event)).getTime() <= time && startOfDay(this.endOf(event)).getTime() >= time;
+  }
+
+  override renderEventBars(store: Store): void {
+    const days = new Map<number, EventBar[]>();
+    for (const bar of this.barsOf(store)) {
+      const time = bar.Date.getTime();
+      days.set(time, [...(days.get(time) ?? []), bar]);
+    }
+    for (const bars of days.values()) this.#drawDay(bars.toSorted((a, b) => b.BarPosition - a.BarPosition));
+  }
+
+  #drawDay(bars: EventBar[]): void {
+    const plugin = this.getPlugin();
+    const cells = this.getCalendar().cells;
+    const index = cells.findIndex(({ date }) => date.getTime() === bars[0]!.Date.getTime());
+    const shown = bars.length > MOST ? bars.slice(0, MOST - 1) : bars;
+    const entries: object[] = shown.map(({ Record }) => ({ ...Record.data, moreCount: undefined }));
+    if (bars.length > MOST) entries.push({ woName: "", account: "", subject: "", moreCount: bars.length - MOST + 1 });
+
+    const list = document.createElement("div");
+    list.className = plugin.getEventBarCls();
+    list.classList.add("calendar-month-events");
+    list.setAttribute("eventID", bars[0]!.EventID);
+    list.style.cssText = `--week: ${Math.floor(index / 7)}; --column: ${index % 7}; --spacing: ${plugin.getEventBarSpacing()}px`;
+    const drawEntry = (data: object) => fill(plugin.getEventBarTpl(), data as Record<string, unknown>);
+    render(html`<ul class="${plugin.getEventBarCls()}-inner">${entries.map(drawEntry)}</ul>`, list);
+    plugin.getEventWrapperEl()!.append(list);
+  }
+}
+
+define(
+  "com.tarvonel.client.ui.components.largemodern.calendar.events.month.MonthEventLayout",
+  undefined,
+  MonthEventLayout,
+);

@@ -1,0 +1,386 @@
+import { html, render, type TemplateResult } from "lit-html";
+import type { Plugin } from "#toolkit/core/component";
+import {
+  Container,
+  type ContainerOptions,
+  define,
+  type Listeners,
+  listenToGestures,
+  type Scroller,
+  Store,
+  type Template,
+} from "#toolkit/toolkit";
+import { addDays, isSameDay, isWeekend, startOfDay, userNow } from "./days.ts";
+import type { MonthEventDots } from "./events/event-dots.ts";
+import type { CalendarEventsPlugin } from "./events/events-plugin.ts";
+import { CalendarCellRecord, type Cell } from "./view/cell.ts";
+import { drawMonth } from "./view/month-grid.ts";
+import { PERIODS, type Period, SLOT_MINUTES, type ViewMode } from "./view/period.ts";
+import { drawTimes, hourLabel } from "./view/time-grid.ts";
+
+/** What draws events on a view, and the steps of the view in which it takes part. */
+export interface GridViewPlugin extends Plugin {
+  beforeEventsRefresh?(): void;
+  beforeModeChange?(mode: ViewMode): void;
+  beforeDateChange?(date: Date, old?: Date): void;
+  afterReset?(): void;
+  /** After each refresh, once the view is on screen. */
+  afterRefresh?(): void;
+  afterDeselect?(): void;
+}
+
+export interface GridViewOptions extends ContainerOptions {
+  viewMode?: string;
+  /** The date whose period is shown; today when nobody says. */
+  currentDate?: Date;
+  /** The chosen date. */
+  value?: Date;
+  eventStore?: Store;
+  /** The first day of a week; 0 is Sunday. */
+  weekStart?: number;
+  /** 7, or 5 for Monday to Friday. */
+  maxWeekDays?: number;
+  /** Days before and after these can't be chosen. */
+  minDate?: Date;
+  maxDate?: Date;
+  /** What stands before the rows of a day or week, by mode; gets the number of the row as `slot`. */
+  timeSlotDateTpls?: Partial<Record<ViewMode, Template>>;
+  /** Hear the scroller of a day or week. */
+  scrollerEvents?: Listeners;
+  onTableHeaderTap?(event: Event, header: HTMLElement): void;
+}
+
+/** One month, week or day, or the frame of a map. */
+export class CalendarGridView extends Container<GridViewOptions> {
+  currentDate!: Date;
+  value?: Date;
+  viewMode = "MONTH";
+  eventStore?: Store;
+  weekStart = 0;
+  maxWeekDays = 7;
+  minDate?: Date;
+  maxDate?: Date;
+  timeSlotDateTpls: Partial<Record<ViewMode, Template>> = {};
+  scrollerEvents?: Listeners;
+  eventsPlugin?: CalendarEventsPlugin;
+  simpleEventsPlugin?: MonthEventDots;
+  /** Added by the plug-in that draws dots. */
+  showEvents?(): void;
+  hideEvents?(): void;
+  removeEvents?(): void;
+
+  /** Whether the grid is on the page. */
+  rendered = false;
+  /** The times of the first cell, and of the one after the last. */
+  __calendarStartDate = 0;
+  __calendarEndDate = 0;
+  cells: Cell[] = [];
+
+  readonly #store = Store.create({ model: CalendarCellRecord });
+  #needsRefresh = true;
+  #isInitialized = false;
+  /** What changed while the view was out of sight is drawn when it appears. */
+  #isOutdated = true;
+  #heardScroller?: Scroller;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.element.classList.add("calendar-view");
+    this.currentDate ??= this.value ?? userNow();
+    if (this.minDate) this.minDate = startOfDay(this.minDate);
+    if (this.maxDate) this.maxDate = startOfDay(this.maxDate);
+    this.#takeMode(this.viewMode);
+    listenToGestures(this.element, { tap: (event) => this.#onTap(event) }, this.lifetime);
+    this.on("painted", () => this.#isOutdated && this.#draw(), undefined, { own: true });
+    this.#isInitialized = true;
+    this.refresh();
+  }
+
+  get #period(): Period {
+    return PERIODS[this.getViewMode()];
+  }
+
+  get #companions(): GridViewPlugin[] {
+    return this.getPlugins() as GridViewPlugin[];
+  }
+
+  getViewMode(): ViewMode {
+    return this.viewMode.toUpperCase() as ViewMode;
+  }
+
+  setViewMode(viewMode: string): void {
+    const mode = viewMode.toUpperCase() as ViewMode;
+    for (const companion of this.#companions) companion.beforeModeChange?.(mode);
+    if (mode === this.getViewMode()) return;
+    this.#takeMode(mode);
+    if (!this.#isInitialized) return;
+    this.reset();
+    this.refresh();
+    this.#tellPeriod("none");
+  }
+
+  #takeMode(viewMode: string): void {
+    this.viewMode = viewMode.toUpperCase();
+    this.element.dataset["mode"] = this.viewMode;
+    const isScrolling = this.viewMode === "DAY" || this.viewMode === "WEEK";
+    this.setScrollable(isScrolling ? "vertical" : null);
+    this.#heardScroller?.clearListeners();
+    this.#heardScroller = this.getScrollable();
+    for (const [event, listener] of Object.entries(this.scrollerEvents ?? {})) this.#heardScroller?.on(event, listener);
+  }
+
+  #tellPeriod(direction: "none" | "forward" | "back"): void {
+    const { min, max } = this.getPeriodMinMaxDate();
+    this.fire("periodchange", this, min, max, direction);
+  }
+
+  /** Draws the grid anew where something has changed, and the events in any case. */
+  refresh(callback?: (this: CalendarGridView) => void): void {
+    const isChanged = this.#needsRefresh;
+    if (isChanged) this.populateStore();
+    this.#needsRefresh = false;
+    if (this.element.checkVisibility()) this.#draw();
+    else this.#isOutdated = true;
+    if (isChanged) callback?.call(this);
+  }
+
+  /** Looks at the events anew. */
+  refreshEvents(): void {
+    for (const companion of this.#companions) companion.beforeEventsRefresh?.();
+    this.reset();
+    this.refresh();
+  }
+
+  reset(): void {
+    this.#needsRefresh = true;
+    for (const companion of this.#companions) companion.afterReset?.();
+  }
+
+  populateStore(): void {
+    const start = this.getStartDate(this.currentDate);
+    const count = this.getTotalDays(this.currentDate);
+    const now = userNow();
+    this.cells = Array.from({ length: count }, (_, index) =>
+      this.#createCell(this.#period.getCellDate(start, index), now),
+    );
+    this.__calendarStartDate = start.getTime();
+    this.__calendarEndDate = this.#period.getCellDate(start, count).getTime();
+    this.#store.loadData(this.cells as unknown as Record<string, unknown>[]);
+  }
+
+  #createCell(date: Date, now: Date): Cell {
+    const unselectable = Boolean((this.minDate && date < this.minDate) || (this.maxDate && date > this.maxDate));
+    return {
+      date,
+      today: isSameDay(date, now),
+      unselectable,
+      selected: !unselectable && isSameDay(date, this.value),
+      prevMonth: date.getMonth() < this.currentDate.getMonth(),
+      nextMonth: date.getMonth() > this.currentDate.getMonth(),
+      weekend: isWeekend(date),
+    };
+  }
+
+  #draw(): void {
+    this.#isOutdated = false;
+    render(this.#template(), this.innerElement);
+    this.rendered = true;
+    for (const companion of this.#companions) companion.afterRefresh?.();
+  }
+
+  #template(): TemplateResult {
+    const mode = this.getViewMode();
+    const classesOf = (cell: Cell) => this.#classesOf(cell);
+    if (mode === "MAP") return html`<div class="calendar-map" viewType="map"></div>`;
+    if (mode === "MONTH") return drawMonth(this.cells, classesOf);
+    const isShown = (date: Date) => mode === "DAY" || this.maxWeekDays === 7 || !isWeekend(date);
+    return drawTimes(this.cells, isShown, this.timeSlotDateTpls[mode] ?? hourLabel, classesOf);
+  }
+
+  #classesOf(cell: Cell): string {
+    const classes = [
+      cell.selected && this.getSelectedItemCls(),
+      cell.unselectable && this.getUnselectableCls(),
+      cell.weekend && this.getWeekendCls(),
+      cell.today && this.getTodayCls(),
+    ];
+    return classes.filter(Boolean).join(" ");
+  }
+
+  /** Taps on events are told by what draws them. */
+  #onTap({ target }: Event): void {
+    const touched = target as HTMLElement;
+    const cell = touched.closest<HTMLElement>("[data-cell]");
+    const isEvent = this.eventsPlugin?.getEventWrapperEl()?.contains(touched);
+    if (cell && !isEvent && !touched.closest(`.${this.getUnselectableCls()}`)) this.choose(cell);
+  }
+
+  /** What a tap on a cell does. */
+  choose(cell: HTMLElement): void {
+    const date = this.getCellDate(cell);
+    const old = this.value ?? this.currentDate;
+    this.selectCell(cell);
+    if (date.getTime() !== old.getTime()) {
+      this.value = date;
+      this.fire("selectionchange", this, date, old);
+    }
+    this.fire("selectionmade", this, date, old);
+  }
+
+  /** Marks a cell as the selected one. */
+  selectCell(cell: HTMLElement): void {
+    const selected = this.getSelectedItemCls();
+    for (const other of this.element.querySelectorAll(`[data-cell].${selected}`)) other.classList.remove(selected);
+    cell.classList.add(selected);
+  }
+
+  /** The chosen date. */
+  getValue(): Date | undefined {
+    return this.value;
+  }
+
+  getSelected(): Date | undefined {
+    return this.value;
+  }
+
+  setValue(date: Date): void {
+    this.value = date;
+    this.reset();
+    this.refresh();
+  }
+
+  getCurrentDate(): Date {
+    return this.currentDate;
+  }
+
+  /** Shows the period around another date. */
+  setDate(date: Date): void {
+    this.checkSetDate(date, this.currentDate);
+    this.currentDate = date;
+    this.reset();
+  }
+
+  checkSetDate(date: Date, old?: Date): void {
+    for (const companion of this.#companions) companion.beforeDateChange?.(date, old);
+  }
+
+  /** Moves the view itself by some periods. */
+  refreshDelta(periods: number): void {
+    const date = this.getDeltaDate(this.currentDate, periods);
+    const { min, max } = this.#period.getMinMax(date, this.weekStart);
+    if ((this.minDate && max < this.minDate) || (this.maxDate && min > this.maxDate)) return;
+    this.setDate(date);
+    this.refresh();
+    this.#tellPeriod(periods > 0 ? "forward" : "back");
+  }
+
+  getStartDate(date: Date): Date {
+    return this.#period.getStartDate(date, this.weekStart);
+  }
+
+  getTotalDays(date: Date): number {
+    return this.#period.getTotalDays(date, this.weekStart);
+  }
+
+  getDeltaDate(date: Date, periods: number): Date {
+    return this.#period.getDeltaDate(date, periods);
+  }
+
+  getPeriodMinMaxDate(): { min: Date; max: Date } {
+    return this.#period.getMinMax(this.currentDate, this.weekStart);
+  }
+
+  isDateInView(date: Date): boolean {
+    const { min, max } = this.getPeriodMinMaxDate();
+    return date >= min && date < addDays(max, 1);
+  }
+
+  /** Whether an event belongs to the period. */
+  eventFilterFn(start: Date, end: Date): boolean {
+    const mode = this.getViewMode();
+    const isHidden = mode === "WEEK" && this.maxWeekDays === 5 && isWeekend(start);
+    const first = mode === "MAP" ? this.#mapDate() : new Date(this.__calendarStartDate);
+    if (!first || isHidden) return false;
+    const days = { MONTH: this.cells.length, WEEK: 7, DAY: 1, MAP: 1 }[mode];
+    return start < addDays(first, days) && end >= first;
+  }
+
+  /** All views of a map show the day of the middle one. */
+  #mapDate(): Date | undefined {
+    const middle = this.eventsPlugin?.getMap?.()?.carousel?.getAt<CalendarGridView>(1);
+    return middle?.currentDate && startOfDay(middle.currentDate);
+  }
+
+  /** The cell that shows a date; on days and weeks, the half hour that it lies in. */
+  getDateCell(date: Date): HTMLElement | null {
+    const isMonth = this.getViewMode() === "MONTH";
+    const first = this.cells.findIndex((cell) => isSameDay(cell.date, date));
+    const slot = isMonth ? 0 : Math.floor((date.getHours() * 60 + date.getMinutes()) / SLOT_MINUTES);
+    return first < 0 ? null : this.element.querySelector(`[data-cell="${first + slot}"]`);
+  }
+
+  getCellDate(cell: HTMLElement): Date {
+    return this.cells[Number(cell.dataset["cell"])]!.date;
+  }
+
+  /** Takes the mark off chosen events. */
+  deselectEventBars(): void {
+    for (const companion of this.#companions) companion.afterDeselect?.();
+  }
+
+  getDayTimeSlotSize(): number {
+    return SLOT_MINUTES;
+  }
+
+  getWeekStart(): number {
+    return this.weekStart;
+  }
+
+  getMaxWeekDays(): number {
+    return this.maxWeekDays;
+  }
+
+  setMaxWeekDays(days: number): void {
+    if (days === this.maxWeekDays) return;
+    this.maxWeekDays = days;
+    if (this.#isInitialized && this.getViewMode() === "WEEK") this.refreshEvents();
+  }
+
+  isSameDay(date: Date, other?: Date | null): boolean {
+    return isSameDay(date, other);
+  }
+
+  isWeekend(date: Date): boolean {
+    return isWeekend(date);
+  }
+
+  getTodayCls(): string {
+    return "today";
+  }
+
+  getWeekendCls(): string {
+    return "weekend";
+  }
+
+  getSelectedItemCls(): string {
+    return "selected";
+  }
+
+  getUnselectableCls(): string {
+    return "unselectable";
+  }
+
+  getPrevPeriodCls(): string {
+    return "goto-prev";
+  }
+
+  getNextPeriodCls(): string {
+    return "goto-next";
+  }
+
+  getStore(): Store {
+    return this.#store;
+  }
+}
+
+define("com.tarvonel.client.ui.components.largemodern.calendar.view.CalendarGridView", undefined, CalendarGridView);
