@@ -1,8 +1,9 @@
 import type { TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { KLORList, type KLORListOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
-import type { Attachment } from "./attachment.ts";
+import type { Attachment, FoundFile } from "./attachment.ts";
 import { drawAttachment, isSelectable } from "./attachment-row.ts";
 
 /** A tap on what a swipe offers has to land before the same touch takes the offer away. */
@@ -42,8 +43,10 @@ export class AttachmentList extends KLORList {
     return this.getStore()!.getRange().map(attachmentOf);
   }
 
-  showAttachments(attachments: Attachment[]): void {
-    this.getStore()!.setData(attachments as unknown as Row[]);
+  /** Shows these files, and how their downloads stand at this moment. */
+  showFiles(files: FoundFile[]): void {
+    const statusOf = (id: string) => syncManager().downloadAttachmentOnDemandStatus(id);
+    this.getStore()!.setData(files.map((file) => ({ ...file, status: statusOf(file.Id) })));
   }
 
   has(id: string): boolean {

@@ -14,18 +14,18 @@ export interface RowState {
 
 /** One file: what kind it is and how large, its name, and what can be done with it. */
 export function drawAttachment(attachment: Attachment, state: RowState): TemplateResult {
-  const { isHere, name, description, size, status } = attachment;
-  const isChoosing = state.isChosen !== undefined;
-  const activity = state.isConnected && !isChoosing ? "active" : "inactive";
+  const { name, description, size, status } = attachment;
+  const mayFetch = state.isConnected && state.isChosen === undefined;
+  const nameState = attachment.isHere || mayFetch ? "" : "dpx-attachment-icon-inactive";
   return html`<div class="dpx-attachment ${state.isSwiped ? "klor-list-row-swiped" : ""}">
-    ${isChoosing ? drawSelector(attachment, state.isChosen!) : nothing}
+    ${state.isChosen === undefined ? nothing : drawSelector(attachment, state.isChosen)}
     <div class="dpx-attachment-thumb">${drawThumbnail(attachment)}<span>${bytesToSize(size)}</span></div>
     <div>
-      <div class="dpx-attachment-name ${isHere || activity === "active" ? "" : "dpx-attachment-icon-inactive"}">${name}</div>
+      <div class="dpx-attachment-name ${nameState}">${name}</div>
       ${description ? html`<div class="dpx-attachment-description">${description}</div>` : nothing}
       ${status === "downloading" && state.isConnected ? drawProgress() : nothing}
     </div>
-    ${state.isSwiped ? drawSign("dpx-attachment-delete-icon", "icon-trashcan", translate("TAG0040", "Delete")) : drawAction(attachment, state, activity)}
+    ${state.isSwiped ? drawDeletion() : drawAction(attachment, state, mayFetch ? "active" : "inactive")}
   </div>`;
 }
 
@@ -45,10 +45,16 @@ function drawSelector(attachment: Attachment, isChosen: boolean): TemplateResult
 }
 
 function drawThumbnail({ name, type, isHere, realPath }: Attachment): TemplateResult {
-  if (isImage(name) && realPath) return html`<img class="dpx-attachment-thumb-preview" src=${realPath} alt="" />`;
+  if (isImage(name) && realPath) {
+    return html`<img class="dpx-attachment-thumb-preview" src=${realPath} loading="lazy" decoding="async" alt="" />`;
+  }
   if (isVideo(name) && isHere) return html`<div class="dpx-attachment-play-icon"></div>`;
   const kind = isImage(name) ? "image" : isVideo(name) ? "video" : "file";
   return html`<div class="dpx-attachment-${kind}-icon">${type}</div>`;
+}
+
+function drawDeletion(): TemplateResult {
+  return drawSign("dpx-attachment-delete-icon", "icon-trashcan", translate("TAG0040", "Delete"));
 }
 
 function drawAction({ isHere, status }: Attachment, { isConnected }: RowState, activity: string): TemplateResult {

@@ -76,6 +76,7 @@ export class AttachmentDocumentSection extends RecordSection {
   }
 
   #letChoose(isChoosing: boolean): void {
+    if (this.isDestroyed) return;
     this.#list.isChoosing = isChoosing;
     this.#bar.setHidden(!isChoosing);
     this.#bar.setChosen(0);
@@ -106,12 +107,12 @@ export class AttachmentDocumentSection extends RecordSection {
       this.#ask("DPXDELIVERY.LIST_ATTACHMENTS"),
     ]);
     const shown = this.#list.attachments;
-    const attachments = await Promise.all([
+    const found = await Promise.all([
       documents ? findOnDevice(documents, true) : shown.filter(({ isDocument }) => isDocument),
       files ? findOnDevice(files.filter(isWanted), false) : shown.filter(({ isDocument }) => !isDocument),
     ]);
     if (refresh !== this.#refreshes || this.isDestroyed) return;
-    this.#list.showAttachments(attachments.flat());
+    this.#list.showFiles(found.flat());
     this.#bar.setChosen(this.#list.chosen.length);
   }
 
@@ -187,7 +188,7 @@ export class AttachmentDocumentSection extends RecordSection {
     const ask = { recordId: deliveryEngine.recordId!, data };
     const isDone = await withFallback(request(deliveryEngine, "DPXDELIVERY.DELETE_ATTACHMENTS", ask), () => false);
     if (!isDone) KLOR.Msg.toast({ text: translate("TODO", "The files could not be deleted.") });
-    if (!this.isDestroyed) this.#letChoose(false);
+    this.#letChoose(false);
   }
 
   /** The list hears of the new file by itself. */

@@ -1,31 +1,30 @@
 import { KLOR, withFallback } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
 /** A file of a record, with what the device knows of it. */
-export interface Attachment extends AttachmentEntry {
+export interface FoundFile extends AttachmentEntry {
   isHere: boolean;
   /** Where the page can load the file from, as far as the device has told. */
   realPath?: string;
-  /** How the download stands that the technician has asked for. */
-  status: "" | "waiting" | "downloading" | "error";
   /** Finished documents are not with the server yet, and are dealt with one by one. */
   isDocument: boolean;
 }
 
-/** Looks whether the files are where the list says, one after the other. */
-export async function findOnDevice(entries: AttachmentEntry[], isDocument: boolean): Promise<Attachment[]> {
-  const attachments: Attachment[] = [];
-  for (const entry of entries) {
-    const status = syncManager().downloadAttachmentOnDemandStatus(entry.Id) as Attachment["status"];
-    attachments.push({ ...entry, isDocument, status, ...(await placeOf(entry)) });
-  }
-  return attachments;
+export interface Attachment extends FoundFile {
+  /** How the download stands that the technician has asked for. */
+  status: "" | "waiting" | "downloading" | "error";
 }
 
-type Place = Pick<Attachment, "isHere" | "realPath" | "size">;
+/** Looks whether the files are where the list says, one after the other. */
+export async function findOnDevice(entries: AttachmentEntry[], isDocument: boolean): Promise<FoundFile[]> {
+  const files: FoundFile[] = [];
+  for (const entry of entries) files.push({ ...entry, isDocument, ...(await placeOf(entry)) });
+  return files;
+}
+
+type Place = Pick<FoundFile, "isHere" | "realPath" | "size">;
 
 async function placeOf({ Id, downloaded, file, size }: AttachmentEntry): Promise<Place> {
   if (downloaded !== "true") return { isHere: false, size };

@@ -62,6 +62,7 @@ abstract class HistorySection extends RecordSection {
       columns: historyColumns(() => this.#isConnected),
       autoHeight: true,
       itemHeight: 60,
+      emptyText: translate("TAG0062", "No records found"),
       disableSelection: true,
       listeners: { itemtap: this.doItemTap.bind(this) },
     });
@@ -108,7 +109,7 @@ abstract class HistorySection extends RecordSection {
   #show(orders: HistoryRow[]): void {
     if (this.isDestroyed) return;
     const latest = orders.toSorted((a, b) => (a.name < b.name ? 1 : -1)).slice(0, MOST_ROWS);
-    if (latest.length > 0) this.#store.setData(latest.map((order) => this.#rowOf(order)));
+    if (latest.length > 0 || this.#store.getCount() === 0) this.#store.setData(latest.map((order) => this.#rowOf(order)));
     this.setTitle(`${translate("TODO", this.heading)} (${this.#store.getCount()})`);
   }
 
