@@ -1,8 +1,7 @@
 import type { TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
-import { KLORList, type KLORListOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { define, type Model, type Row } from "#toolkit/toolkit";
+import { define, Grid, type GridOptions, type Model } from "#toolkit/toolkit";
 import type { Attachment, FoundFile } from "./attachment.ts";
 import { drawAttachment, isSelectable } from "./attachment-row.ts";
 
@@ -10,12 +9,12 @@ import { drawAttachment, isSelectable } from "./attachment-row.ts";
 const OFFER_STAYS = 250;
 
 /** Files below each other. Some can be chosen, and a swipe to the left over one offers to delete it. */
-export class AttachmentList extends KLORList {
-  static override readonly options: KLORListOptions & Record<string, unknown> = {
+export class AttachmentList extends Grid {
+  static override readonly options: GridOptions & Record<string, unknown> = {
+    hideHeaders: true,
+    autoHeight: true,
     itemHeight: null,
-    disableContainerScrollable: true,
     disableSelection: true,
-    onItemDisclosure: false,
   };
 
   readonly mayDelete: boolean = false;
@@ -25,7 +24,7 @@ export class AttachmentList extends KLORList {
   #swipedId?: string;
 
   protected override initialize(): void {
-    this.setItemTpl((row: Row) => this.#drawAttachment(row as unknown as Attachment));
+    this.setColumns([{ renderer: (_value, record) => this.#drawAttachment(attachmentOf(record)) }]);
     this.setStore(KLOR.create("klor.store", {}));
     super.initialize();
     if (this.mayDelete) this.on("itemswipe", this.#offerDeletion, this, { own: true });

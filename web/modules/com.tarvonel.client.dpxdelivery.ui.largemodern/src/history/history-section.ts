@@ -109,7 +109,8 @@ abstract class HistorySection extends RecordSection {
   #show(orders: HistoryRow[]): void {
     if (this.isDestroyed) return;
     const latest = orders.toSorted((a, b) => (a.name < b.name ? 1 : -1)).slice(0, MOST_ROWS);
-    if (latest.length > 0 || this.#store.getCount() === 0) this.#store.setData(latest.map((order) => this.#rowOf(order)));
+    if (latest.length > 0 || this.#store.getCount() === 0)
+      this.#store.setData(latest.map((order) => this.#rowOf(order)));
     this.setTitle(`${translate("TODO", this.heading)} (${this.#store.getCount()})`);
   }
 
