@@ -49,15 +49,12 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     });
   }
 
-  protected override drawEntry({ latest, completed }: ChecklistKind): TemplateResult {
-    const { processName, description, status, statusLabel, actionLabel } = latest;
-    const isBegun = status === "In Process";
-    const count = `${completed.length}${translate("TODO", " Complete")}`;
+  protected override drawEntry(kind: ChecklistKind): TemplateResult {
+    const { processName, description, actionLabel } = kind.latest;
+    const start = html`<button type="button" class="x-button checklist-lineup-list-item-actionlable">${actionLabel}</button>`;
     return html`
       <div class="checklist-name">${processName}<small>${description}</small></div>
-      ${completed.length > 0 && !isBegun ? state(count, "x-state-good", "icon-success") : nothing}
-      ${status === "Completed" ? nothing : isBegun ? state(statusLabel, "x-state-active", "icon-progress") : state(statusLabel)}
-      ${actionLabel ? html`<button type="button" class="x-button checklist-lineup-list-item-actionlable">${actionLabel}</button>` : nothing}`;
+      ${statesOf(kind)} ${actionLabel ? start : nothing}`;
   }
 
   protected override openEntry({ latest, completed }: ChecklistKind, { target }: Event): void {
@@ -80,8 +77,17 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
   }
 }
 
-function state(text: string, look = "", sign?: string): TemplateResult {
-  return html`<span class="x-state ${look}">${sign ? html`<span class="x-sign x-sign-small ${sign}"></span>` : nothing}${text}</span>`;
+function statesOf({ latest, completed }: ChecklistKind): TemplateResult[] {
+  const { status, statusLabel } = latest;
+  if (status === "In Process") return [mark(statusLabel, "x-state-active", "icon-progress")];
+  const count = `${completed.length}${translate("TODO", " Complete")}`;
+  const finished = completed.length > 0 ? [mark(count, "x-state-good", "icon-success")] : [];
+  return status === "Completed" ? finished : [...finished, mark(statusLabel)];
+}
+
+function mark(text: string, look = "", sign = ""): TemplateResult {
+  const picture = sign ? html`<span class="x-sign x-sign-small ${sign}"></span>` : nothing;
+  return html`<span class="x-state ${look}">${picture}${text}</span>`;
 }
 
 /** Nothing when the technician leaves it. */

@@ -5,9 +5,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translat
 import { define, type Item } from "#toolkit/toolkit";
 import type { SaveParameters } from "../api/hosts.ts";
 import { EditView } from "../editview/edit-view.ts";
-import "./checklist-sections.ts";
-import type { CheckListSections } from "./checklist-sections.ts";
-import "./question-builder.ts";
+import { CheckListSections } from "./checklist-sections.ts";
 import { SectionBar } from "./section-bar.ts";
 
 type SaveInfo = PageSave["additionalInfo"];
@@ -30,9 +28,8 @@ export class CheckListEditView extends EditView {
 
   protected override createSectionContainer(page: DPXPageMetaModel): void {
     const bar = this.add<SectionBar>(SectionBar.create({ model: page, turn: (step) => this.#turn(step) }));
-    this.#sections = KLOR.create("dpx.delivery.checklistsections", { model: page, view: this });
+    this.#sections = this.add<CheckListSections>(CheckListSections.create({ model: page, view: this }));
     this.#sections.on("activeitemchange", () => bar.showSection(this.#sections.getActiveIndex()));
-    this.add(this.#sections as unknown as Item);
   }
 
   #turn(step: 1 | -1): void {

@@ -5,6 +5,7 @@ import { define, type Item } from "#toolkit/toolkit";
 import type { EditorHost, FieldGroup } from "../api/hosts.ts";
 import type { SectionBuilderPlugin } from "../api/section-builder.ts";
 import type { CheckListEditView } from "./checklist-edit-view.ts";
+import "./question-builder.ts";
 
 declare module "#lib/utils" {
   interface Classes {
