@@ -144,8 +144,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   /** A line that was added alone is filled in at once. */
   onAddRecordsComplete(count: number, records: PageDataSet[]): void {
-    const view = this.getView();
-    view.__selected = false;
+    if (this.isDestroyed) return;
+    this.getView().__selected = false;
     if (count === 0) KLOR.Msg.toast({ text: translate("TODO", "The line could not be added. Please try again.") });
     if (count !== 1 || this.getSectionModel().multiAddSearchField) return;
     const { Id } = records[0]!.sobjectinfo as { Id?: string };

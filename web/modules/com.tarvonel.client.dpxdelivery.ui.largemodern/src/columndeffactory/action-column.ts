@@ -17,7 +17,7 @@ const SIGN = 48;
 export function createActionColumn(section: DetailSection, isLaptop: boolean): Column | undefined {
   const model = section.getSectionModel();
   const signs: Sign[] = [];
-  if (model.getData().linkedProcesses?.length) signs.push(menuSign(section, model.allowDeleteLines && !isLaptop));
+  if (model.getData().linkedProcesses?.length) signs.push(menuSign(section, isLaptop));
   if (model.allowDeleteLines && isLaptop) signs.push(removeSign(section));
   if (signs.length === 0) return undefined;
   return {
@@ -29,7 +29,8 @@ export function createActionColumn(section: DetailSection, isLaptop: boolean): C
 }
 
 /** One menu serves all lines. */
-function menuSign(section: DetailSection, offersRemoval: boolean): Sign {
+function menuSign(section: DetailSection, isLaptop: boolean): Sign {
+  const { allowDeleteLines } = section.getSectionModel();
   let chosen: Model;
   const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
     xtype: "klor.button",
@@ -42,7 +43,7 @@ function menuSign(section: DetailSection, offersRemoval: boolean): Sign {
   });
   const { linkedProcesses = [] } = section.getSectionModel().getData();
   const menu = createMenu([
-    ...(offersRemoval ? [entry(removeText(), "icon-trashcan", () => section.deleteLine(chosen))] : []),
+    ...(allowDeleteLines && !isLaptop ? [entry(removeText(), "icon-trashcan", () => section.deleteLine(chosen))] : []),
     ...linkedProcesses.map((process) =>
       entry(escapeMarkup(process.title), "icon-edit", () => startLinkedProcess(section, chosen, process)),
     ),
@@ -51,7 +52,7 @@ function menuSign(section: DetailSection, offersRemoval: boolean): Sign {
   return (line) =>
     sign("icon-list", translate("TODO", "Actions"), (target) => {
       chosen = line;
-      openMenu(menu, target, "tr-br?");
+      openMenu(menu, target, isLaptop ? "tl-bl?" : "tr-br?");
     });
 }
 
