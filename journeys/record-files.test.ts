@@ -59,6 +59,21 @@ it("fetches the files that are tapped, also after a loss of the connection, and 
   await expect.poll(() => tablet.opened).toEqual([expect.stringMatching(/manual\.pdf$/)]);
 }, 60_000);
 
+it("goes on showing the files while they can't be listed", async () => {
+  const names = () => tablet.page.locator(".dpx-attachment-name:visible").allTextContents();
+  const shown = await names();
+  await tablet.page.evaluate(async () => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const sections = KLOR.toolkit.byType("dpx.delivery.attachmentdocumentsection") as {
+      refreshData?(): Promise<void>;
+    }[];
+    await execQuery({ query: "ALTER TABLE SFAttachments RENAME TO Elsewhere" });
+    await Promise.all(sections.map((section) => section.refreshData!()));
+    await execQuery({ query: "ALTER TABLE Elsewhere RENAME TO SFAttachments" });
+  });
+  expect([shown.length, await names()]).toEqual([5, shown]);
+});
+
 it("deletes the chosen files, and leaves those that are not here", async () => {
   await editOrder();
   const { page } = tablet;
