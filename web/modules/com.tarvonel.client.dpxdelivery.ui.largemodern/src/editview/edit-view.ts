@@ -47,7 +47,9 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     return translate("TAG0034", "Cancel");
   }
 
+  /** A record that is being edited on another page is only shown here. */
   protected getRightButton(): Item | undefined {
+    if (this.pageModel.isDisplayOnly) return undefined;
     return {
       xtype: "klor.button",
       itemId: "saveButton",
@@ -68,7 +70,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
       itemId: "deliverySections",
       flex: 1,
       contentScrollable: isLaptop ? "both" : "vertical",
-      readOnly: false,
+      readOnly: page.isDisplayOnly,
       view: this,
       deliveryEngine: this.deliveryEngine,
       model: page,
@@ -80,7 +82,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
 
   /** Whether unsaved work may get lost by leaving. */
   protected get _needConfirmCancel(): boolean {
-    return true;
+    return !this.pageModel?.isDisplayOnly;
   }
 
   /** The answer "DISCARD" leaves the page; with any other it stays. */
@@ -158,6 +160,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
 
   /** What the page offers beside its fields. A button without events is none for this device. */
   #actions(page: DPXPageMetaModel): Item[] {
+    if (page.isDisplayOnly) return [];
     const header = page.getHeaderMetaModel();
     const actions = (header.getChildNode("actions") ?? []) as DPXPageAction[];
     const buttons = actions.flatMap((action, position) =>

@@ -52,6 +52,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   readonly #confirmed = new ConfirmedWarnings();
   /** Until it has an answer or is stopped, nobody saves a second time or leaves. */
   #isSaving = false;
+  #next?: () => void;
 
   get isSaving(): boolean {
     return this.#isSaving;
@@ -85,7 +86,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   save(parameters: SaveParameters = {}): void {
-    if (this.isApplicationBlocked()) return;
+    if (this.#waits(() => this.save(parameters))) return;
     this.logger.info("Performing Save action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("save", this.onSaveTargetRecordComplete, parameters);
@@ -93,10 +94,25 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** The page stays open. */
   quickSave(parameters: SaveParameters = {}): void {
-    if (this.isApplicationBlocked()) return;
+    if (this.#waits(() => this.quickSave(parameters))) return;
     this.logger.info("Performing QuickSave action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("quick save", this.onQuickSaveTargetRecordComplete, parameters);
+  }
+
+  /** What the last input has set off is still at work: the tap counts as soon as that is done. */
+  #waits(save: () => void): boolean {
+    if (!this.isApplicationBlocked()) return false;
+    if (this.dataModel && !this.#isSaving) this.#next = save;
+    return true;
+  }
+
+  override unblockApplication(): void {
+    super.unblockApplication();
+    if (this.isApplicationBlocked()) return;
+    const next = this.#next;
+    this.#next = undefined;
+    next?.();
   }
 
   async __triggerSaveRecordEvent(eventType: EventType, finish: Finish, parameters: SaveParameters = {}): Promise<void> {
@@ -270,6 +286,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Another page is about to be built here. The view stays covered until that is done. */
   #makeRoom(): void {
     this.#isSaving = false;
+    this.#next = undefined;
     if (!this.isApplicationBlocked()) this.blockApplication();
     this.dataModel = undefined;
     this.removeAll(true);
