@@ -15,6 +15,7 @@ import type {
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { define, type Item } from "#toolkit/toolkit";
 import type { LineEditingView, LineSection } from "../api/hosts.ts";
@@ -96,7 +97,8 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     this.__additionalInfo = additionalInfo as typeof this.__additionalInfo;
     this.__isCreate = this.__additionalInfo?.launchRecordInViewMode === true;
     this.#coverUntilLoaded();
-    this.setViewInfo({ windowTitle: "...", backText: translate("TODO", "Back"), hideContextMenu: true });
+    const backText = translate("TODO", "Back");
+    this.setViewInfo({ windowTitle: "...", subTitle: "", backText, hideContextMenu: true });
   }
 
   /** The engine has no bus before it has loaded the first process. */
@@ -115,7 +117,13 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
   #watchInput(): void {
     if (!this.dataModel?.hasUnsavedInput()) return;
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
-    noteUnsavedWork(this, `${processTitle} ${this.dataModel.getHeldValue("Name") ?? ""}`.trim());
+    noteUnsavedWork(this, `${processTitle} ${this.#recordName}`.trim());
+  }
+
+  /** Empty for a new record. */
+  get #recordName(): string {
+    const nameField = MetaData.getNameField(this.pageModel.getHeaderMetaModel().objectName);
+    return String(this.dataModel?.getHeldValue(nameField) ?? "");
   }
 
   #coverUntilLoaded(): void {
@@ -134,6 +142,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     this.pageModel = this.deliveryEngine.getPageMetaData()!;
     this.setViewInfo({
       windowTitle: escapeMarkup(this.pageModel.getRawPageMetaData().processTitle ?? ""),
+      subTitle: "",
       backText: null,
       leftHeader: this.getLeftButton(),
       rightHeader: this.getRightButton(),
@@ -186,6 +195,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
 
   onDataUpdated({ data }: Event<DPXPageModel>): void {
     this.dataModel = data;
+    this.setViewInfo({ subTitle: escapeMarkup(this.#recordName) });
     if (!this.#isLoading) return;
     this.#isLoading = false;
     this.unblockApplication();
