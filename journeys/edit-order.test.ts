@@ -242,3 +242,52 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await isHome();
   expect(await waiting()).toEqual([...changes, ["a0W000000000002EAA", "update master", "ZAVAZ__Estimated_Total__c"]]);
 }, 240_000);
+
+it("saves an order once every warning is confirmed, whoever has warned", async () => {
+  await edit(9);
+  await plan(-1);
+  const warnings = [await saveInVain()];
+  await confirmWarnings();
+  warnings.push(await saveInVain());
+  await confirmWarnings();
+  await button("Save").tap();
+  await isHome();
+  expect(warnings).toEqual([["Work Detail has no lines."], [expect.stringContaining("which is over")]]);
+}, 60_000);
+
+it("makes one new order out of an old one, however often Save is tapped, and adds parts to the old one", async () => {
+  const count = (table: string, where: string) =>
+    page.evaluate(
+      ([table, where]) =>
+        com.tarvonel.client.offline.sal.model.utils
+          .execQuery({ query: `SELECT COUNT(*) AS count FROM ZAVAZ__Service_Order${table}__c WHERE ${where}` })
+          .then(([row]) => row!["count"]),
+      [table, where] as const,
+    );
+  await edit(1, "Follow-up order");
+  await button("Parts (5)").waitFor();
+  await button("Save").dblclick();
+  await isHome();
+  expect(await count("", "Id LIKE '%_local_%' AND ZAVAZ__City__c = 'Kiel'")).toBe(1);
+  expect(await count("", "Name = 'WO-00001' AND ZAVAZ__Visit_Count__c = 4")).toBe(1);
+
+  await edit(1, "Order parts again");
+  await button("Parts (5)").waitFor();
+  await button("Save").tap();
+  await button("Parts (10)").waitFor();
+}, 60_000);
+
+it("says what was lost when the tablet goes off in the middle of an edit, and lets the order be edited again", async () => {
+  await edit(3);
+  await field("City").fill("Plön");
+  await field("Zip").tap();
+  await device.stop();
+  await device.start();
+  page = device.page;
+  page.setDefaultTimeout(10_000);
+  await seen('"Edit work order WO-00003" was closed before it was saved. The changes are lost.').waitFor();
+  await button("OK").tap();
+  await edit(3);
+  await button("Save").waitFor();
+  expect(await field("City").inputValue()).not.toBe("Plön");
+}, 60_000);
