@@ -97,10 +97,13 @@ it("takes a checklist up where it was left, and accepts it once every required q
 
 it("asks before a new checklist is left, and goes on with it later", async () => {
   const before = (await stored()).length;
-  const start = () => row("Van stock").getByRole("button", { name: "Start New" }).tap();
+  const missing = () => page.getByLabel("What is missing?", { exact: true });
+  const start = async () => {
+    await row("Van stock").getByRole("button", { name: "Start New" }).tap();
+    await missing().tap({ trial: true }); // it can be answered now
+  };
   const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
   await start();
-  await heading("Stock (1/1)").waitFor();
   await goBack();
   await page.getByText("Save Changes?").waitFor();
   await goBack(); // the question goes, the checklist stays
@@ -111,7 +114,7 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   expect(await stored()).toHaveLength(before);
 
   await start();
-  await page.getByLabel("What is missing?", { exact: true }).tap();
+  await missing().tap();
   await page.getByRole("option", { name: "Filter" }).tap();
   await tap("Apply");
   await page.getByRole("option", { name: "Filter" }).waitFor({ state: "hidden" });
@@ -119,7 +122,7 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   await tap("Save");
   await expect.poll(() => row("Van stock").innerText()).toContain("In Progress");
   await row("Van stock").tap();
-  await expect.poll(() => page.getByLabel("What is missing?", { exact: true }).inputValue()).toBe("Filter");
+  await expect.poll(() => missing().inputValue()).toBe("Filter");
   await turnTo("Checklist Complete");
   await tap("Submit");
   await expect.poll(() => row("Van stock").innerText()).toContain("3 Complete");
