@@ -96,6 +96,7 @@ it("takes no value for changed that it only writes in another way", async () => 
   expect(data.hasUnsavedInput()).toBe(false);
   await choose(editor(page, "Skills"), "B.");
   await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
+  await expect.poll(() => data.hasUnsavedInput()).toBe(true);
   data.readBindings(true);
   const stored = ["Skills", "Phone", "Price", "Due", "Start", "Status"].map((name) =>
     storedValue(data.getReferenceValueFromPath(name)),

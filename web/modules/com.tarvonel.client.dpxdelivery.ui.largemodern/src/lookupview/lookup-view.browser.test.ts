@@ -131,6 +131,7 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
   engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => new Promise((resolve) => (answer = resolve)));
   await tap("Search");
   await tap("Cancel Search");
+  await expect.element(page.getByPlaceholder("Search")).toBeVisible();
   answer(answerWith([BEN]));
   await new Promise((done) => setTimeout(done, 50));
   expect(rows()).toEqual(["Anna"]);
