@@ -8,7 +8,9 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Button, define, type Model, type Row } from "#toolkit/toolkit";
+import { openRecord } from "../api/open-record.ts";
 import { RecordSection } from "../api/record-section.ts";
+import { TransactionView } from "../api/transaction-view.ts";
 import { HistoryModel } from "./earlier-order.ts";
 import { historyColumns } from "./history-grid.ts";
 import { OrderDownload } from "./order-download.ts";
@@ -38,7 +40,6 @@ abstract class HistorySection extends RecordSection {
   #grid!: KLORGrid;
   #isConnected = true;
   #isSearching = false;
-  #isOpening = false;
 
   updateOptions({ record }: { record: object }): void {
     this.#order = record as Record<string, unknown>;
@@ -109,8 +110,9 @@ abstract class HistorySection extends RecordSection {
   #show(orders: HistoryRow[]): void {
     if (this.isDestroyed) return;
     const latest = orders.toSorted((a, b) => (a.name < b.name ? 1 : -1)).slice(0, MOST_ROWS);
-    if (latest.length > 0 || this.#store.getCount() === 0)
+    if (latest.length > 0 || this.#store.getCount() === 0) {
       this.#store.setData(latest.map((order) => this.#rowOf(order)));
+    }
     this.setTitle(`${translate("TODO", this.heading)} (${this.#store.getCount()})`);
   }
 
@@ -127,21 +129,12 @@ abstract class HistorySection extends RecordSection {
 
   doItemTap(_grid: KLORGrid, _index: number, _row: HTMLElement, record: Model, event: Event): void {
     const row = record as HistoryModel;
-    const { online, dodstatus } = row.order;
-    if (!online) void this.#open(row.order.Id);
+    const { Id, online, dodstatus } = row.order;
+    const isOnSign = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
+    if (!online) void openRecord(this.up(TransactionView)!, Id);
     else if (!this.#isConnected) return;
     else if (dodstatus === "downloading") row.download?.cancel();
-    else if (!dodstatus && (event.target as Element).closest(".dpxdelivery-history-download-icon"))
-      OrderDownload.start(row);
-  }
-
-  /** Who opens the order also says why it can't be opened. */
-  async #open(key: string): Promise<void> {
-    if (this.#isOpening) return;
-    this.#isOpening = true;
-    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
-    await withFallback(opener.showRecord({ key, objectName: "" }), () => {});
-    this.#isOpening = false;
+    else if (isOnSign) OrderDownload.start(row);
   }
 }
 
