@@ -92,8 +92,11 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     super.setValue(value);
   }
 
-  protected applyValue(value: unknown): unknown {
-    return value ? this.__fixValue(value) : value;
+  /** A text that was scanned by mistake changes nothing; a formula without a result leaves nothing. */
+  protected applyValue(value: unknown, old: unknown): unknown {
+    if (Number.isNaN(value)) return this.getEmptyValue();
+    if (!value) return value;
+    return Number.isNaN(Number(value)) ? old : this.__fixValue(value);
   }
 
   override __fixValue(value: unknown): unknown {

@@ -31,6 +31,14 @@ describe("numbers", () => {
     expect(readOnlyText(field)).toBe("12,345.67");
   });
 
+  it("stay when something else is scanned, and go when a formula finds none", () => {
+    const field = show("klor.field.number", { value: 3 });
+    field.setValue("Valve V-10");
+    expect(field.getValue()).toBe(3);
+    field.setValue(Number.NaN);
+    expect([field.getValue(), field.input.value]).toEqual([undefined, ""]);
+  });
+
   it("make room for typing where there is a 0, and bring it back to who types nothing", async () => {
     const field = show("klor.field.number", { value: 0 });
     await userEvent.click(field.input);
