@@ -19,6 +19,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.showEntries, this);
     this.#list = this.add<KLORList>({
       xtype: "klor.list",
+      ariaLabel: translate("TODO", "Checklists"),
       cls: "klor-list",
       itemCls: "checklist-list-view-item",
       itemHeight: null,
