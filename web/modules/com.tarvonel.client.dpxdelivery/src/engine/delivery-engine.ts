@@ -223,11 +223,13 @@ export class DeliveryEngineImpl extends FeatureEngine {
     if (!isCurrent()) return;
 
     this.#rootContainerId ||= `klor_dpx_delivery_root_container${nextRootContainerId++}`;
-    // the views build their editors now, so that the data find them
+    // a page that holds no records open can have them read while the views build the editors that will show them
+    const reading = this.#holdsRecords(page) ? undefined : this.#readPageData(page);
+    reading?.then(undefined, () => undefined); // whoever waits for it hears of a failure
     await this.onEngineReady?.handler.call(this.onEngineReady.context);
     if (!isCurrent()) return;
     this.#isLoading = false;
-    void this.processPageData();
+    void this.processPageData(reading);
   }
 
   #qualify(processId: string): Promise<Qualification> {
@@ -263,13 +265,13 @@ export class DeliveryEngineImpl extends FeatureEngine {
    * Reads the page's records, also again after somebody has changed them. A page in which somebody has begun to type keeps
    * what it has: its save writes only what was changed there.
    */
-  async processPageData(): Promise<void> {
+  async processPageData(reading?: PromiseLike<DPXDeliveryData>): Promise<void> {
     const page = this.#page;
     if (!page || this.#isLoading) return;
     const isCurrent = this.#begin();
     const isWanted = () => isCurrent() && !page.getDataModel().hasUnsavedInput();
     try {
-      const data = await this.#readPageData(page);
+      const data = await (reading ?? this.#readPageData(page));
       if (isWanted()) this.onGetPageDataCompleted(data);
     } catch (reason) {
       this.#logger.error(reason);
@@ -282,8 +284,6 @@ export class DeliveryEngineImpl extends FeatureEngine {
   #readPageData(page: DPXPageMetaModel): PromiseLike<DPXDeliveryData> {
     const type = page.getProcessType();
     const isChecklist = type === "CHECKLIST";
-    // nobody else is kept from a record that is only shown, or that this page has given back
-    const holdsRecords = !this.#isClosed && (this.#navigationStack.length > 0 || !page.isDisplayOnly);
     return request(this, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
       recordId: isChecklist ? this.#sourceRecordId : this.recordId,
       targetId: this.additionalInfo.savedId ?? (isChecklist ? this.additionalInfo.targetId : undefined),
@@ -293,8 +293,13 @@ export class DeliveryEngineImpl extends FeatureEngine {
       objectNameMap: this.#objectNameMap,
       lookupDisplayFieldMap: this.#lookupDisplayFieldMap,
       layout: page.getRawPageMetaData(),
-      requesterId: holdsRecords ? this.#rootContainerId : undefined,
+      requesterId: this.#holdsRecords(page) ? this.#rootContainerId : undefined,
     });
+  }
+
+  /** Nobody else is kept from a record that is only shown, or that this page has given back. */
+  #holdsRecords(page: DPXPageMetaModel): boolean {
+    return !this.#isClosed && (this.#navigationStack.length > 0 || !page.isDisplayOnly);
   }
 
   onGetPageDataCompleted(data: DPXDeliveryData): void {
