@@ -63,6 +63,8 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   view!: CalendarGridView;
   /** While an event is being dragged, a finger doesn't move the calendar. */
   eventDragEnabled = false;
+  /** How far down the days are scrolled. */
+  #height = 0;
   #isRebuilt = false;
 
   protected override initialize(): void {
@@ -71,6 +73,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     if (!this.getEnableSwipeNavigate()) this.innerElement.style.overflow = "hidden";
     this.on("activeitemchange", this.#follow, this, { own: true });
     this.#build(userNow());
+    this.#listenToKeys();
     const { onSelectionChange } = this.settings;
     if (onSelectionChange) this.on("selectionchange", onSelectionChange as Listener);
   }
@@ -80,6 +83,28 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     const views = [step(date, -1), date, step(date, 1)].map((each) => this.#createView(each));
     this.add(views as unknown as Component[]);
     this.view = views[1]!;
+    this.#keepKeysFromNeighbours(true);
+  }
+
+  /** Fingers reach a neighbour while it comes in, keys only the view that is shown. */
+  #keepKeysFromNeighbours(isKept: boolean): void {
+    for (const view of this.views) view.element.inert = isKept && view !== this.view;
+  }
+
+  #listenToKeys(): void {
+    const { lifetime: signal, element } = this;
+    element.addEventListener("pointerdown", () => this.#keepKeysFromNeighbours(false), { signal });
+    window.addEventListener("keydown", () => this.#keepKeysFromNeighbours(true), { signal, capture: true });
+    element.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
+  }
+
+  #moveByKey(event: KeyboardEvent): void {
+    const isMove = event.key === "ArrowLeft" || event.key === "ArrowRight";
+    if (!isMove || event.defaultPrevented || !this.getEnableSwipeNavigate()) return;
+    event.preventDefault();
+    this.innerElement.focus({ preventScroll: true }); // what has the focus now goes out of sight
+    if (event.key === "ArrowLeft") this.previous();
+    else this.next();
   }
 
   #createView(currentDate: Date): CalendarGridView {
@@ -92,7 +117,19 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
       onTableHeaderTap: (event, header) => this.onTableHeaderTap(event, header),
     });
     view.enableBubble(...PASSED_ON);
+    view.on("painted", () => view.getScrollable()?.scrollTo(null, this.#height), undefined, {
+      own: true,
+      single: true,
+    });
+    view.getScrollable()?.on("scrollend", () => view === this.view && this.#bringToHeightOf(view));
     return view;
+  }
+
+  /** All days stand at the same hour, so that a technician who looks for a free afternoon finds it on each. */
+  #bringToHeightOf(view: CalendarGridView): void {
+    if (!view.rendered || !view.element.checkVisibility()) return; // it has no height to tell
+    this.#height = view.getScrollable()?.getPosition().y ?? 0;
+    for (const other of this.views) if (other !== view) other.getScrollable()?.scrollTo(null, this.#height);
   }
 
   #createPlugins(): Plugin[] {
@@ -110,6 +147,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   #follow(_carousel: this, next: CalendarGridView, old: CalendarGridView): void {
     const direction = this.#directionTo(next, old);
     const step = PERIODS[this.getViewMode() as ViewMode].getDeltaDate;
+    if (direction !== "skip") this.#bringToHeightOf(old);
     this.view = next;
     if (direction === "forward") {
       this.add(this.#createView(step(next.currentDate, 1)) as unknown as Component);
@@ -119,6 +157,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
       this.insert(0, this.#createView(step(next.currentDate, -1)) as unknown as Component);
       this.removeInnerAt(3);
     }
+    this.#keepKeysFromNeighbours(true);
     const { min, max } = next.getPeriodMinMaxDate();
     this.fire("periodchange", next, min, max, direction);
     this.fire("datechange", next);
@@ -132,6 +171,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   /** Shows the period around any date. */
   setDate(date: Date): CalendarGridView {
     this.#isRebuilt = true;
+    this.#bringToHeightOf(this.view);
     this.removeAll(true);
     this.#build(date);
     this.setActiveItem(1, false);

@@ -14,7 +14,7 @@ import { addDays, isSameDay, isWeekend, startOfDay, userNow } from "./days.ts";
 import type { MonthEventDots } from "./events/event-dots.ts";
 import type { CalendarEventsPlugin } from "./events/events-plugin.ts";
 import { CalendarCellRecord, type Cell } from "./view/cell.ts";
-import { drawMonth } from "./view/month-grid.ts";
+import { drawMonth, moveToDay } from "./view/month-grid.ts";
 import { PERIODS, type Period, SLOT_MINUTES, type ViewMode } from "./view/period.ts";
 import { drawTimes, hourLabel } from "./view/time-grid.ts";
 
@@ -91,6 +91,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     if (this.maxDate) this.maxDate = startOfDay(this.maxDate);
     this.#takeMode(this.viewMode);
     listenToGestures(this.element, { tap: (event) => this.#onTap(event) }, this.lifetime);
+    this.element.addEventListener("keydown", (event) => this.#onKey(event), { signal: this.lifetime });
     this.on("painted", () => this.#isOutdated && this.#draw(), undefined, { own: true });
     this.#isInitialized = true;
     this.refresh();
@@ -192,9 +193,15 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const mode = this.getViewMode();
     const classesOf = (cell: Cell) => this.#classesOf(cell);
     if (mode === "MAP") return html`<div class="calendar-map" viewType="map"></div>`;
-    if (mode === "MONTH") return drawMonth(this.cells, classesOf);
+    if (mode === "MONTH") return drawMonth(this.cells, this.#reachableDay(), classesOf);
     const isShown = (date: Date) => mode === "DAY" || this.maxWeekDays === 7 || !isWeekend(date);
     return drawTimes(this.cells, isShown, this.timeSlotDateTpls[mode] ?? hourLabel, classesOf);
+  }
+
+  #reachableDay(): number {
+    const { cells } = this;
+    const chosen = cells.findIndex(({ selected }) => selected);
+    return chosen >= 0 ? chosen : cells.findIndex(({ date }) => isSameDay(date, this.currentDate));
   }
 
   #classesOf(cell: Cell): string {
@@ -213,6 +220,15 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const cell = touched.closest<HTMLElement>("[data-cell]");
     const isEvent = this.eventsPlugin?.getEventWrapperEl()?.contains(touched);
     if (cell && !isEvent && !touched.closest(`.${this.getUnselectableCls()}`)) this.choose(cell);
+  }
+
+  #onKey(event: KeyboardEvent): void {
+    const cell = event.target as HTMLElement;
+    if (!cell.matches("td[data-cell]")) return;
+    const isChoice = event.key === "Enter" || event.key === " ";
+    if (!isChoice && !moveToDay(cell, event.key)) return;
+    event.preventDefault();
+    if (isChoice && !cell.classList.contains(this.getUnselectableCls())) this.choose(cell);
   }
 
   /** What a tap on a cell does. */

@@ -132,6 +132,8 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     if (this.eventBarHasWrapped(bar)) classes.push("wrap-start");
     element.className = [...classes, colour].filter(Boolean).join(" ");
     element.setAttribute("eventID", bar.EventID);
+    element.tabIndex = 0;
+    element.role = "button";
     render(fill(plugin.getEventBarTpl(), event.data), element);
     plugin.getEventWrapperEl()!.append(element);
     return element;

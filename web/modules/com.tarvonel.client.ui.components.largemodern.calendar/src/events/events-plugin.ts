@@ -146,6 +146,15 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
       longpress: (event: PointerEvent) => this.onEventWrapperLongPress(event),
     };
     listenToGestures(wrapper, gestures, this.calendar.lifetime);
+    wrapper.addEventListener("keydown", (event) => this.#onKey(event));
+  }
+
+  /** Enter opens, the menu key stands for a long press. */
+  #onKey(event: KeyboardEvent): void {
+    const isMenu = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
+    if (!isMenu && event.key !== "Enter" && event.key !== " ") return;
+    event.preventDefault();
+    this.#choose(isMenu ? "eventlongpress" : "eventtap", event);
   }
 
   onEventWrapperTap(event: Event): void {

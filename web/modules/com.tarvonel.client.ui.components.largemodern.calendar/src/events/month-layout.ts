@@ -20,7 +20,11 @@ export class MonthEventLayout extends EventLayoutBase {
       const time = bar.Date.getTime();
       days.set(time, [...(days.get(time) ?? []), bar]);
     }
-    for (const bars of days.values()) this.#drawDay(bars.toSorted((a, b) => b.BarPosition - a.BarPosition));
+    for (const bars of days.values()) this.#drawDay(bars.toSorted((a, b) => this.#compare(a.Record, b.Record)));
+  }
+
+  #compare(a: CalendarEventRecord, b: CalendarEventRecord): number {
+    return this.startOf(a).getTime() - this.startOf(b).getTime();
   }
 
   #drawDay(bars: EventBar[]): void {
@@ -34,6 +38,8 @@ export class MonthEventLayout extends EventLayoutBase {
     const list = document.createElement("div");
     list.className = plugin.getEventBarCls();
     list.classList.add("calendar-month-events");
+    list.tabIndex = 0;
+    list.role = "button";
     list.setAttribute("eventID", bars[0]!.EventID);
     list.style.cssText = `--week: ${Math.floor(index / 7)}; --column: ${index % 7}; --spacing: ${plugin.getEventBarSpacing()}px`;
     const drawEntry = (data: object) => fill(plugin.getEventBarTpl(), data as Record<string, unknown>);

@@ -1,0 +1,30 @@
+import "../module.ts";
+import { KLOR } from "#lib/utils";
+import { prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { Store } from "#toolkit/toolkit";
+import type { CalendarCarousel, CalendarCarouselOptions } from "../carousel.ts";
+import type { CalendarEvent } from "../events/event-record.ts";
+
+export function prepareCalendar(): void {
+  if (KLOR.getCreateHelper("klor.button")) return;
+  prepareWidgets();
+  const { Module } = KLOR.Package("com.tarvonel.client.ui.components.largemodern.calendar.impl") as unknown as {
+    Module: new () => { initialize(): void };
+  };
+  new Module().initialize();
+}
+
+export function storeOf(events: CalendarEvent[]): Store {
+  return Store.create({ model: "Event", data: events as unknown as Record<string, unknown>[] });
+}
+
+/** A calendar as large as the screen. */
+export function showCalendar(events: CalendarEvent[], settings: CalendarCarouselOptions): CalendarCarousel {
+  return show("calendar", {
+    width: "100%",
+    height: "100%",
+    enableEventBars: true,
+    ...settings,
+    viewConfig: { eventStore: storeOf(events), ...settings.viewConfig },
+  });
+}
