@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { page as screen, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
+import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/edited-line";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { showPage } from "../testing/page-on-screen.ts";
 import type { DetailSection } from "./detail-section.ts";
@@ -67,20 +69,25 @@ it("opens and removes the line that was tapped, however the lines are sorted", a
   expect(view.opened).toHaveLength(1);
 });
 
-it("gives the page its lines back as they were, but for what was changed", async () => {
+it("gives the page what was changed in a line, and nothing else", async () => {
   const { section, data } = await showLines();
-  const lines = () => structuredClone(data.getDetailValueFromPath("details.LINES").lines);
-  const before = lines();
-  section.getStore().getAt(2)!.set("Price", 500);
+  const stored = () => data.getReferenceValueFromPath("details.LINES") as { lines: Record<string, unknown>[] };
+  const before = structuredClone(stored().lines);
+  const [valve, seal] = section.getStore().getRange();
+  const change = (row: unknown, name: string, value: unknown) =>
+    section.getSectionModel().fill(row as LineRow, name, { key: value, value } as Pair);
+  change(valve, "Price", 10);
+  change(valve, "Billable", false);
+  change(seal, "Due", "2026-06-17");
+  change(seal, "Hidden", "by a mapping");
+  expect(data.hasUnsavedInput()).toBe(true);
   data.readBindings();
-  const [valve, seal, pump] = lines();
-  expect([valve?.["Product"], valve?.["Due"], valve?.["Billable"], seal?.["Billable"]]).toEqual([
-    before[0]!["Product"],
-    before[0]!["Due"],
-    "true",
-    "false",
+  const wrapped = (fieldapiname: string, value: unknown) => ({ fieldapiname, fieldvalue: { key: value, value } });
+  expect(stored().lines).toEqual([
+    { ...before[0], Price: 10, Billable: wrapped("Billable", "false") },
+    { ...before[1], Due: wrapped("Due", "2026-06-17"), Hidden: wrapped("Hidden", "by a mapping") },
+    before[2],
   ]);
-  expect([Number(valve?.["Price"]), Number(seal?.["Price"]), pump?.["Price"]]).toEqual([9, 12.5, 500]);
 });
 
 it.each([

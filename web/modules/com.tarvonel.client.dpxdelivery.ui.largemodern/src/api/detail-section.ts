@@ -12,8 +12,8 @@ import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { type Column, define, type Model, type ModelField, type PanelOptions } from "#toolkit/toolkit";
 import { ColumnDefFactory, createActionColumn, isNumber } from "../columndeffactory.ts";
+import { changedLine } from "./changed-line.ts";
 import type { LineEditingView, LineOptions, LineSection } from "./hosts.ts";
-import { storedLine } from "./stored-line.ts";
 import type { TransactionView } from "./transaction-view.ts";
 
 declare module "#lib/utils" {
@@ -190,7 +190,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   /** In the page's own order: to sort a grid changes nothing. */
   #read(this: DetailSection): FlatLines {
-    return { lines: this.#store.getAll().map((record) => storedLine(record, this.#fields)) };
+    const typeOf = (fieldName: string) => this.getSectionModel().getFieldInfo(fieldName)?.datatype;
+    return { lines: this.#store.getAll().map((record) => changedLine(record, typeOf)) };
   }
 
   #validate(this: DetailSection): Validation {

@@ -1,0 +1,33 @@
+import { isEmpty } from "#lib/utils";
+import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
+import type { FlatLine, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { Model } from "#toolkit/toolkit";
+
+const PLAIN = ["currency", "percent", "double", "int", "id"];
+
+/** What was changed in a line since the page gave it to its grid: hundreds of lines are asked for it again and again. */
+export function changedLine({ raw, settings }: Model, typeOf: (fieldName: string) => string | undefined): FlatLine {
+  const line: FlatLine = { Id: raw["Id"] as string };
+  if (raw["__new"]) line["__new"] = true;
+  for (const name in raw) {
+    const key = `${name}__key`;
+    if (name.endsWith("__key") || (raw[name] === settings[name] && raw[key] === settings[key])) continue;
+    line[name] = raw[name];
+    const pair = storedPair(typeOf(name), raw[key] as Pair | undefined, raw[name]);
+    if (pair) line[key] = pair;
+  }
+  return line;
+}
+
+function storedPair(type: string | undefined, pair: Pair | undefined, value: unknown): Pair | undefined {
+  if (!type) return pair;
+  if (PLAIN.includes(type)) return undefined;
+  if (type === "boolean") return same(String(pair?.value === true || pair?.value === "true"));
+  if (type === "date" || type === "datetime") return same(isEmpty(pair?.value) ? value : pair?.value);
+  if (type !== "picklist" && type !== "multipicklist") return pair;
+  return !pair || pair.value === Constants.NO_VALUE ? same(null) : pair;
+}
+
+function same(value: unknown): Pair {
+  return { key: value, value } as Pair;
+}
