@@ -57,6 +57,9 @@ const EDITORS: Record<string, EditorRow> = {
 const LINE_LENGTH = 35;
 const AREA_LENGTH = 250;
 
+/** Nobody sees a cursor in these fields. Picklists say that there is no choice. */
+const OPENED_BY_TAP = ["reference", "date", "datetime", "textareaextended"];
+
 /** Makes the editors of a page out of its sections. */
 export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   id?: string;
@@ -113,6 +116,8 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       __emptyReadonlyTag: translate(emptyTag),
       required: !isReadOnly && field.required,
       itemId: `field_${field.fieldName}`,
+      placeHolder:
+        OPENED_BY_TAP.includes(dataType) && !field.readOnly ? translate("TODO", "Tap to fill in") : undefined,
       isBarCodeAppendEnabled: field.datatype === "textarea",
       compositionMetamodel: field,
       listeners: {
@@ -209,7 +214,6 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   }
 
   protected createLookup(field: DPXPageField, editor: EditorSettings): void {
-    editor["placeHolder"] = field.readOnly ? undefined : translate("TODO", "Tap to fill in");
     editor.listeners["ontap"] = (tapped: FieldEditor, value?: Pair) =>
       this.onLookupTap(field as DPXPageReferenceField, tapped, value);
   }

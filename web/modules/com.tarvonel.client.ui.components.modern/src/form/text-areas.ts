@@ -64,9 +64,10 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     const label = this.__readOnlyLabel;
     if (!label) return;
     const isFixed = this.getReadOnly() || this.getDisabled();
+    const invitation = isFixed ? "" : this.getPlaceHolder();
     label.innerHTML = KLOR.string.substitute(CONTENT, {
       link: escapeMarkup(isFixed ? this.moreLink : this.editLink),
-      text: breakable(escapeMarkup(String(text ?? ""))) || "&nbsp;",
+      text: breakable(escapeMarkup(String(text || invitation || ""))) || "&nbsp;",
     });
     label.classList.toggle("klor-empty-editor", (this.getValue() ?? "") === "");
     showLinkSoon(this);
