@@ -1,6 +1,8 @@
 /** The technician's appointments: their engine and commands. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import "./commands.ts";
+import "./engine.ts";
 
 class Module extends ModuleActivator {}
 

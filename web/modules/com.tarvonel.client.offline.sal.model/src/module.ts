@@ -3,6 +3,7 @@ export * from "./dpwdeliveryoperations.ts";
 export * from "./dpwdeliveryutils.ts";
 export * from "./dpxconsoleoperations.ts";
 export * from "./dpxdeliveryoperations.ts";
+export * from "./dpxeventdeliveryoperations.ts";
 export * from "./impl.ts";
 export * from "./nativeservice.ts";
 export * from "./syncoperations.ts";

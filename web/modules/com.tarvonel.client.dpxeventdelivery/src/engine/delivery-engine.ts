@@ -1,0 +1,89 @@
+import { Event } from "#lib/api";
+import { KLOR, packageName, withFallback } from "#lib/utils";
+import { type AbstractSync, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { EventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { DPXEventModel } from "./event-model.ts";
+
+/** What a save on another page has changed. */
+export interface SavedChange {
+  changedData?: { attributes?: { type?: string } }[];
+}
+
+/** Reads the technician's appointments, and tells the calendar's views each time that they are there anew. */
+export class DeliveryEngineImpl extends FeatureEngine {
+  /** All that are there: a save elsewhere may concern each of them. */
+  static readonly engines = new Set<DeliveryEngineImpl>();
+
+  protected override readonly viewName = "DPXEVENTDELIVERY.VIEW";
+  protected override readonly busName = "DPXEventDeliveryEngineEventBus";
+
+  readonly #logger = KLOR.getLoggingService().getLogger("DPXEVENTDELIVERY-ENGINE-IMPL");
+  readonly #model = new DPXEventModel(this);
+  #loads = 0;
+  /** The load whose answer is shown. */
+  #shown = 0;
+
+  constructor() {
+    super();
+    DeliveryEngineImpl.engines.add(this);
+  }
+
+  override destroy(): void {
+    DeliveryEngineImpl.engines.delete(this);
+  }
+
+  getDataModel(): DPXEventModel {
+    return this.#model;
+  }
+
+  override run(options: EngineOptions = {}): Promise<void> {
+    this.#logger.info("Running event delivery engine");
+    this.options = options;
+    return this.refreshData();
+  }
+
+  /** Runs again with the same options. */
+  regenerate(): Promise<void> {
+    return this.run(this.options);
+  }
+
+  /** Reads everything again. The views hear of it in their `ready`, also when nothing could be read. */
+  async refreshData(ask: object = {}): Promise<void> {
+    const load = ++this.#loads;
+    const data = await withFallback(request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask), () => undefined);
+    const isLate = load < this.#shown;
+    if (!isLate) this.#shown = load;
+    this.onGetDataCompleted(isLate ? undefined : data);
+  }
+
+  /** Without data the calendar keeps what it has. */
+  onGetDataCompleted(data?: EventData): void {
+    if (data) this.#model.processData(data);
+    const { onReady } = this.options;
+    onReady?.handler.call(onReady.context ?? this);
+  }
+
+  /** Reads everything again when a page has saved an appointment. */
+  appDataHasBeenUpdated({ changedData = [] }: SavedChange = {}): void {
+    const objects = ["Event", packageName("KLOR_Event__c")];
+    if (changedData.some(({ attributes }) => objects.includes(attributes?.type ?? ""))) void this.refreshData();
+  }
+
+  /** While an appointment is edited, no purge and no reminder comes up. */
+  blockSyncPopUp(): void {
+    this.#tellSynchronizer("EDITMODE_IN");
+  }
+
+  allowSyncPopUp(): void {
+    this.#tellSynchronizer("EDITMODE_OUT");
+  }
+
+  #tellSynchronizer(event: string): void {
+    const synchronizer: AbstractSync | undefined = KLOR.getCurrentApplication<Application>()?.getSyncImpl();
+    synchronizer?.triggerEvent(new Event(event, this, {}));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxeventdelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

@@ -1,0 +1,126 @@
+import type { UserInfo } from "../utils/colleagues.ts";
+
+/**
+ * An appointment of either object, by the names of the CRM's own, with what a calendar shows of its work order or case.
+ * Besides these it has every column that the device stores of it.
+ */
+export interface EventRow {
+  Id: string;
+  /** The object: "Event", or the package's own. */
+  EventType: string;
+  Subject: string | null;
+  Description: string | null;
+  Location: string | null;
+  /** On the user's clock; whole days of an event without times. */
+  StartDateTime: string;
+  EndDateTime: string;
+  IsAllDayEvent: string | null;
+  OwnerId: string | null;
+  /** The work order, case or other record that it is for. */
+  WhatId: string | null;
+  /** What that record is called, unless the subject says the same. */
+  RelatedName?: string;
+  WO_Name: string | null;
+  AccountName: string | null;
+  WO_SLA: string | null;
+  WO_Street: string | null;
+  WO_City: string | null;
+  WO_State: string | null;
+  WO_Zip: string | null;
+  WO_Country: string | null;
+  DrivingTime: number | string | null;
+  /** "Other" for an event that is for no work order or case. */
+  Priority: string | null;
+  Color: string | null | undefined;
+  /** What the last sync has left open about the related record: "conflict" or "error". */
+  isRecordInConflict: string | null;
+  [column: string]: unknown;
+}
+
+export interface PriorityColors {
+  High?: string | null;
+  Medium?: string | null;
+  Low?: string | null;
+  Other?: string | null;
+}
+
+export interface CalendarSettings {
+  colors: PriorityColors;
+  daysToGet: string | null;
+  daysToDelete: string | null;
+  /** The subjects of events, with field names in braces. */
+  sfEventSubjectSetting: string | null;
+  klorEventSubjetSetting: string | null;
+}
+
+export interface CalendarUser {
+  Id: string;
+  FirstName: string | null;
+  LastName: string | null;
+  [column: string]: unknown;
+}
+
+/** Everything that a calendar shows. */
+export interface EventData {
+  events: EventRow[];
+  users: CalendarUser[];
+  userinfo: UserInfo;
+  settings: CalendarSettings;
+  /** The names of records that the subjects mention, by id. */
+  recordIdName?: Record<string, string>;
+  /** The types of the fields that the subjects name. */
+  sfEventFieldAndFieldType?: Record<string, string>;
+  klorEventFieldAndFieldType?: Record<string, string>;
+}
+
+/** What could not be stored, in words for the technician. */
+export interface EventFailure {
+  error: string;
+}
+
+export interface NewEvent {
+  type: "create";
+  /** "Event", or the package's own object. */
+  objectName: string;
+  /** In server time, as records store it. */
+  startDateTime: string;
+  endDateTime: string;
+  subject: string;
+  description: string;
+  /** What the event is for. */
+  whatId?: string;
+}
+
+/** Either where the event is stored, or why it isn't. */
+export type NewEventAnswer =
+  { recordId: string; objectName: string; error?: undefined } | (EventFailure & { recordId?: undefined });
+
+export interface EventProcess {
+  process_unique_id: string;
+  object_name: string;
+}
+
+export interface MobileSetting {
+  setting_id: string;
+  value: string | null;
+}
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    "DPXEVENTDELIVERY.GET_EVENT_DATA": { ask: object | undefined; answer: EventData };
+    /** Moves an event; the times are in server time, as records store them. Answers only when that has failed. */
+    "DPXEVENTDELIVERY.UPDATE_EVENT_DATE": {
+      ask: { recordId: string; startDate: string; endDate: string };
+      answer: EventFailure | undefined;
+    };
+    /** Answers only when that has failed. */
+    "DPXEVENTDELIVERY.DELETE_EVENT_DATA": { ask: { recordId: string }; answer: EventFailure | undefined };
+    "DPXEVENTDELIVERY.SAVE_NEW_EVENT": { ask: NewEvent; answer: NewEventAnswer };
+    /** The objects whose events can be edited on a page. */
+    "DPXEVENTDELIVERY.GET_EDITABLE_OBJECTS": { answer: string[] };
+    /** The page on which new events are made, if there is one. */
+    "DPXEVENTDELIVERY.GET_FIRST_EVENT_PROCESS": { answer: { data: EventProcess[] } | null };
+    "DPXEVENTDELIVERY.GET_PRIORITY_COLORS": { answer: PriorityColors };
+    "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS": { ask: { settingIds: string[] }; answer: MobileSetting[] };
+  }
+}
