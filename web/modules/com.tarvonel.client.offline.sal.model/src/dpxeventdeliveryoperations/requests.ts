@@ -15,6 +15,9 @@ export interface EventRow {
   StartDateTime: string;
   EndDateTime: string;
   IsAllDayEvent: string | null;
+  /** As stored: when the clock is set back, the user's time alone would name two moments. Empty for whole days. */
+  ServerStart?: string;
+  ServerEnd?: string;
   OwnerId: string | null;
   /** The work order, case or other record that it is for. */
   WhatId: string | null;

@@ -37,7 +37,7 @@ export interface CalendarEvent {
   what_id?: string;
   who_id?: string;
   details?: string;
-  isRecordInConflict?: string;
+  isRecordInConflict?: boolean;
   hasSLA?: boolean;
   woDrivingTime?: unknown;
   woLeaveAt?: unknown;

@@ -1,0 +1,62 @@
+/** Makes what the calendar's cards show of the events that were read. */
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { packageName } from "#lib/utils";
+import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import type { EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import { splitIntoDays } from "./event-data-days.ts";
+import { buildSubject } from "./event-data-subject.ts";
+
+/** All events that the engine has read; one that goes past midnight comes once for each of its days. */
+export function getCalendarData(model: DPXEventModel): CalendarEvent[] {
+  return model.__eventData.flatMap((row) => splitIntoDays(calendarEvent(row, subjectOf(row, model))));
+}
+
+function calendarEvent(row: EventRow, techSubject: string) {
+  const { StartDateTime: start, EndDateTime: end } = row;
+  return {
+    id: row.Id,
+    event_id: row.Id,
+    priority: row.Priority ?? undefined,
+    account: row.AccountName ?? undefined,
+    start,
+    orignalStartDate: row.ServerStart ?? serverTime(start),
+    end,
+    orignalEndDate: row.ServerEnd ?? serverTime(end),
+    title: row.AccountName || row.WO_Name || "",
+    subject: row.Subject || "",
+    techSubject,
+    event: row.Description ?? undefined,
+    location: [row.WO_City, row.WO_State].filter(Boolean).join(", "),
+    address: {
+      street: row.WO_Street || "",
+      city: row.WO_City || "",
+      state: row.WO_State || "",
+      zipcode: row.WO_Zip || "",
+      country: row.WO_Country || "",
+    },
+    css: row.Color ?? undefined,
+    what_id: row.WhatId ?? undefined,
+    isRecordInConflict: Boolean(row.isRecordInConflict),
+    hasSLA: Boolean(row.WO_SLA),
+    woName: row.WO_Name || "",
+    duration: DatetimeUtil.getDurationBetween(start, end).asMinutes(),
+    eventObject: row.EventType,
+  } satisfies CalendarEvent;
+}
+
+function serverTime(userTime: string): string {
+  return DatetimeUtil.convertToTimezone(userTime, undefined, true);
+}
+
+function subjectOf(row: EventRow, model: DPXEventModel): string {
+  const names = model.getRecordIdName();
+  switch (row.EventType) {
+    case "Event":
+      return buildSubject(row, model.getSFEventSubjectSetting(), names, model.getSFEventFieldAndFieldType());
+    case packageName("KLOR_Event__c"):
+      return buildSubject(row, model.getKLOREventSubjectSetting(), names, model.getKLOREventFieldAndFieldType());
+    default:
+      return "";
+  }
+}
