@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { escapeMarkup } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { Column, Item, Model } from "#toolkit/toolkit";
@@ -49,11 +49,13 @@ function menuSign(section: DetailSection, isLaptop: boolean): Sign {
     ),
   ]);
   section.on("destroy", () => menu.destroy());
-  return (line) =>
-    sign("icon-list", translate("TODO", "Actions"), (target) => {
+  return (line) => {
+    const open = (target: HTMLElement) => {
       chosen = line;
       openMenu(menu, target, isLaptop ? "tl-bl?" : "tr-br?");
-    });
+    };
+    return sign("icon-list", translate("TODO", "Actions"), open, "menu");
+  };
 }
 
 function removeSign(section: DetailSection): Sign {
@@ -65,12 +67,16 @@ function removeText(): string {
 }
 
 /** Plain elements: two hundred lines have one each. A tap on them doesn't open the line. */
-function sign(iconCls: string, label: string, tap: (target: HTMLElement) => void): TemplateResult {
+function sign(iconCls: string, label: string, tap: (target: HTMLElement) => void, opens?: "menu"): TemplateResult {
   const onClick = (event: MouseEvent) => {
     event.stopPropagation();
     tap(event.currentTarget as HTMLElement);
   };
-  return html`<button type="button" class="x-tap-sign" aria-label=${label} @click=${onClick}>
-    <span class="x-sign ${iconCls}"></span>
-  </button>`;
+  return html`<button
+    type="button"
+    class="x-tap-sign"
+    aria-label=${label}
+    aria-haspopup=${opens ?? nothing}
+    @click=${onClick}
+  ><span class="x-sign ${iconCls}"></span></button>`;
 }
