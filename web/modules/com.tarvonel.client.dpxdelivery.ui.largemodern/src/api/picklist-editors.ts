@@ -114,7 +114,8 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   #current: unknown;
 
   protected override prepare(settings: MultiPicklistOptions): MultiPicklistOptions {
-    return { placeHolder: translate("TAG244", "--None--"), ...super.prepare(settings) };
+    const { placeHolder = translate("TAG244", "--None--"), ...others } = super.prepare(settings);
+    return { placeHolder, ...others };
   }
 
   protected override initialize(): void {
