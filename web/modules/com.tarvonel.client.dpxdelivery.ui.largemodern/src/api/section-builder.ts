@@ -66,14 +66,14 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   protected readonly __fieldToEditorMap: Record<string, EditorRow> = EDITORS;
   /** Which section is being built. */
   protected sectionIndex = 0;
-  #host!: EditorHost;
+  protected host!: EditorHost;
 
   init(host: Component): void {
-    this.#host = host as EditorHost;
+    this.host = host as EditorHost;
   }
 
   getView(): ReturnType<EditorHost["getView"]> {
-    return this.#host.getView();
+    return this.host.getView();
   }
 
   buildSection(group: FieldGroup, index: number): void {
@@ -90,7 +90,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
         itemId: itemIdOf(group),
         items: editors,
       };
-      this.#host.addSectionContent(fieldSet, group, index);
+      this.host.addSectionContent(fieldSet, group, index);
     } catch (reason) {
       const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.largemodern.api");
       logger.error(reason);
@@ -106,7 +106,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
 
   __createFieldItemForDataType(field: DPXPageField, dataType: string): EditorSettings {
     const [configure, xtype, emptyTag] = this.__fieldToEditorMap[dataType] ?? this.__fieldToEditorMap["string"]!;
-    const isReadOnly = this.#host.getReadOnly();
+    const isReadOnly = this.host.getReadOnly();
     const editor: EditorSettings = {
       xtype,
       label: field.fieldLabel,
@@ -122,7 +122,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       compositionMetamodel: field,
       listeners: {
         initialize: (created: FieldEditor) => this.#bind(field, created),
-        blur: () => this.#host.fire("inputblur", this.#host, this.#host),
+        blur: () => this.host.fire("inputblur", this.host, this.host),
       },
     };
     if (configure) (this as unknown as Record<string, Configure>)[configure]!.call(this, field, editor);
