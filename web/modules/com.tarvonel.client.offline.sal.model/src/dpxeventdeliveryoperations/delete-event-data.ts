@@ -1,0 +1,37 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { deleteRecord } from "../utils/data/delete-record.ts";
+import { getTableForId } from "../utils/meta-data/object-maps.ts";
+import { execQuery } from "../utils/query.ts";
+import { selectFrom } from "../utils/statements.ts";
+import { allIdsOf } from "../utils/sync-data/open-records.ts";
+import { logChange } from "./log-change.ts";
+import { logger } from "./logger.ts";
+import type { EventFailure } from "./requests.ts";
+
+type Deletion = Ask<"DPXEVENTDELIVERY.DELETE_EVENT_DATA">;
+
+/** Deletes an event. One that is gone already is no failure. */
+export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DATA"> {
+  protected override async perform({ recordId }: Deletion): Promise<undefined> {
+    if (!(await isStored(recordId))) return;
+    await logChange({ deleteRecords: [await deleteRecord({ Id: recordId })] });
+  }
+
+  protected override recover(reason: unknown, { recordId }: Deletion): EventFailure {
+    logger().error(`Cannot delete event record ${recordId}: ${reason}`);
+    return { error: "The event could not be deleted." };
+  }
+}
+
+async function isStored(recordId: string): Promise<boolean> {
+  const table = getTableForId(recordId);
+  if (!table) return false;
+  const rows = await execQuery({ query: selectFrom(table, { Id: allIdsOf(recordId) }) });
+  return rows.length > 0;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations").Class(
+  "DeleteEventData",
+  DeleteEventData,
+);

@@ -1,0 +1,32 @@
+/** The package's own event holds what the CRM's holds, by names of its own. */
+import { packageName } from "#lib/utils";
+
+export const SHARED_FIELDS = [
+  "Description",
+  "Location",
+  "StartDateTime",
+  "EndDateTime",
+  "ActivityDateTime",
+  "ActivityDate",
+  "DurationInMinutes",
+  "IsAllDayEvent",
+  "WhatId",
+] as const;
+
+export type SharedField = (typeof SHARED_FIELDS)[number];
+
+export function packageEvent(): string {
+  return packageName("KLOR_Event__c");
+}
+
+/** The name by which an object has a field of the CRM's event. */
+export function fieldOf(objectName: string, field: SharedField): string {
+  return objectName === "Event" ? field : packageName(`${field}__c`);
+}
+
+/** The same for several fields with their values. */
+export function fieldsOf(objectName: string, values: Partial<Record<SharedField, unknown>>): Record<string, unknown> {
+  return Object.fromEntries(
+    Object.entries(values).map(([field, value]) => [fieldOf(objectName, field as SharedField), value]),
+  );
+}

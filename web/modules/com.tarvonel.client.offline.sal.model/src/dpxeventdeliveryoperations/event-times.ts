@@ -1,0 +1,35 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type { StoredEvent } from "./event-rows.ts";
+
+type Times = Record<"StartDateTime" | "EndDateTime", string> & Partial<Record<"ServerStart" | "ServerEnd", string>>;
+
+const TIMES = ["ActivityDateTime", "StartDateTime", "EndDateTime", "CreatedDate", "LastModifiedDate", "SystemModstamp"];
+
+/** The event with its times on the user's clock; whole days are the same everywhere. */
+export function withUserTimes<Row extends StoredEvent>(event: Row): Row & Times {
+  return { ...event, ...(event.IsAllDayEvent === "true" ? wholeDays(event) : userTimes(event)) };
+}
+
+function userTimes(event: StoredEvent): Times {
+  const stored = TIMES.filter((field) => field in event);
+  const converted = stored.map((field) => [field, DatetimeUtil.convertToTimezone(String(event[field] ?? ""))]);
+  return {
+    ...(Object.fromEntries(converted) as Times),
+    ServerStart: String(event["StartDateTime"]),
+    ServerEnd: String(event["EndDateTime"]),
+  };
+}
+
+/** An event of the CRM begins on its first and ends on its last day, both at midnight. One of the package has a length. */
+function wholeDays(event: StoredEvent): Times {
+  const { EventType, ActivityDate, StartDateTime, EndDateTime, DurationInMinutes } = event;
+  if (EventType === "Event") {
+    return {
+      StartDateTime: String(StartDateTime ?? ""),
+      EndDateTime: DatetimeUtil.manipulateDatetime(String(EndDateTime ?? ""), "days", 1),
+    };
+  }
+  const start = ActivityDate ? `${ActivityDate} 00:00:00` : "";
+  const end = DatetimeUtil.manipulateDatetime(start, "minutes", Number(DurationInMinutes) || 0);
+  return { StartDateTime: start, EndDateTime: end };
+}

@@ -1,0 +1,25 @@
+/** What the org has set for calendars. */
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { readColors, readSettings } from "./calendar-settings.ts";
+import type { MobileSetting, PriorityColors } from "./requests.ts";
+
+const USUAL_COLORS = { High: "#F75D59", Medium: "#ADDFFF", Low: "#C9BE62", Other: "#4E8975" };
+
+export class GetPriorityColors extends Operation<"DPXEVENTDELIVERY.GET_PRIORITY_COLORS"> {
+  protected override async perform(): Promise<PriorityColors> {
+    return { ...USUAL_COLORS, ...(await readColors()) };
+  }
+}
+
+type Name = "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS";
+
+export class RetrieveMobileSettings extends Operation<Name> {
+  protected override async perform({ settingIds }: Ask<Name>): Promise<MobileSetting[]> {
+    return readSettings(settingIds);
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations");
+operations.Class("GetPriorityColors", GetPriorityColors);
+operations.Class("RetrieveMobileSettings", RetrieveMobileSettings);

@@ -1,0 +1,63 @@
+import { BaseObject, Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { objectOf, type RecordToOpen, refuse } from "../dpxsearch/record-views.ts";
+import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import { getQualifiedProcessesForRecord } from "../utils/meta-data/processes.ts";
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.dpxevent.platformspecifics": PlatformSpecifics;
+  }
+}
+
+export interface RecordToEdit extends RecordToOpen {
+  /** Gets the process in which to edit the record, its id, and the record itself. */
+  callback(processId: string, recordId: string, record: unknown): void;
+  context?: unknown;
+}
+
+/** Pages made for changing an event; they are preferred to others. */
+const EVENT_PAGES = ["EVT_004", "KLOREVT_004"];
+
+/** Opens records for whoever doesn't wait for it, and without remembering that they were opened. */
+export class PlatformSpecifics extends BaseObject {
+  showRecord({ key, objectName }: RecordToOpen): void {
+    const request = { recordId: key, objectName: objectName || objectOf(key), processType: "VIEW RECORD" };
+    getQualifiedProcessesForRecord({ ...request, considerDefaultView: true }).done(([process], record) => {
+      if (process) {
+        const options = { KLOR_processId: process.process_unique_id, KLOR_recordId: key, KLOR_record: record };
+        return void getConsole()!.launchConsoleApp("dpxdelivery", options);
+      }
+      refuse().catch(() => {}); // nobody waits for it to be read
+      this.triggerNoViewProcessEvent();
+    });
+  }
+
+  editRecord({ key, objectName, callback, context }: RecordToEdit): void {
+    const request = { recordId: key, objectName: objectName || objectOf(key), processType: "STANDALONE EDIT" };
+    getQualifiedProcessesForRecord(request).done((processes, record) => {
+      const ids = processes.map(({ process_unique_id }) => process_unique_id);
+      const processId = ids.find((id) => EVENT_PAGES.includes(id)) ?? ids[0];
+      if (processId) return void callback.call(context, processId, key, record);
+      const text = getTranslations()
+        .getDictionary("IPAD")
+        .T("DPXDELIVERY.TAG0020", "An edit process is not associated with this record.");
+      getConsole()!.getApplicationMessageUIHandler().showMessage({ type: "INFO", text });
+    });
+  }
+
+  /** On laptops, saves wait for the view that comes next. */
+  triggerNoViewProcessEvent(): void {
+    const clientType = KLOR.getClient().getApplicationParameter<string>("client-type");
+    if (clientType?.toLowerCase() === "laptop") getConsole()!.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED"));
+  }
+
+  __getObjectName(recordId: string): string {
+    return objectOf(recordId);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations").Class(
+  "PlatformSpecifics",
+  PlatformSpecifics,
+);

@@ -1,0 +1,100 @@
+import { packageName, withFallback } from "#lib/utils";
+import { shareDescribe } from "../utils/meta-data/describes.ts";
+import { getNameField, getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { execQuery, type Query } from "../utils/query.ts";
+import { sqlName } from "../utils/statements.ts";
+import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { logger } from "./logger.ts";
+
+/** What a calendar shows of the work order or case that an event is for. */
+export interface RelatedRecord {
+  Id: string;
+  name?: string;
+  account?: string;
+  serviceLevel?: string;
+  street?: string;
+  city?: string;
+  state?: string;
+  country?: string;
+  zip?: string;
+  priority?: string;
+}
+
+type Columns = Partial<Record<keyof RelatedRecord, string>>;
+
+/** Records by their ids, old or new. */
+export class ById<Value> {
+  readonly #values = new Map<string, Value>();
+
+  constructor(entries: Iterable<readonly [id: string, value: Value]>) {
+    for (const [id, value] of entries) this.#values.set(currentIdOf(id), value);
+  }
+
+  get(id: unknown): Value | undefined {
+    return id ? this.#values.get(currentIdOf(String(id))) : undefined;
+  }
+}
+
+export async function readRelatedRecords(ids: readonly string[]): Promise<ById<RelatedRecord>> {
+  const workOrder: Columns = {
+    name: "Name",
+    account: packageName("Company__c"),
+    serviceLevel: packageName("SLA_Terms__c"),
+    street: packageName("Street__c"),
+    city: packageName("City__c"),
+    state: packageName("State__c"),
+    country: packageName("Country__c"),
+    zip: packageName("Zip__c"),
+    priority: packageName("Priority__c"),
+  };
+  const supportCase: Columns = {
+    name: "CaseNumber",
+    account: "AccountId",
+    serviceLevel: packageName("SLA_Terms__c"),
+    priority: "Priority",
+  };
+  const records = await Promise.all([
+    readColumns(packageName("Service_Order__c"), workOrder, ids),
+    readColumns("Case", supportCase, ids),
+  ]);
+  return new ById(records.flat().map((record) => [record.Id, record]));
+}
+
+/** What the last sync has left open about records: "conflict" or "error". */
+export async function readConflicts(ids: readonly string[]): Promise<ById<string>> {
+  const query = "SELECT Id, error_type FROM ClientSyncConflict WHERE Id IN (?)";
+  const rows = await readRows<{ Id: string; error_type: string }>({ query, queryBinds: [everyIdOf(ids)] });
+  return new ById(rows.map(({ Id, error_type }) => [Id, error_type]));
+}
+
+/** What records are called: by their own tables where they are on the device, else as the server has told. */
+export async function readNames(ids: readonly string[]): Promise<ById<string>> {
+  const tables = new Set(ids.map((id) => getTableForId(id)).filter((table) => table && isTableInDatabase(table)));
+  const sources = [["SFRecordName", "Name"], ...[...tables].map((table) => [table!, getNameField(table!)])];
+  const selects = sources.map(([table, field]) => `SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)}`);
+  const query = selects.map((select) => `${select} WHERE Id IN (?)`).join(" UNION ALL ");
+  const rows = await readRows<{ Id: string; name: string }>({ query, queryBinds: selects.map(() => everyIdOf(ids)) });
+  return new ById(rows.filter(({ name }) => name).map(({ Id, name }) => [Id, name]));
+}
+
+/** What can't be read is missing from the calendar, but keeps nobody from their appointments. */
+export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row[]> {
+  return withFallback(execQuery<Row>(query), (reason) => {
+    logger().error(`The calendar does without some data: ${reason}`);
+    return [];
+  });
+}
+
+/** Reads those of the columns that the org has given to the object. */
+async function readColumns(objectName: string, columns: Columns, ids: readonly string[]): Promise<RelatedRecord[]> {
+  if (!isTableInDatabase(objectName)) return [];
+  const { fields } = await shareDescribe(objectName);
+  const known = Object.entries(columns).filter(([, column]) => fields.some(({ name }) => name === column));
+  const selected = known.map(([name, column]) => `, ${sqlName(column)} AS ${name}`).join("");
+  const query = `SELECT Id${selected} FROM ${sqlName(objectName)} WHERE Id IN (?)`;
+  return readRows<RelatedRecord>({ query, queryBinds: [everyIdOf(ids)] });
+}
+
+function everyIdOf(ids: readonly string[]): string[] {
+  return ids.flatMap(allIdsOf);
+}

@@ -1,0 +1,49 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Answer, type Ask, Operation, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import { getUserInfo } from "../utils/colleagues.ts";
+import type { RecordData } from "../utils/data/column-values.ts";
+import { writeRecord } from "../utils/data/write-record.ts";
+import { fieldsOf } from "./event-fields.ts";
+import { logChange } from "./log-change.ts";
+import { logger } from "./logger.ts";
+import type { EventFailure, NewEvent, NewEventAnswer } from "./requests.ts";
+
+type Name = "DPXEVENTDELIVERY.SAVE_NEW_EVENT";
+
+/** Adds an event to the calendar of who is signed in. */
+export class SaveNewEvent extends Operation<Name> {
+  /** Requests of other types are for others. */
+  override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
+    if (request.type === "create") super.performAsync(request, waiting);
+  }
+
+  protected override async perform(event: NewEvent): Promise<NewEventAnswer> {
+    const { objectName } = event;
+    const data = recordOf(event);
+    const { change } = await writeRecord({ data, type: objectName });
+    await logChange({ insertRecords: change && [change] });
+    return { recordId: data.Id!, objectName };
+  }
+
+  protected override recover(reason: unknown): EventFailure {
+    logger().error(`Cannot insert event record. ${reason}`);
+    return { error: "The event could not be saved." };
+  }
+}
+
+function recordOf({ objectName, subject, description, startDateTime, endDateTime, whatId }: NewEvent): RecordData {
+  const { UserId, UserTechId } = getUserInfo();
+  const own =
+    objectName === "Event"
+      ? { Subject: subject }
+      : { Name: subject, [packageName("Technician__c")]: UserTechId, OwnerId: UserId };
+  const shared = fieldsOf(objectName, {
+    Description: description,
+    StartDateTime: startDateTime,
+    EndDateTime: endDateTime,
+    WhatId: whatId,
+  });
+  return { ...own, ...shared };
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations").Class("SaveNewEvent", SaveNewEvent);

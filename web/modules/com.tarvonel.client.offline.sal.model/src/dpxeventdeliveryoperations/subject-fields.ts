@@ -1,0 +1,22 @@
+import { packageName } from "#lib/utils";
+import { shareDescribe } from "../utils/meta-data/describes.ts";
+import { getIdForTable } from "../utils/meta-data/object-maps.ts";
+import { packageEvent } from "./event-fields.ts";
+import { logger } from "./logger.ts";
+
+/** The types of the fields that a subject names, such as "{Subject}, {WhatId}"; nothing where the device has no such events. */
+export async function readFieldTypes(
+  objectName: string,
+  subject: string | null,
+): Promise<Record<string, string> | undefined> {
+  if (!getIdForTable(objectName)) {
+    logger().warning(`Unable to get ObjectDescribe of ${objectName}`);
+    return undefined;
+  }
+  const { fields } = await shareDescribe(objectName);
+  const named = [...(subject ?? "").matchAll(/\{(\w+)\}/g)].map(([, name]) => name);
+  const known = fields.filter(({ name }) => named.includes(name));
+  // the package keeps the related record in a plain text
+  const isRelated = (name: string) => objectName === packageEvent() && name === packageName("WhatId__c");
+  return Object.fromEntries(known.map(({ name, type }) => [name, isRelated(name) ? "reference" : (type ?? "")]));
+}
