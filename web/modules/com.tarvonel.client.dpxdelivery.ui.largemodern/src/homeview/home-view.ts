@@ -159,7 +159,7 @@ export class HomeView extends TransactionView {
 
   async dpwDataLoaded({ data }: Event<WizardInfoModel>): Promise<void> {
     const menuItems = await actionMenu(this, data!);
-    if (!this.isDestroyed) this.#show({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
+    if (!this.isDestroyed) this.#show({ disableActionMenu: false, menuItems });
   }
 
   // What the server has refused
