@@ -16,10 +16,12 @@ const choices = (...values: string[]) => values.map((value) => ({ value, label: 
 
 async function choose(field: FieldEditor, label: string): Promise<void> {
   await userEvent.click(field.focusElement);
-  const option = [...document.querySelectorAll<HTMLElement>("[role=option]")].find(
-    (each) => each.checkVisibility() && each.textContent?.trim() === label,
+  const option = await vi.waitUntil(() =>
+    [...document.querySelectorAll<HTMLElement>("[role=option]")].find(
+      (each) => each.checkVisibility() && each.textContent?.trim() === label,
+    ),
   );
-  await userEvent.click(option!);
+  await userEvent.click(option);
 }
 
 it("makes the editor that fits the type and the length of a field", async () => {
