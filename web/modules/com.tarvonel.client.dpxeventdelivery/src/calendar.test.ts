@@ -1,0 +1,161 @@
+process.env["TZ"] = "America/New_York"; // the technician's own clock shows Berlin's time
+
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { ExtensionRunner } from "#lib/api";
+import { type Manifest, Module } from "#lib/core";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { NewEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { type Org, startOrg } from "#org/org";
+import manifest from "../manifest/module.json" with { type: "json" };
+import { DeliveryEngineImpl } from "./engine.ts";
+import "./module.ts";
+
+const PACKAGE_EVENT = "ZAVAZ__KLOR_Event__c";
+const WORK_ORDER = "a0W000000000001EAA";
+const [REPAIR, INSPECTION, SEALS, TRAINING] = [1, 2, 3, 6].map((number) => `00U00000000000${number}EAA`) as string[];
+const CLINIC_VISIT = "a0E000000000001EAA";
+
+let org: Org;
+let technician: Technician;
+let engine: DeliveryEngineImpl;
+let loads = 0;
+
+beforeAll(async () => {
+  org = await startOrg();
+  technician = await Technician.start(org);
+  new Module(KLOR.getClient(), manifest as Manifest).resolveDefinitions();
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  engine = new DeliveryEngineImpl();
+  await engine.initAsync({ handler: () => {} });
+  await engine.run({ onReady: { handler: () => loads++ } });
+});
+afterEach(() => {
+  technician.device.refused = undefined;
+});
+afterAll(async () => {
+  engine.destroy();
+  await technician.stop();
+  await org.stop();
+});
+
+const stored = (table: string, id: string) => technician.device.read(`SELECT * FROM ${table} WHERE Id = '${id}'`)[0];
+const logged = () => technician.device.read("SELECT Id, operation FROM ClientSyncLog");
+
+function move(recordId: string, startDate: string, endDate: string) {
+  return request(engine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", { recordId, startDate, endDate });
+}
+
+function create(event: Partial<NewEvent> = {}) {
+  return request(engine, "DPXEVENTDELIVERY.SAVE_NEW_EVENT", {
+    type: "create",
+    objectName: "Event",
+    startDateTime: "2026-03-28 22:00:00",
+    endDateTime: "2026-03-29 02:00:00",
+    subject: "Night shift",
+    description: "",
+    ...event,
+  });
+}
+
+it("shows each event by the user's clock, with what it is for", async () => {
+  const model = engine.getDataModel();
+  expect(model.getEventById(REPAIR!)!.getStartDateTime()).toEqual(expect.any(Date));
+  const rowOf = (id: string) => model.__eventData.find(({ Id }) => Id === id);
+  expect(rowOf(REPAIR!)).toMatchObject({
+    StartDateTime: expect.stringContaining("08:00:00"),
+    WO_Name: "WO-00001",
+    AccountName: "Northfield Dairy",
+    Priority: "High",
+    Color: "#F75D59",
+  });
+  expect(rowOf(CLINIC_VISIT)).toMatchObject({
+    EventType: PACKAGE_EVENT,
+    Subject: "Clinic visit",
+    StartDateTime: expect.stringContaining("11:00:00"),
+    WO_City: "Kiel",
+  });
+  const training = rowOf(TRAINING!)!;
+  expect(DatetimeUtil.getDurationBetween(training.StartDateTime, training.EndDateTime).toString()).toBe("P1D");
+  expect(model.__eventData.map(({ Subject }) => Subject)).not.toContain("Weekly series");
+  expect(Object.values(model.getRecordIdName()!)).toContain("WO-00004"); // the subjects of such events name it
+});
+
+it("takes moved, new and deleted events to the org", async () => {
+  expect(await move(REPAIR!, "2026-03-29 00:30:00", "2026-03-29 01:30:00")).toBeUndefined();
+  expect(await move(TRAINING!, "2026-04-01 08:00:00", "2026-04-01 09:30:00")).toBeUndefined();
+  expect(await move(CLINIC_VISIT, "2026-04-02 08:00:00", "2026-04-02 08:45:00")).toBeUndefined();
+  const own = await create({ whatId: WORK_ORDER });
+  const ofPackage = await create({ objectName: PACKAGE_EVENT, subject: "Stock-taking" });
+  const discarded = await create({ subject: "Typed in error" });
+  for (const recordId of [INSPECTION!, discarded.recordId!, "00U000000000999EAA"]) {
+    expect(await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId })).toBeUndefined();
+  }
+  expect(logged()).not.toContainEqual(expect.objectContaining({ Id: discarded.recordId }));
+  expect(stored("Event", own.recordId!)).toMatchObject({ OwnerId: "005000000000001AAA" });
+  expect(stored(PACKAGE_EVENT, ofPackage.recordId!)).toMatchObject({ ZAVAZ__Technician__c: "a0M000000000001EAA" });
+
+  await engine.refreshData();
+  const shown = engine.getDataModel().__eventData.filter(({ Subject }) => Subject === "Night shift");
+  expect(shown).toMatchObject([{ StartDateTime: "2026-03-28 23:00:00", EndDateTime: "2026-03-29 04:00:00" }]);
+
+  expect(await technician.sync()).toBe(true);
+  const events = await technician.askOrg(
+    "SELECT Id, Subject, StartDateTime, IsAllDayEvent, DurationInMinutes, WhatId FROM Event",
+  );
+  const start = (time: string) => ({ StartDateTime: expect.stringContaining(time) });
+  expect(events).toContainEqual(expect.objectContaining({ Id: REPAIR, ...start("2026-03-29T00:30:00") }));
+  expect(events).toContainEqual(
+    expect.objectContaining({ Id: TRAINING, IsAllDayEvent: false, DurationInMinutes: 90, ...start("04-01T08:00:00") }),
+  );
+  const shift = { Subject: "Night shift", WhatId: WORK_ORDER, ...start("2026-03-28T22:00:00") };
+  expect(events).toContainEqual(expect.objectContaining(shift));
+  expect(events.map(({ Id }) => Id)).not.toContain(INSPECTION);
+  expect(events.map(({ Subject }) => Subject)).not.toContain("Typed in error");
+  const others = await technician.askOrg(`SELECT Name, ZAVAZ__DurationInMinutes__c FROM ${PACKAGE_EVENT}`);
+  expect(others).toContainEqual({ Name: "Clinic visit", ZAVAZ__DurationInMinutes__c: 45 });
+  expect(others).toContainEqual(expect.objectContaining({ Name: "Stock-taking" }));
+});
+
+it("says when nothing could be stored, and leaves the event as it was", async () => {
+  const before = stored("Event", SEALS!);
+  technician.device.refused = "ClientWriteIntent"; // every write leaves its note there
+  expect(await move(SEALS!, "2026-05-01 08:00:00", "2026-05-01 09:00:00")).toHaveProperty("error");
+  expect(await create()).toHaveProperty("error");
+  expect(await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: SEALS! })).toHaveProperty("error");
+  expect(stored("Event", SEALS!)).toEqual(before);
+  expect(logged()).toEqual([]);
+});
+
+it("keeps the calendar that it has when the events can't be read", async () => {
+  const [events, before] = [engine.getDataModel().__eventData, loads];
+  technician.device.refused = "FROM `Event`";
+  await engine.refreshData();
+  expect(engine.getDataModel().__eventData).toBe(events);
+  expect(loads).toBe(before + 1); // the views wait for it
+});
+
+it("reads the events anew when a page has saved one", async () => {
+  const save = (...types: string[]) =>
+    ExtensionRunner.run(engine, "com.tarvonel.client.onDataChange", {
+      type: "EDIT",
+      changedData: types.map((type) => ({ attributes: { type } })),
+    });
+  const before = loads;
+  await save("ZAVAZ__Service_Order__c");
+  await save("ZAVAZ__Service_Order__c", "Event", PACKAGE_EVENT);
+  await expect.poll(() => loads).toBe(before + 1);
+});
+
+it("still sends a moved event when the power went right after the move", async () => {
+  const moving = move(SEALS!, "2026-05-02 08:00:00", "2026-05-02 09:00:00");
+  await expect.poll(() => stored("Event", SEALS!)!["StartDateTime"]).toBe("2026-05-02 08:00:00");
+  technician.device.requestsLeft = 0;
+  await moving;
+  await technician.restart();
+  expect(await technician.sync()).toBe(true);
+  const [seals] = await technician.askOrg(`SELECT StartDateTime FROM Event WHERE Id = '${SEALS}'`);
+  expect(seals!["StartDateTime"]).toContain("2026-05-02T08:00:00");
+});
