@@ -1,6 +1,6 @@
 import { Event, ExtensionRunner, type Responds } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
@@ -39,6 +39,9 @@ const STOPS: Record<string, Source> = {
   "DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR": "formulas",
   "DPXDELIVERY.ADV_VALIDATION_ERROR": "rules",
 };
+
+/** What takes a save past the warnings. */
+const FLAGS = { fields: "fieldValidatioConfirmed", formulas: "formulasConfirmed", rules: "confirmed" } as const;
 
 /** A page that can be saved: from the tap on Save until the page is left, or says why it can't be saved. */
 export abstract class SavingView<Settings extends ViewSettings = ViewSettings> extends TransactionView<Settings> {
@@ -175,7 +178,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   protected confirmValidationWarning({ request, responder }: StoppedSave["request"]["original"], source: Source): void {
     this.issueIndicator.hide();
     this.#beginSave();
-    request[source === "fields" ? "fieldValidatioConfirmed" : "confirmed"] = true;
+    request[FLAGS[source]] = true;
     const event = new Event(this._getSaveRecordEventName(), this, { request, responder });
     this.deliveryEngine.getEventBus().triggerEvent(event);
   }
@@ -230,7 +233,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   async #tellOf(changedData: { Id?: string }[]): Promise<void> {
     const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
-    await ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
+    const isTold = ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
+    await withFallback(isTold, (reason) => this.logger.error(reason)); // the record is saved all the same
   }
 
   #addToRecents({ data, processType }: SaveState): void {
@@ -252,6 +256,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** Back to the process that was left for this one, on to the record that was made, or back to the screen before. */
   async __doneCheckNavigationStack(): Promise<void> {
+    if (this.isDestroyed) return;
     const engine = this.deliveryEngine;
     if (engine.getNavigationStack().length > 0) {
       this.#makeRoom();
@@ -287,6 +292,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #makeRoom(): void {
     this.#isSaving = false;
     this.#next = undefined;
+    this.#confirmed.clear();
     if (!this.isApplicationBlocked()) this.blockApplication();
     this.dataModel = undefined;
     this.removeAll(true);

@@ -25,6 +25,8 @@ export interface PageSave extends SaveQuestion {
   /** The technician has read the warnings of fields, or those of rules, and saves all the same. */
   fieldValidatioConfirmed?: boolean;
   confirmed?: boolean;
+  /** The same for formulas that can't be computed; `confirmed` covers them, too. */
+  formulasConfirmed?: boolean;
 }
 
 /**
@@ -92,11 +94,12 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   }
 
   #computeFields(save: PageSave, responder: Responds<SaveState>): boolean {
-    const { deliveryEngine, confirmed } = save;
+    const { deliveryEngine, confirmed, formulasConfirmed } = save;
     if (!deliveryEngine.isFieldUpdatesEnabled()) return true;
     const page = deliveryEngine.getPageMetaData()!;
-    const verdicts = page.computeFields(confirmed);
-    if (stops(verdicts, confirmed)) {
+    const isConfirmed = confirmed || formulasConfirmed;
+    const verdicts = page.computeFields(isConfirmed);
+    if (stops(verdicts, isConfirmed)) {
       const more = { eventType: "onsave" };
       this.#stop("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", save, responder, verdicts, {}, more);
       return false;
