@@ -1,6 +1,6 @@
 process.env["TZ"] = "America/New_York"; // the technician's own clock shows Berlin's time
 
-import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { ExtensionRunner } from "#lib/api";
 import { type Manifest, Module } from "#lib/core";
 import { DatetimeUtil } from "#lib/datetimeutils";
@@ -81,6 +81,51 @@ it("shows each event by the user's clock, with what it is for", async () => {
   expect(DatetimeUtil.getDurationBetween(training.StartDateTime, training.EndDateTime).toString()).toBe("P1D");
   expect(model.__eventData.map(({ Subject }) => Subject)).not.toContain("Weekly series");
   expect(Object.values(model.getRecordIdName()!)).toContain("WO-00004"); // the subjects of such events name it
+});
+
+it.each([
+  ["Tarvonel Event", "KLOREVT_001"],
+  ["Event", "EVT_001"],
+  ["Salesforce Event", "EVT_001"],
+  [undefined, "EVT_001"],
+])("makes new events on the page that the org wants: %s", async (value, processId) => {
+  technician.device.run("DELETE FROM MobileDeviceSettings WHERE setting_id = 'GLOB001_GBL025'");
+  if (value) technician.device.run(`INSERT INTO MobileDeviceSettings VALUES ('GLOB001_GBL025', '${value}')`);
+  const answer = await request(engine, "DPXEVENTDELIVERY.GET_FIRST_EVENT_PROCESS");
+  expect(answer?.data.map(({ process_unique_id }) => process_unique_id)).toEqual([processId]);
+});
+
+it("has colours for priorities where the org has set none", async () => {
+  technician.device.run("DELETE FROM MobileDeviceSettings WHERE setting_id IN ('IPAD006_SET001', 'IPAD006_SET002')");
+  technician.device.run("INSERT INTO MobileDeviceSettings VALUES ('IPAD006_SET002', '')");
+  const colors = await request(engine, "DPXEVENTDELIVERY.GET_PRIORITY_COLORS");
+  expect(colors).toEqual({ High: "#F75D59", Medium: "", Low: "#C9BE62", Other: "#4E8975" });
+});
+
+it("opens events to look at and to change, and says where there is no page for it", async () => {
+  const launchConsoleApp = vi.fn();
+  Object.assign(technician.device.application, { launchConsoleApp });
+  const pages = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxevent.platformspecifics")!;
+  pages.showRecord({ key: REPAIR! });
+  const options = { KLOR_processId: "EVT_VIEW", KLOR_recordId: REPAIR, KLOR_record: expect.anything() };
+  await expect.poll(() => launchConsoleApp.mock.calls).toEqual([["dpxdelivery", options]]);
+
+  const callback = vi.fn();
+  pages.editRecord({ key: CLINIC_VISIT, callback });
+  await expect.poll(() => callback.mock.calls).toEqual([["KLOREVT_004", CLINIC_VISIT, expect.anything()]]);
+
+  const nextView = technician.device.hears("DPXDELIVERY.VIEW_LOADED");
+  KLOR.getClient().addApplicationParameter("client-type", "laptop");
+  pages.showRecord({ key: "00T000000000001EAA" });
+  await nextView; // saves on laptops go on with it
+  KLOR.getClient().addApplicationParameter("client-type", "mobile");
+  pages.editRecord({ key: "00T000000000001EAA", callback });
+  await expect
+    .poll(() => technician.messages.map(({ text }) => text))
+    .toEqual([
+      expect.stringContaining("View not configured"),
+      expect.stringContaining("edit process is not associated"),
+    ]);
 });
 
 it("takes moved, new and deleted events to the org", async () => {
