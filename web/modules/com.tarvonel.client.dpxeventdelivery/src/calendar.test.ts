@@ -5,6 +5,7 @@ import { ExtensionRunner } from "#lib/api";
 import { type Manifest, Module } from "#lib/core";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { NewEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -174,12 +175,15 @@ it("says when nothing could be stored, and leaves the event as it was", async ()
   expect(logged()).toEqual([]);
 });
 
-it("keeps the calendar that it has when the events can't be read", async () => {
+it("keeps the calendar that it has when the events can't be read, and says so", async () => {
+  const notices = technician.device.application as unknown as Application;
+  const showQuickMessage = vi.spyOn(notices.getApplicationQuickMessageHandler(), "showQuickMessage");
   const [events, before] = [engine.getDataModel().__eventData, loads];
   technician.device.refused = "FROM `Event`";
   await engine.refreshData();
   expect(engine.getDataModel().__eventData).toBe(events);
   expect(loads).toBe(before + 1); // the views wait for it
+  expect(showQuickMessage).toHaveBeenCalledOnce();
 });
 
 it("reads the events anew when a page has saved one", async () => {

@@ -52,7 +52,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** Reads everything again. The views hear of it in their `ready`, also when nothing could be read. */
   async refreshData(ask: object = {}): Promise<void> {
     const load = ++this.#loads;
-    const data = await withFallback(request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask), () => undefined);
+    const data = await withFallback(request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask), () => this.#tellFailure());
     const isLate = load < this.#shown;
     if (!isLate) this.#shown = load;
     this.onGetDataCompleted(isLate ? undefined : data);
@@ -80,8 +80,18 @@ export class DeliveryEngineImpl extends FeatureEngine {
     this.#tellSynchronizer("EDITMODE_OUT");
   }
 
+  /** A calendar without events must not look like a day off. */
+  #tellFailure(): undefined {
+    const message = "The calendar could not be read. It may not show all events.";
+    this.#application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
+  }
+
+  get #application(): Application | null | undefined {
+    return KLOR.getCurrentApplication<Application>();
+  }
+
   #tellSynchronizer(event: string): void {
-    const synchronizer: AbstractSync | undefined = KLOR.getCurrentApplication<Application>()?.getSyncImpl();
+    const synchronizer: AbstractSync | undefined = this.#application?.getSyncImpl();
     synchronizer?.triggerEvent(new Event(event, this, {}));
   }
 }

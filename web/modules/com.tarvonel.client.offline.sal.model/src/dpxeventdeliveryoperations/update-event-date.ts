@@ -32,7 +32,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
 
   protected override recover(reason: unknown, { recordId }: Move): EventFailure {
     logger().error(`Cannot update date on event record ${recordId}: ${reason}`);
-    return { error: "The event could not be moved. It is still where it was." };
+    return { error: "The event could not be moved." };
   }
 }
 
