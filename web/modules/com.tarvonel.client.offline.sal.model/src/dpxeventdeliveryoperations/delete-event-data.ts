@@ -4,6 +4,7 @@ import { deleteRecord } from "../utils/data/delete-record.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
+import { isLocalId } from "../utils/sync-data/change.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
@@ -15,7 +16,8 @@ type Deletion = Ask<"DPXEVENTDELIVERY.DELETE_EVENT_DATA">;
 export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DATA"> {
   protected override async perform({ recordId }: Deletion): Promise<undefined> {
     if (!(await isStored(recordId))) return;
-    await logChange({ deleteRecords: [await deleteRecord({ Id: recordId })] });
+    const change = await deleteRecord({ Id: recordId });
+    await logChange({ deleteRecords: [change] }, !isLocalId(change.Id));
   }
 
   protected override recover(reason: unknown, { recordId }: Deletion): EventFailure {
