@@ -51,7 +51,7 @@ export default defineConfig({
         test: {
           ...LIMITS,
           name: "fingers",
-          include: [`platform/${FINGER_TESTS}`],
+          include: [`{web,platform}/${FINGER_TESTS}`],
           fileParallelism: false,
           browser: browser(),
         },

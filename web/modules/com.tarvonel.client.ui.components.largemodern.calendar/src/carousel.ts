@@ -74,6 +74,8 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     this.on("activeitemchange", this.#follow, this, { own: true });
     this.#build(userNow());
     this.#listenToKeys();
+    this.innerElement.addEventListener("scrollend", () => this.#drawNeighbours(), { signal: this.lifetime });
+    this.on("painted", () => this.#drawNeighbours(), undefined, { own: true });
     const { onSelectionChange } = this.settings;
     if (onSelectionChange) this.on("selectionchange", onSelectionChange as Listener);
   }
@@ -117,7 +119,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
       onTableHeaderTap: (event, header) => this.onTableHeaderTap(event, header),
     });
     view.enableBubble(...PASSED_ON);
-    view.on("painted", () => view.getScrollable()?.scrollTo(null, this.#height), undefined, {
+    view.on("drawn", () => view.getScrollable()?.scrollTo(null, this.#height), undefined, {
       own: true,
       single: true,
     });
@@ -147,20 +149,30 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   #follow(_carousel: this, next: CalendarGridView, old: CalendarGridView): void {
     const direction = this.#directionTo(next, old);
     const step = PERIODS[this.getViewMode() as ViewMode].getDeltaDate;
+    next.catchUp();
     if (direction !== "skip") this.#bringToHeightOf(old);
     this.view = next;
-    if (direction === "forward") {
-      this.add(this.#createView(step(next.currentDate, 1)) as unknown as Component);
-      this.removeInnerAt(0);
-    }
-    if (direction === "backward") {
-      this.insert(0, this.#createView(step(next.currentDate, -1)) as unknown as Component);
-      this.removeInnerAt(3);
+    if (direction !== "skip") {
+      const isForward = direction === "forward";
+      const beyond = this.#createView(step(next.currentDate, isForward ? 1 : -1));
+      beyond.isWaiting = !this.#isAtRest();
+      this.insert(isForward ? 3 : 0, beyond as unknown as Component);
+      this.removeInnerAt(isForward ? 0 : 3);
     }
     this.#keepKeysFromNeighbours(true);
     const { min, max } = next.getPeriodMinMaxDate();
     this.fire("periodchange", next, min, max, direction);
     this.fire("datechange", next);
+  }
+
+  #isAtRest(): boolean {
+    const way = this.view.element.offsetLeft - this.innerElement.offsetLeft - this.innerElement.scrollLeft;
+    return Math.abs(way) < 1;
+  }
+
+  /** What nobody sees yet is drawn when the calendar has come to rest: nothing halts on its way. */
+  #drawNeighbours(): void {
+    if (this.#isAtRest()) for (const view of this.views) view.catchUp();
   }
 
   #directionTo(next: CalendarGridView, old: CalendarGridView): Direction {

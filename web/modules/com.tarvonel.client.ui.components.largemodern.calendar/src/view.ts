@@ -69,6 +69,8 @@ export class CalendarGridView extends Container<GridViewOptions> {
   hideEvents?(): void;
   removeEvents?(): void;
 
+  /** Whether the view leaves its drawing to who holds it. */
+  isWaiting = false;
   /** Whether the grid is on the page. */
   rendered = false;
   /** The times of the first cell, and of the one after the last. */
@@ -92,7 +94,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.#takeMode(this.viewMode);
     listenToGestures(this.element, { tap: (event) => this.#onTap(event) }, this.lifetime);
     this.element.addEventListener("keydown", (event) => this.#onKey(event), { signal: this.lifetime });
-    this.on("painted", () => this.#isOutdated && this.#draw(), undefined, { own: true });
+    this.on("painted", () => this.isWaiting || this.catchUp(), undefined, { own: true });
     this.#isInitialized = true;
     this.refresh();
   }
@@ -140,9 +142,17 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const isChanged = this.#needsRefresh;
     if (isChanged) this.populateStore();
     this.#needsRefresh = false;
-    if (this.element.checkVisibility()) this.#draw();
-    else this.#isOutdated = true;
+    this.#isOutdated = true;
+    if (!this.isWaiting) this.catchUp();
     if (isChanged) callback?.call(this);
+  }
+
+  /** Draws what is not on the screen yet, unless the view is out of sight. Fires "drawn" (view). */
+  catchUp(): void {
+    if (!this.#isOutdated || this.isDestroyed || !this.element.checkVisibility()) return;
+    this.isWaiting = false;
+    this.#draw();
+    this.fire("drawn", this);
   }
 
   /** Looks at the events anew. */
