@@ -4,11 +4,14 @@ import { KLOR } from "#lib/utils";
 import { wear } from "#toolkit/theme/wear";
 import calendar from "./calendar.css?inline";
 import "./carousel.ts";
+import bars from "./events/day-bars.css?inline";
+import "./events/day-layout.ts";
 import "./events/month-layout.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
     wear(calendar);
+    wear(bars);
   }
 }
 

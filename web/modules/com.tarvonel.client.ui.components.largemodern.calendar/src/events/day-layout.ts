@@ -1,0 +1,16 @@
+import { define, type Store } from "#toolkit/toolkit";
+import { DayDragging } from "./day-dragging.ts";
+import { WeekEventLayout } from "./week-layout.ts";
+
+/** Events of one day, which can be dragged to another time. */
+export class DayEventLayout extends WeekEventLayout {
+  #dragging?: DayDragging;
+
+  override renderEventBars(store: Store): void {
+    super.renderEventBars(store);
+    this.#dragging ??= new DayDragging(this.getCalendar());
+    this.#dragging.listen(this.getPlugin().getEventWrapperEl()!);
+  }
+}
+
+define("com.tarvonel.client.ui.components.largemodern.calendar.events.day.DayEventLayout", undefined, DayEventLayout);

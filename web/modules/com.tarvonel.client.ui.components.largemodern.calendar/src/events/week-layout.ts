@@ -1,0 +1,90 @@
+import { define, type Store } from "#toolkit/toolkit";
+import { isSameDay, isWeekend, startOfDay } from "../days.ts";
+import { SLOT_HEIGHT, SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
+import { type Extent, shareColumns } from "./day-columns.ts";
+import type { EventBar } from "./event-bar-record.ts";
+import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
+import type { CalendarEventRecord } from "./event-record.ts";
+
+const MINUTES_PER_DAY = 24 * 60;
+/** As many pixels as a finger needs. */
+const LEAST_HEIGHT = 50;
+/** Pixels beside the days: the hours before them, and a strip after them by which one can scroll. */
+const HOURS = 50;
+const BESIDE_DAYS = 60;
+
+/** Events on days that stand beside each other, each where the user's clock shows its time. */
+export class WeekEventLayout extends EventLayoutBase {
+  static override readonly options: EventLayoutOptions = { eventSortDirection: "ASC" };
+
+  override generateEventBars(): void {
+    if (this.eventBarStore) return;
+    this.getEventsSlotPerDay().clear();
+    const bars = this.#daysShown().flatMap((day) => this.#barsOfDay(day));
+    if (bars.length > 0) this.keepBars(bars);
+  }
+
+  #daysShown(): Date[] {
+    const view = this.getCalendar();
+    const days = view.cells.filter((_, index) => index % SLOTS_PER_DAY === 0).map(({ date }) => date);
+    return view.getViewMode() === "WEEK" && view.getMaxWeekDays() < 7 ? days.filter((day) => !isWeekend(day)) : days;
+  }
+
+  #barsOfDay(day: Date): EventBar[] {
+    const events = this.getFilteredEvents()
+      .filter((event) => isSameDay(day, this.startOf(event)))
+      .map((event) => ({ event, extent: this.#extentOf(event) }))
+      .toSorted((one, other) => one.extent.top - other.extent.top);
+    const columns = shareColumns(events.map(({ extent }) => extent));
+    this.getEventsSlotPerDay().set(day.getTime(), Math.max(0, ...columns.map(({ position }) => position)) + 1);
+    return events.map(({ event }, index) => ({
+      EventID: event.internalId,
+      Date: this.startOf(event),
+      BarLength: 1,
+      BarPosition: columns[index]!.position,
+      BarWidth: columns[index]!.width,
+      Record: event,
+    }));
+  }
+
+  /** By the clock alone: where clocks are changed, a day still has 24 hours on the grid. */
+  #extentOf(event: CalendarEventRecord): Extent {
+    const start = event.minutesOf(this.startEventField);
+    const endsThatDay = isSameDay(this.startOf(event), this.endOf(event));
+    const end = endsThatDay ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY;
+    const wanted = this.getPlugin().getEventHeight();
+    const height = wanted === "duration" ? heightOf(end - start) : wanted;
+    const top = heightOf(start);
+    return { top, bottom: top + Math.max(height, LEAST_HEIGHT) };
+  }
+
+  override renderEventBars(store: Store): void {
+    const days = this.#daysShown();
+    for (const bar of this.barsOf(store)) {
+      const day = days.findIndex((date) => isSameDay(date, bar.Date));
+      this.place(this.createEventBar(bar, bar.Record), bar, day, days.length);
+    }
+  }
+
+  /** In shares of the width, so that the bars follow the screen when it turns. */
+  protected place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
+    const columns = this.getEventsSlotPerDay().get(startOfDay(bar.Date).getTime()) ?? 1;
+    const { top, bottom } = this.#extentOf(bar.Record);
+    const shareOfDays = (share: number) => `(100% - ${BESIDE_DAYS}px) * ${share / days}`;
+    element.style.top = `${top}px`;
+    element.style.height = `${bottom - top}px`;
+    element.style.left = `calc(${HOURS}px + ${shareOfDays(day + bar.BarPosition / columns)})`;
+    element.style.width = `calc(${shareOfDays(bar.BarWidth / columns)} - ${this.getPlugin().getEventBarSpacing()}px)`;
+    element.style.setProperty("--priority", String(bar.Record.get(this.getPlugin().getCssClassField()) ?? ""));
+  }
+}
+
+function heightOf(minutes: number): number {
+  return (minutes / SLOT_MINUTES) * SLOT_HEIGHT;
+}
+
+define(
+  "com.tarvonel.client.ui.components.largemodern.calendar.events.week.WeekEventLayout",
+  undefined,
+  WeekEventLayout,
+);
