@@ -1,6 +1,6 @@
 import type { Accessors } from "../core/configurable.ts";
 import type { Field } from "./field.ts";
-import { formatNumber } from "./number-format.ts";
+import { formatNumber, numberFormat } from "./number-format.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 export interface NumberFieldOptions extends TextFieldOptions {
@@ -57,6 +57,19 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     super.initialize();
     const show = () => !this.#isInvalid && this.showValue(this.getRawValue());
     this.input.addEventListener("blur", show, { signal: this.lifetime });
+    this.input.addEventListener("beforeinput", (event) => this.#keepDecimals(event), { signal: this.lifetime });
+  }
+
+  /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
+  #keepDecimals({ data }: InputEvent): void {
+    if (data !== numberFormat.decimal || data === ".") return;
+    const taken = new AbortController();
+    this.input.addEventListener("input", () => taken.abort(), { signal: taken.signal });
+    setTimeout(() => {
+      if (!taken.signal.aborted && document.activeElement === this.input)
+        document.execCommand("insertText", false, ".");
+      taken.abort();
+    });
   }
 
   /** Shows all decimals, unless somebody is typing. What can't be changed reads like any other number on the screen. */

@@ -86,7 +86,7 @@ it("takes no value for changed that it only writes in another way", async () => 
       { name: "Note" },
     ],
     record: {
-      Skills: "C;A",
+      Skills: "C;A;Old",
       Phone: "4315550111",
       Price: 12.5,
       Due: "2026-06-16",
@@ -96,6 +96,7 @@ it("takes no value for changed that it only writes in another way", async () => 
     },
   });
   expect(data.hasUnsavedInput()).toBe(false);
+  expect((editor(page, "Skills").focusElement as HTMLInputElement).value).toBe("C.;A.;Old");
   await choose(editor(page, "Skills"), "B.");
   await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
   await expect.poll(() => data.hasUnsavedInput()).toBe(true);

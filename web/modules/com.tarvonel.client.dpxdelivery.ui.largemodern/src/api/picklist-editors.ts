@@ -154,6 +154,13 @@ export class MultiPicklistField extends KLORMultiPicklistField {
     this.#current = current;
   }
 
+  /** Choices that nobody can make any more still read as what they were. */
+  protected override textOf(value: unknown): string {
+    return this.#codes(value)
+      .map((code) => this.convertValue([code], this.getValueField()!, this.getDisplayField()!)[0] ?? code)
+      .join(this.delimiter);
+  }
+
   #codes(value: unknown): unknown[] {
     return ((this.getValueFromRecords(value) as unknown[] | null | undefined) ?? []).filter((code) => code);
   }

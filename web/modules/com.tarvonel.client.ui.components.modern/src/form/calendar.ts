@@ -87,12 +87,15 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
 
   #press(event: KeyboardEvent): void {
     const cell = (event.target as HTMLElement).closest("td, th");
+    const arrow = ["goto-prevmonth", "goto-nextmonth"].find((name) => cell?.classList.contains(name));
     const step = STEPS[event.key];
     if (event.key === "Enter" || event.key === " ") this.#tap(event.target as HTMLElement);
     else if (step && cell?.matches("td.day")) this.#focusDay(this.getCellDate(cell), step);
     else return;
     event.preventDefault();
-    if (!this.element.contains(document.activeElement)) this.#focusDay(this.#value, 0);
+    if (this.element.contains(document.activeElement)) return;
+    if (arrow) this.element.querySelector<HTMLElement>(`.${arrow}`)!.focus();
+    else this.#focusDay(this.#value, 0);
   }
 
   #focusDay(from: Date, step: number): void {
@@ -124,7 +127,8 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
       cell.ariaSelected = "true";
     }
     const first = this.element.querySelector<HTMLElement>("td.selected") ?? this.element.querySelector("td.day");
-    (first as HTMLElement | null)?.setAttribute("tabindex", "0");
+    first?.setAttribute("tabindex", "0");
+    first?.setAttribute("autofocus", ""); // where the keyboard begins in a picker
     this.setToday();
   }
 

@@ -48,6 +48,13 @@ describe("dates and times", () => {
     expect(field.getValue()).toBe("2026-02-14 18:30:00");
   });
 
+  it("are found in other months by key", async () => {
+    const { element } = show("klor.field.calendar", { value: new Date(2026, 0, 31) });
+    element.querySelector<HTMLElement>(".goto-nextmonth")!.focus();
+    await userEvent.keyboard("{Enter}{Enter}");
+    expect(element.textContent).toContain("March 2026");
+  });
+
   it("are not taken while the time is incomplete, nor when the picker is left", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
     await userEvent.click(field.input);

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { numberFormat } from "#toolkit/fields/number-format";
 import type { Field, Model, TextField } from "#toolkit/toolkit";
 import { KLORModel } from "../data/lists.ts";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
@@ -29,6 +30,15 @@ describe("numbers", () => {
     expect([field.getValue(), heard.mock.lastCall]).toEqual([12345.67, ["12345.67"]]);
     field.setReadOnly(true);
     expect(readOnlyText(field)).toBe("12,345.67");
+  });
+
+  it("keep their decimals when a comma is typed that the browser doesn't know", async () => {
+    numberFormat.decimal = ",";
+    const field = show("klor.field.currency", {});
+    await userEvent.click(field.input);
+    for (const keys of ["12", ",", "5"]) await userEvent.keyboard(keys);
+    numberFormat.decimal = ".";
+    expect(field.getValue()).toBe(12.5);
   });
 
   it("stay when something else is scanned, and go when a formula finds none", () => {

@@ -67,7 +67,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     const invitation = isFixed ? "" : this.getPlaceHolder();
     label.innerHTML = KLOR.string.substitute(CONTENT, {
       link: escapeMarkup(isFixed ? this.moreLink : this.editLink),
-      text: breakable(escapeMarkup(String(text || invitation || ""))) || "&nbsp;",
+      text: escapeMarkup(String(text || invitation || "")) || "&nbsp;",
     });
     label.classList.toggle("klor-empty-editor", (this.getValue() ?? "") === "");
     showLinkSoon(this);
@@ -101,11 +101,6 @@ function showLinks(): void {
   const measured = [...unmeasured].map((field) => [field, field.isCut] as const);
   unmeasured.clear();
   for (const [field, isCut] of measured) field.showLink(isCut);
-}
-
-/** Lets a long address break: a space after some thirty characters, at the end of a word. */
-function breakable(markup: string): string {
-  return markup.replace(/\S{30}\b.?/g, "$& ");
 }
 
 const form = "com.tarvonel.client.ui.components.modern.controls.form";
