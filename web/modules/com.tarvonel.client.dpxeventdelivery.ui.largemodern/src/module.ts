@@ -1,7 +1,15 @@
 /** The calendar's screens on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import "./api/calendar-panel.ts";
+import "./homeview/home-view.ts";
+import homeview from "./homeview.css?inline";
 
-class Module extends ModuleActivator {}
+class Module extends ModuleActivator {
+  override initialize(): void {
+    wear(homeview);
+  }
+}
 
 KLOR.Package("com.tarvonel.client.dpxeventdelivery.ui.largemodern.impl").Class("Module", Module);

@@ -1,0 +1,93 @@
+import {
+  type BoxPanelOptions,
+  KLORButton,
+  KLORVertPanel,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type ButtonOptions, type Component, type Container, define, type ItemSettings } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpxevent.calendar.panel": typeof CalendarPanel;
+  }
+}
+
+/** What a panel leads through: a carousel of days, weeks or months. */
+type Periods = Component & { previous(): void; next(): void };
+
+export interface CalendarPanelOptions extends BoxPanelOptions {
+  calendar: Periods;
+}
+
+/** A day of the week, as wide as the others. */
+export class WeekDay extends KLORButton {
+  static override readonly options: ButtonOptions & Record<string, unknown> = { flex: 1 };
+}
+
+const wide = { width: "100%" };
+
+/** A calendar below the name of its period and the ways to the neighbours of that. */
+export class CalendarPanel extends KLORVertPanel<CalendarPanelOptions> {
+  readonly calendar!: Periods;
+
+  protected override prepare(settings: CalendarPanelOptions): CalendarPanelOptions {
+    const items = [this.#header(), settings.calendar];
+    return super.prepare({ ...wide, halign: "full", ...settings, items });
+  }
+
+  #header(): ItemSettings {
+    const way = (itemId: string, cls: string, handler: () => void) => ({ xtype: "klor.button", itemId, cls, handler });
+    return {
+      xtype: "klor.verticalpanel",
+      itemId: "calendarHeader",
+      cls: "dpxevent-nav-holder",
+      halign: "full",
+      items: [
+        {
+          xtype: "klor.horizontalpanel",
+          cls: "dpxevent-nav",
+          valign: "center",
+          items: [
+            way("prevButton", "dpxevent-nav-prev", () => this.calendar.previous()),
+            { xtype: "klor.label", itemId: "dateLabel", cls: "dpxevent-nav-title" },
+            way("nextButton", "dpxevent-nav-next", () => this.calendar.next()),
+          ],
+        },
+        {
+          xtype: "klor.horizontalpanel",
+          itemId: "eventWeekNav",
+          cls: "dpxevent-week-nav",
+          valign: "full",
+          hidden: true,
+        },
+      ],
+    };
+  }
+
+  setPrevNextDisabled(isDisabled: boolean): void {
+    for (const id of ["prevButton", "nextButton"]) this.down(`#${id}`)!.setDisabled(isDisabled);
+  }
+
+  setPrevText(text: string): void {
+    this.down("#prevButton")!.setHtml(text);
+  }
+
+  setNextText(text: string): void {
+    this.down("#nextButton")!.setHtml(text);
+  }
+
+  setDateText(text: string): void {
+    this.down("#dateLabel")!.setHtml(text);
+  }
+
+  /** Names the days above their columns; without any, the strip is away. */
+  setWeekDays(days: ItemSettings[] = []): void {
+    const strip = this.down<Container>("#eventWeekNav")!;
+    const spacer = { xtype: "klor.spacer", cls: "dpxevent-week-nav-spacer", width: 45 };
+    strip.setItems(days.length > 0 ? [spacer, ...days] : []);
+    strip.setHidden(days.length === 0);
+  }
+}
+
+const api = "com.tarvonel.client.dpxeventdelivery.ui.largemodern.api";
+define(`${api}.WeekDay`, "dpxevent.calendar.weekday", WeekDay);
+define(`${api}.CalendarPanel`, "dpxevent.calendar.panel", CalendarPanel);

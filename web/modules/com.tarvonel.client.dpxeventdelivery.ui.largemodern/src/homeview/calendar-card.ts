@@ -1,0 +1,150 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { CalendarCarousel } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/carousel";
+import { addDays, isSameDay, userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
+import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { EventsPluginOptions } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/events-plugin";
+import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import type { ItemSettings, Row } from "#toolkit/toolkit";
+import { CalendarPanel } from "../api/calendar-panel.ts";
+import { dayBar, monthLine, weekBar } from "./event-bars.ts";
+import { TimeMarker } from "./time-marker.ts";
+import { dayTexts, monthTexts, type PeriodTexts, weekTexts } from "./titles.ts";
+
+export type CardMode = "day" | "week" | "month";
+
+interface Look {
+  itemId: string;
+  cls: string;
+  storeId: string;
+  bars: EventsPluginOptions;
+}
+
+const LOOKS: Record<CardMode, Look> = {
+  day: {
+    itemId: "dailyCalendar",
+    cls: "dpxevent-view-daily",
+    storeId: "dayEventStore",
+    bars: { eventBarTpl: dayBar, eventBarSpacing: 5 },
+  },
+  week: {
+    itemId: "weeklyCalendar",
+    cls: "dpxevent-view-weekly",
+    storeId: "weeklyEventStore",
+    bars: { eventBarTpl: weekBar },
+  },
+  month: {
+    itemId: "monthlyCalendar",
+    cls: "dpxevent-view-monthly",
+    storeId: "monthEventStore",
+    bars: {
+      eventBarTpl: monthLine,
+      eventBarCls: "dpxevent-bar-month",
+      eventBarSelectedCls: "dpxevent-bar-month-selected",
+    },
+  },
+};
+
+export interface CardOptions {
+  /** Milliseconds between two moves of the line at the present time. */
+  markerDelay: number;
+  onWeekDay(day: Date): void;
+}
+
+/** One way to look at the appointments: a calendar below the name of its period. */
+export class CalendarCard {
+  readonly store: KLORStore;
+  readonly carousel: CalendarCarousel;
+  readonly container: CalendarPanel;
+  readonly #marker?: TimeMarker;
+  /** Where the calendar goes as soon as somebody sees it. */
+  #destination?: Date;
+
+  constructor(
+    readonly mode: CardMode,
+    private readonly options: CardOptions,
+  ) {
+    const { itemId, cls, storeId, bars } = LOOKS[mode];
+    this.store = KLORStore.create({ storeId, model: "Event" });
+    this.carousel = CalendarCarousel.create({
+      viewMode: mode,
+      flex: 1,
+      width: "100%",
+      viewConfig: { weekStart: 0, eventStore: this.store },
+      enableEventBars: bars,
+      ...(mode === "week" && {
+        responsiveConfig: { wideScreen: { maxWeekDays: 7 }, narrowScreen: { maxWeekDays: 5 } },
+      }),
+    });
+    this.container = CalendarPanel.create({ itemId, cls, height: "100%", calendar: this.carousel });
+    if (mode !== "month") this.#marker = new TimeMarker(this.carousel, options.markerDelay);
+    this.carousel.on("painted", () => this.#marker?.show(true));
+    this.carousel.on("resize", () => this.#showTexts());
+    this.carousel.on("datechange", () => {
+      this.#showTexts();
+      this.#marker?.show(true);
+    });
+    this.carousel.setDate(userNow());
+  }
+
+  /** Shows other events, and leaves the technician at the hour where they are. */
+  fill(events: CalendarEvent[]): void {
+    this.store.loadData(events as unknown as Row[]);
+    this.carousel.refreshEvents();
+  }
+
+  /** A calendar that nobody sees takes its way later: swiping through the days has to be smooth. */
+  goTo(date: Date, isShown: boolean): void {
+    this.#destination = date;
+    if (isShown) this.arrive();
+  }
+
+  arrive(): void {
+    const destination = this.#destination;
+    this.#destination = undefined;
+    if (destination) this.carousel.setDate(destination);
+  }
+
+  #showTexts(): void {
+    const { title, previous, next } = this.#texts();
+    this.container.setDateText(title);
+    this.container.setPrevText(previous);
+    this.container.setNextText(next);
+    if (this.mode === "week") this.container.setWeekDays(this.#weekDays());
+  }
+
+  #texts(): PeriodTexts {
+    const { view } = this.carousel;
+    if (this.mode === "month") return monthTexts(view.getCurrentDate());
+    if (this.mode === "day") return dayTexts(view.getCurrentDate());
+    const { min, max } = view.getPeriodMinMaxDate();
+    return weekTexts(min, max);
+  }
+
+  #weekDays(): ItemSettings[] {
+    const { view } = this.carousel;
+    const { min: sunday } = view.getPeriodMinMaxDate();
+    const days = Array.from({ length: 7 }, (_, day) => addDays(sunday, day));
+    return days.filter((day) => view.getMaxWeekDays() > 5 || !view.isWeekend(day)).map((day) => this.#weekDay(day));
+  }
+
+  #weekDay(day: Date): ItemSettings {
+    const { view } = this.carousel;
+    const part = (name: string, format: string) =>
+      `<span class="dpxevent-week-${name}">${DatetimeUtil.getFormattedDatetime(day, format)}</span>`;
+    return {
+      xtype: "dpxevent.calendar.weekday",
+      text: `${part("name", "ddd")} ${part("date", "DD")}`,
+      cls: [
+        "dpxevent-nav-weekday-button",
+        isSameDay(day, userNow()) ? view.getTodayCls() : "",
+        view.isWeekend(day) ? view.getWeekendCls() : "",
+      ],
+      handler: () => this.options.onWeekDay(day),
+    };
+  }
+
+  destroy(): void {
+    this.#marker?.stop();
+    this.store.destroy();
+  }
+}

@@ -1,0 +1,72 @@
+/** What stands on an appointment, on days, weeks and months. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { Row } from "#toolkit/toolkit";
+
+type Priority = "High" | "Medium" | "Low" | "Other";
+
+const HOUR = 60;
+
+export function dayBar(data: Row): TemplateResult {
+  const event = data as Partial<CalendarEvent>;
+  const priority = priorityOf(event);
+  return html`<div class="dpxevent-day">
+    <div class="dpxevent-colorbar dpxevent-colorbar-${priority}">
+      ${event.isRecordInConflict ? html`<i class="dpxevent-icon-conflict"></i>` : nothing}
+      ${event.hasSLA ? html`<i class="dpxevent-icon-sla"></i>` : nothing}
+      <i class="dpxevent-icon-${priority}"></i>
+    </div>
+    <div class="dpxevent-text">${drawWords(event)}</div>
+    ${drawEditSign("dpxevent-icon-edit")}
+  </div>`;
+}
+
+export function weekBar(data: Row): TemplateResult {
+  const event = data as Partial<CalendarEvent>;
+  return html`<div class="dpxevent-week">
+    <div class="dpxevent-colorbar dpxevent-colorbar-${priorityOf(event)}"></div>
+    <div class="dpxevent-text">${drawWords(event)}${drawEditSign("dpxevent-icon-edit-weekview")}</div>
+  </div>`;
+}
+
+export function monthLine(data: Row): TemplateResult {
+  const event = data as Partial<CalendarEvent>;
+  return html`<li class="dpxevent-month ${event.moreCount ? "dpxevent-more" : ""}">${monthText(event)}</li>`;
+}
+
+function monthText({ woName, account, subject, moreCount }: Partial<CalendarEvent>): string {
+  if (moreCount) return KLOR.string.substitute(translate("TODO", "{{moreCount}} More..."), { moreCount });
+  return (woName && account) || subject || translate("TODO", "No Subject");
+}
+
+function priorityOf({ priority }: Partial<CalendarEvent>): Priority {
+  return priority === "High" || priority === "Medium" || priority === "Low" ? priority : "Other";
+}
+
+function drawWords(event: Partial<CalendarEvent>): TemplateResult {
+  const { multiDayEvent, multiDayEventIndex, techSubject } = event;
+  const day = `${translate("IPAD006_TAG232", "Day")} ${multiDayEventIndex}`;
+  return html`${multiDayEvent ? html`<div class="dpxevent-day-indicator">${day}</div>` : nothing}${
+    techSubject ? html`<div class="dpxevent-techSubject">${techSubject}</div>` : drawLines(event)
+  }`;
+}
+
+/** Who and where; what is to be done, where one of them isn't known. */
+function drawLines({ woName, account, location, subject = "", duration }: Partial<CalendarEvent>): TemplateResult {
+  if (!woName) return html`<div class="dpxevent-non-wo-title">${subject}</div>`;
+  const length = Number(duration) <= HOUR ? "short" : "long";
+  const tasks = html`<div class="dpxevent-${length}-duration">
+    ${subject.split(";").map((task) => html`<div>${task.trim()}</div>`)}
+  </div>`;
+  return html`<div class="dpxevent-title">${woName}</div>
+    ${account ? html`<div class="dpxevent-account">${account}</div>` : nothing}
+    ${location ? html`<div class="dpxevent-location">${location}</div>` : nothing}
+    ${account && location ? nothing : tasks}`;
+}
+
+/** Comes after a long press. */
+function drawEditSign(name: string): TemplateResult {
+  return html`<div class="${name} dpxevent-icon-edit-hidden"><span class="x-sign icon-edit"></span></div>`;
+}

@@ -1,0 +1,255 @@
+import type { Event as BusEvent } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { type RestoreData, View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { PriorityColors } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
+import type {
+  CalendarEvent,
+  CalendarEventRecord,
+} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type ButtonSet, byItemId, define } from "#toolkit/toolkit";
+import { CalendarCard, type CardMode } from "./calendar-card.ts";
+import { getCalendarData } from "./event-data.ts";
+import { type AskForTimes, type DraggedBar, type EventTimes, Rescheduling } from "./rescheduling.ts";
+
+/** In the order of the cards and of the buttons that lead to them. */
+const MODES: CardMode[] = ["day", "week", "month"];
+
+const LABELS: Record<CardMode, [tag: string, text: string]> = {
+  day: ["IPAD006_TAG232", "Day"],
+  week: ["TODO", "Week"],
+  month: ["IPAD006_TAG235", "Month"],
+};
+
+/** A notice that comes too early would stand there before the sync's own one. */
+const NOTICE_DELAY = 2000;
+/** Milliseconds, where the deployment says nothing. */
+const MARKER_DELAY = 450;
+
+/** The cards, by what they show. */
+export type Calendar = Record<CardMode, CalendarCard> & { cards: KLORPanel };
+
+/** The technician's appointments: the first thing that they see in the morning. */
+export class HomeView extends View {
+  __calendar?: Calendar;
+  /** The event that was tapped last. */
+  __selectedEvent?: CalendarEventRecord;
+  /** The page on which new events are made, if there is one. */
+  __createProcessId?: string;
+  /** What was opened from here; whatever it was, it may have changed an event. */
+  __state: "" | "show" | "edit" | "create" = "";
+  /** A tap is being answered; others wait. */
+  __editTapped = false;
+  /** Asks for other times of an event, or whether to delete it. Without this, events stay where they are. */
+  __handleEditDialog?(
+    view: HomeView,
+    event: CalendarEventRecord,
+    times?: EventTimes,
+    bar?: DraggedBar,
+    warning?: string,
+  ): Promise<void>;
+  #rescheduling: Rescheduling[] = [];
+  readonly #picker = {
+    xtype: "klor.buttonset",
+    itemId: "periodButtons",
+    cls: "x-button-set dpxevent-nav-selector",
+    pressedIndices: [0],
+    items: MODES.map((mode) => ({
+      text: translate(...LABELS[mode]),
+      cls: "dpxevent-nav-selector-button",
+      handler: () => this.__handleDatePickerTap(mode),
+    })),
+  };
+
+  override get deliveryEngine(): DeliveryEngineImpl {
+    return this.getDeliveryEngine() as DeliveryEngineImpl;
+  }
+
+  protected override updateOptions(): void {
+    this.buildConsoleHeader();
+  }
+
+  /** The title bar belongs to this view's place in the history, and comes back with it. */
+  buildConsoleHeader(): void {
+    const canCreate = this.console.getAppConfig().views?.some(({ id }) => id === "createevent");
+    this.setViewInfo({
+      backText: translate("DPXSEARCH.TAG0012", "Calendar"),
+      leftItem: {
+        xtype: "klor.button",
+        itemId: "todayButton",
+        text: translate("IPAD006_TAG215", "Today"),
+        handler: () => this.__handleTodayTap(),
+      },
+      centerItem: this.#picker,
+      rightItem: {
+        xtype: "klor.button",
+        itemId: "newEventButton",
+        text: translate("IPAD006_TAG238", "+ New"),
+        hidden: !canCreate,
+        disabled: !this.__createProcessId,
+        handler: () => this.__handleNewEventTap(),
+      },
+    });
+  }
+
+  /** Comes again each time the engine has read the appointments. */
+  override ready(): void {
+    if (!this.__calendar) this.#start();
+    const events = getCalendarData(this.deliveryEngine.getDataModel());
+    for (const mode of MODES) this.__calendar![mode].fill(events);
+  }
+
+  #start(): void {
+    this.__buildCalendarCarousels();
+    this.bind(syncManager(), "SYNC_STOPPED", this.__handleSyncCompleteEvent, this);
+    this.bind(syncManager(), "SYNC_COMPLETED_IMPL", this.__onSyncCompleted, this);
+    void this.#readSettings();
+  }
+
+  async #readSettings(): Promise<void> {
+    const [process, colors] = await Promise.all([
+      withFallback(request(this.deliveryEngine, "DPXEVENTDELIVERY.GET_FIRST_EVENT_PROCESS"), () => null),
+      withFallback(request(this.deliveryEngine, "DPXEVENTDELIVERY.GET_PRIORITY_COLORS"), (): PriorityColors => ({})),
+    ]);
+    if (this.isDestroyed) return;
+    for (const [priority, color] of Object.entries(colors ?? {})) {
+      if (color) this.element.style.setProperty(`--priority-${priority}`, color);
+    }
+    this.__createProcessId = process?.data[0]?.process_unique_id;
+    if (this.__createProcessId) this.buildConsoleHeader();
+  }
+
+  __buildCalendarCarousels(): void {
+    const markerDelay = Number(KLOR.getClient().getApplicationParameter("klor-dpxevent-marker-timeout")) * 1000;
+    const options = { markerDelay: markerDelay || MARKER_DELAY, onWeekDay: (day: Date) => this.#showDay(day) };
+    const create = (mode: CardMode) => new CalendarCard(mode, options);
+    const [day, week, month] = [create("day"), create("week"), create("month")];
+    const cards = KLORPanel.create({
+      cls: "dpxevent-calendar",
+      layout: { type: "card", animation: "fade" },
+      width: "100%",
+      flex: 1,
+      items: [day.container, week.container, month.container],
+    });
+    this.__calendar = { day, week, month, cards };
+    this.__bindCalendarCarouselEvents(this.__calendar);
+    this.add(cards);
+  }
+
+  __bindCalendarCarouselEvents({ day, week, month }: Calendar): void {
+    day.carousel.on("datechange", () => {
+      if (this.#isShown(day)) for (const card of [week, month]) card.goTo(day.carousel.getCurrentDate(), false);
+    });
+    month.carousel.on("selectionmade", (_view, date: Date) => this.#showDay(date));
+    month.carousel.on("eventtap", (event: CalendarEventRecord) => this.#showDay(event.get("start") as Date));
+    for (const { carousel } of [day, week]) {
+      carousel.on("eventtap", (event: CalendarEventRecord, tap: Event) => void this.#answerTap(event, tap));
+    }
+    if (this.__handleEditDialog) {
+      const ask: AskForTimes = async (...question) => this.__handleEditDialog?.(this, ...question);
+      this.#rescheduling = [day, week].map(({ carousel }) => new Rescheduling(carousel, ask));
+    } else day.carousel.on("eventdragstart", (_event, bar: DraggedBar) => bar.disable());
+  }
+
+  #isShown(card: CalendarCard): boolean {
+    return this.__calendar?.cards.getActiveItem() === card.container;
+  }
+
+  #showDay(date: Date): void {
+    for (const mode of MODES) this.__calendar![mode].goTo(date, false);
+    this.__handleDatePickerTap("day");
+  }
+
+  __handleDatePickerTap(mode: CardMode): void {
+    const index = MODES.indexOf(mode);
+    this.#picker.pressedIndices = [index];
+    (byItemId("periodButtons")[0] as ButtonSet | undefined)?.setPressedIndices([index]);
+    this.__calendar?.[mode].arrive();
+    this.__calendar?.cards.setActiveItem(index);
+  }
+
+  __handleTodayTap(): void {
+    for (const mode of MODES) {
+      const card = this.__calendar?.[mode];
+      card?.goTo(userNow(), this.#isShown(card));
+    }
+  }
+
+  __handleNewEventTap(): void {
+    this.__state = "create";
+    const currentCalenderDateAndTime = this.__calendar?.day.carousel.getCurrentDate();
+    this.changeConsoleApp({
+      app: "dpxeventdelivery",
+      view: "createevent",
+      options: { KLOR_recordId: "", KLOR_recordName: "", currentCalenderDateAndTime },
+    });
+  }
+
+  /** A second tap waits for the answer to the first. */
+  async #answerTap(event: CalendarEventRecord, tap: Event): Promise<void> {
+    if (this.__editTapped) return;
+    this.__editTapped = true;
+    this.__selectedEvent = event;
+    try {
+      if (Rescheduling.isMeantBy(tap)) await this.__handleEditDialog?.(this, event);
+      else await this.__showRecord(event.raw as unknown as CalendarEvent);
+    } finally {
+      this.__editTapped = false;
+    }
+  }
+
+  /** Opens what the event is for, or else the event itself. Whoever opens records tells the technician of a failure. */
+  async __showRecord({ what_id, event_id }: CalendarEvent): Promise<void> {
+    this.__state = "show";
+    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
+    await withFallback(opener!.showRecord({ key: (what_id || event_id)! }), () => undefined);
+    if (this.isDestroyed) return;
+    for (const mode of MODES) this.__calendar![mode].carousel.view.deselectEventBars();
+  }
+
+  // When the appointments may have changed
+
+  /** Reads them again; the view hears of it in `ready`. */
+  onUpdateDateCompleted(): void {
+    void this.deliveryEngine.refreshData();
+  }
+
+  onDeleteDataCompleted(): void {
+    this.onUpdateDateCompleted();
+  }
+
+  override onShow(): void {
+    if (this.__state) this.onUpdateDateCompleted();
+    this.__state = "";
+  }
+
+  override restore(response?: RestoreData): void {
+    const left = response?.data as { refreshEvents?: boolean } | undefined;
+    if (left?.refreshEvents) this.onUpdateDateCompleted();
+  }
+
+  __handleSyncCompleteEvent(): void {
+    const type = syncManager().getSyncType();
+    if (type !== "CONFIG" && type !== "LOCATION") this.onUpdateDateCompleted();
+  }
+
+  __onSyncCompleted({ data }: BusEvent<{ syncType?: string }>): void {
+    if (!syncManager().isDataSync(data?.syncType)) return;
+    setTimeout(() => {
+      const isShown = !this.isDestroyed && this.application.getCurrentView() === this;
+      if (isShown) KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") });
+    }, NOTICE_DELAY);
+  }
+
+  override destroy(): void {
+    for (const part of [...this.#rescheduling, ...MODES.map((mode) => this.__calendar?.[mode])]) part?.destroy();
+    super.destroy();
+  }
+}
+
+define("com.tarvonel.client.dpxeventdelivery.ui.largemodern.homeview.HomeView", "dpx.event.day", HomeView);

@@ -1,0 +1,96 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { CalendarCarousel } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/carousel";
+import type {
+  CalendarEvent,
+  CalendarEventRecord,
+} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+
+/** In server time. */
+export type EventTimes = Required<Pick<CalendarEvent, "orignalStartDate" | "orignalEndDate">>;
+
+/** A bar under the technician's finger. */
+export interface DraggedBar {
+  getElement(): HTMLElement;
+  /** Refuses the drag that is about to begin. */
+  disable(): void;
+  undoMove(): void;
+}
+
+/** Asks for the times of an event, beginning with those that a drag has led to. Answers once that is settled. */
+export type AskForTimes = (
+  event: CalendarEventRecord,
+  times?: EventTimes,
+  bar?: DraggedBar,
+  warning?: string,
+) => Promise<void>;
+
+const SIGN = ".dpxevent-icon-edit, .dpxevent-icon-edit-weekview";
+const HIDDEN = "dpxevent-icon-edit-hidden";
+/** How long the sign stays after a long press, in milliseconds. */
+const SIGN_TIME = 2000;
+const DAY = 24 * 60;
+
+/** Leads to other times for an event: by the sign that a long press brings, and on days by dragging. */
+export class Rescheduling {
+  #hiding?: ReturnType<typeof setTimeout>;
+
+  constructor(
+    private readonly calendar: CalendarCarousel,
+    private readonly askForTimes: AskForTimes,
+  ) {
+    calendar.on("eventlongpress", (_event, { target }: Event) => this.#showSign(target as HTMLElement));
+    calendar.on("eventdragstart", (event: CalendarEventRecord, bar: DraggedBar) => this.#allowDrag(event, bar));
+    calendar.on("eventdragend", (event: CalendarEventRecord, minutes: number, bar: DraggedBar) =>
+      this.#drop(event, minutes, bar),
+    );
+  }
+
+  /** Whether a tap on an event means its times. */
+  static isMeantBy({ target }: Event): boolean {
+    return Boolean((target as HTMLElement).closest(SIGN));
+  }
+
+  #showSign(touched: HTMLElement): void {
+    this.#hideSigns();
+    const bar = touched.closest("[eventID]");
+    bar?.querySelector(SIGN)?.classList.remove(HIDDEN);
+    this.#hiding = setTimeout(() => {
+      this.#hideSigns();
+      this.calendar.view.deselectEventBars();
+    }, SIGN_TIME);
+  }
+
+  #hideSigns(): void {
+    clearTimeout(this.#hiding);
+    for (const sign of this.calendar.element.querySelectorAll(SIGN)) sign.classList.add(HIDDEN);
+  }
+
+  #allowDrag(event: CalendarEventRecord, bar: DraggedBar): void {
+    const { duration = 0, multiDayEvent } = event.raw as unknown as CalendarEvent;
+    clearTimeout(this.#hiding);
+    if (duration < DAY && !multiDayEvent) return;
+    bar.disable();
+    this.#letGo();
+    const warning = translate("TODO", "Cannot drag multi-day event. Reschedule below.");
+    void this.askForTimes(event, undefined, undefined, warning);
+  }
+
+  #drop(event: CalendarEventRecord, minutes: number, bar: DraggedBar): void {
+    this.#letGo();
+    if (minutes === 0) return;
+    const { orignalStartDate, orignalEndDate } = event.raw as unknown as EventTimes;
+    const move = (time: string) => DatetimeUtil.manipulateDatetime(time, "minutes", minutes);
+    const times = { orignalStartDate: move(orignalStartDate), orignalEndDate: move(orignalEndDate) };
+    void this.askForTimes(event, times, bar);
+  }
+
+  #letGo(): void {
+    this.#hideSigns();
+    this.calendar.view.deselectEventBars();
+  }
+
+  destroy(): void {
+    clearTimeout(this.#hiding);
+  }
+}

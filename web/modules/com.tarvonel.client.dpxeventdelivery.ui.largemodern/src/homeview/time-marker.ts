@@ -1,0 +1,49 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type { CalendarCarousel } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/carousel";
+import { userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
+
+/** How much of what has just been stays in sight. */
+const HOURS_ABOVE = 2;
+
+/** The line that stands at the present time on days and weeks, and moves with it. */
+export class TimeMarker {
+  readonly #line = document.createElement("div");
+  readonly #time = document.createElement("span");
+  #next?: ReturnType<typeof setTimeout>;
+
+  /** `delay`: milliseconds from one move to the next. */
+  constructor(
+    private readonly calendar: CalendarCarousel,
+    private readonly delay: number,
+  ) {
+    this.#line.className = "dpxevent-today-time";
+    this.#time.className = "dpxevent-today-time-disp";
+    this.#line.append(this.#time);
+  }
+
+  /** Puts the line where it belongs, if today is shown, and brings it into view if wanted. */
+  show(isWanted = false): void {
+    this.stop();
+    const { view } = this.calendar;
+    if (!view.rendered) {
+      view.on("painted", () => this.show(isWanted), undefined, { single: true });
+      return;
+    }
+    const now = userNow();
+    const hours = view.element.querySelector<HTMLElement>(".calendar-times");
+    if (!hours || !view.isDateInView(now)) {
+      this.#line.remove();
+      return;
+    }
+    const hour = now.getHours() + now.getMinutes() / 60;
+    this.#line.style.top = `${(hour / 24) * 100}%`;
+    this.#time.textContent = DatetimeUtil.getFormattedDatetime(now, DatetimeUtil.getDefaultTimeFormat());
+    if (this.#line.parentElement !== hours) hours.append(this.#line);
+    if (isWanted) view.getScrollable()?.scrollTo(null, Math.max(0, ((hour - HOURS_ABOVE) / 24) * hours.offsetHeight));
+    this.#next = setTimeout(() => this.show(), this.delay);
+  }
+
+  stop(): void {
+    clearTimeout(this.#next);
+  }
+}
