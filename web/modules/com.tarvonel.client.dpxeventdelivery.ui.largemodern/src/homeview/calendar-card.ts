@@ -77,12 +77,8 @@ export class CalendarCard {
     });
     this.container = CalendarPanel.create({ itemId, cls, height: "100%", calendar: this.carousel });
     if (mode !== "month") this.#marker = new TimeMarker(this.carousel, options.markerDelay);
-    this.carousel.on("painted", () => this.#marker?.show(true));
+    for (const event of ["painted", "datechange"]) this.carousel.on(event, () => this.#present());
     this.carousel.on("resize", () => this.#showTexts());
-    this.carousel.on("datechange", () => {
-      this.#showTexts();
-      this.#marker?.show(true);
-    });
     this.carousel.setDate(userNow());
   }
 
@@ -102,6 +98,11 @@ export class CalendarCard {
     const destination = this.#destination;
     this.#destination = undefined;
     if (destination) this.carousel.setDate(destination);
+  }
+
+  #present(): void {
+    this.#showTexts();
+    this.#marker?.show(true);
   }
 
   #showTexts(): void {

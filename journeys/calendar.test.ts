@@ -1,0 +1,62 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+let org: Org;
+let browser: Browser;
+let tablet: Device;
+let page: Page;
+
+beforeAll(async () => {
+  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+  tablet = new Device(browser, "tablet", org.address);
+  await tablet.start();
+  await tablet.signIn();
+  await tablet.isFilled();
+  page = tablet.page;
+  await tap("Calendar");
+}, 60_000);
+afterAll(async () => {
+  await tablet.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+function tap(name: string | RegExp): Promise<void> {
+  return page.getByRole("button", { name, exact: true }).filter({ visible: true }).first().tap();
+}
+
+/** What is on screen of the calendar; the periods beside it wait out of reach. */
+function shown(): Locator {
+  return page.locator(".calendar-view:not([inert])").filter({ visible: true });
+}
+
+function title(): Promise<string> {
+  return page.locator(".dpxevent-nav-title").filter({ visible: true }).innerText();
+}
+
+it("shows the appointments of today, and the work order behind one of them", async () => {
+  const visit = shown().getByRole("button", { name: "WO-00003" });
+  await visit.dblclick();
+  const titleBar = page.locator(".dpx-console-titlebar");
+  await expect.poll(() => titleBar.innerText()).toContain("Work Order\nWO-00003");
+  await titleBar.getByRole("button").first().tap();
+  await visit.waitFor();
+  expect(await page.getByRole("button", { name: "Day", exact: true }).getAttribute("aria-pressed")).toBe("true");
+});
+
+it("leads from a day of the month and of the week to its appointments, and back to today", async () => {
+  const today = await title();
+  await tap("Month");
+  await shown().getByText("Training").tap();
+  await shown().getByRole("button", { name: "Training" }).waitFor();
+  const tomorrow = await title();
+  expect(tomorrow).not.toBe(today);
+  await tap("Week");
+  await shown().getByRole("button", { name: "Training" }).waitFor();
+  await tap("Today");
+  await page.locator(".dpxevent-nav-weekday-button.today").tap();
+  await expect.poll(title).toBe(today);
+});
