@@ -1,6 +1,7 @@
 // Measures what must stay fast, each against a limit or a peer in the same run: `name ratio (goal ratio)`.
 // Words behind "--" choose: `npm run bench -- events`.
 import { measureBridge } from "./bridge.ts";
+import { measureCalendar } from "./calendar.ts";
 import { measureEvents } from "./events.ts";
 import { measureFiles } from "./files.ts";
 import { measureInitialSync } from "./initial-sync.ts";
@@ -32,6 +33,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   upload: measureUpload,
   files: measureFiles,
   widgets: measureWidgets,
+  calendar: measureCalendar,
 };
 
 const chosen = process.argv.slice(2);

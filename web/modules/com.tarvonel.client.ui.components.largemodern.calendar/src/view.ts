@@ -224,12 +224,11 @@ export class CalendarGridView extends Container<GridViewOptions> {
     return classes.filter(Boolean).join(" ");
   }
 
-  /** Taps on events are told by what draws them. */
+  /** Events stand beside the cells on the page, so that a tap on them is none on a day. */
   #onTap({ target }: Event): void {
     const touched = target as HTMLElement;
     const cell = touched.closest<HTMLElement>("[data-cell]");
-    const isEvent = this.eventsPlugin?.getEventWrapperEl()?.contains(touched);
-    if (cell && !isEvent && !touched.closest(`.${this.getUnselectableCls()}`)) this.choose(cell);
+    if (cell && !touched.closest(`.${this.getUnselectableCls()}`)) this.choose(cell);
   }
 
   #onKey(event: KeyboardEvent): void {

@@ -57,6 +57,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     this.calendar = calendar;
     calendar.eventsPlugin = this;
     this.onViewModeUpdate(calendar.getViewMode());
+    this.#listen();
   }
 
   getCalendar(): CalendarGridView {
@@ -124,10 +125,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     wrapper.className = this.getEventWrapperCls();
     this.setEventWrapperEl(wrapper);
     const layout = this.getViewModeProcessor();
-    if (!isMap) {
-      this.#listen(wrapper);
-      if (layout?.eventBarStore) layout.renderEventBars(layout.eventBarStore);
-    }
+    if (!isMap && layout?.eventBarStore) layout.renderEventBars(layout.eventBarStore);
     container.append(wrapper); // all bars at once
   }
 
@@ -140,13 +138,17 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     return this.calendar.element.querySelector<HTMLElement>('div[viewType="map"]');
   }
 
-  #listen(wrapper: HTMLElement): void {
+  /** On the view, which stays while its bars come and go. */
+  #listen(): void {
+    const { element, lifetime } = this.calendar;
+    const isOnBar = ({ target }: Event) =>
+      this.calendar.getViewMode() !== "MAP" && this.getEventWrapperEl()?.contains(target as Node);
     const gestures = {
-      tap: (event: PointerEvent) => this.onEventWrapperTap(event),
-      longpress: (event: PointerEvent) => this.onEventWrapperLongPress(event),
+      tap: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperTap(event),
+      longpress: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperLongPress(event),
     };
-    listenToGestures(wrapper, gestures, this.calendar.lifetime);
-    wrapper.addEventListener("keydown", (event) => this.#onKey(event));
+    listenToGestures(element, gestures, lifetime);
+    element.addEventListener("keydown", (event) => isOnBar(event) && this.#onKey(event), { signal: lifetime });
   }
 
   /** Enter opens, the menu key stands for a long press. */
