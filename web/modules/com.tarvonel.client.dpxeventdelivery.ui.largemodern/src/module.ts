@@ -3,12 +3,14 @@ import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { wear } from "#toolkit/theme/wear";
 import "./api/calendar-panel.ts";
+import appointments from "./appointments.css?inline";
+import "./eventview.ts";
 import "./homeview/home-view.ts";
 import homeview from "./homeview.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(homeview);
+    for (const css of [homeview, appointments]) wear(css);
   }
 }
 

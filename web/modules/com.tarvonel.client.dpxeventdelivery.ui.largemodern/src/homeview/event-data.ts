@@ -14,15 +14,16 @@ export function getCalendarData(model: DPXEventModel): CalendarEvent[] {
 
 function calendarEvent(row: EventRow, techSubject: string) {
   const { StartDateTime: start, EndDateTime: end } = row;
+  const server = serverTimes(row);
   return {
     id: row.Id,
     event_id: row.Id,
     priority: row.Priority ?? undefined,
     account: row.AccountName ?? undefined,
     start,
-    orignalStartDate: row.ServerStart ?? serverTime(start),
+    orignalStartDate: server.start,
     end,
-    orignalEndDate: row.ServerEnd ?? serverTime(end),
+    orignalEndDate: server.end,
     title: row.AccountName || row.WO_Name || "",
     subject: row.Subject || "",
     techSubject,
@@ -43,6 +44,14 @@ function calendarEvent(row: EventRow, techSubject: string) {
     duration: DatetimeUtil.getDurationBetween(start, end).asMinutes(),
     eventObject: row.EventType,
   } satisfies CalendarEvent;
+}
+
+/** Whole days begin and end with the user's. */
+export function serverTimes(row: EventRow): { start: string; end: string } {
+  return {
+    start: row.ServerStart ?? serverTime(row.StartDateTime),
+    end: row.ServerEnd ?? serverTime(row.EndDateTime),
+  };
 }
 
 function serverTime(userTime: string): string {

@@ -1,0 +1,2 @@
+export * from "./eventview/create-event-view.ts";
+export * from "./eventview/sections.ts";

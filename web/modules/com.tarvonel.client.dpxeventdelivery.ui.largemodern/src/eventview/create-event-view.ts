@@ -1,0 +1,177 @@
+import { Event } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery.ui.largemodern/src/editview/discard-question";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { NewEventAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { define, type Item } from "#toolkit/toolkit";
+import { type EventTimes, findErrors, findWarnings, mayBeStored } from "./event-checks.ts";
+import { type EventObject, findEventObject } from "./event-object.ts";
+import { EventInfoSection, EventTimeSection } from "./sections.ts";
+
+/** On this screen a technician plans an event: by itself, or for the record from which they came. */
+export class CreateEventView extends View {
+  readonly #logger = KLOR.getLoggingService().getLogger("dpxeventdelivery.ui.eventview");
+  #isBuilt = false;
+  /** A question or a complaint is on screen, or an event on its way. */
+  #isBusy = false;
+  #object!: EventObject;
+  #times!: EventTimeSection;
+  #texts!: EventInfoSection;
+
+  override get deliveryEngine(): DeliveryEngineImpl {
+    return this.getDeliveryEngine() as DeliveryEngineImpl;
+  }
+
+  /** The calendar is read again after each sync. What was typed stays, and a save keeps the screen covered. */
+  override __ready(): unknown {
+    if (this.#isBuilt) return undefined;
+    this.#isBuilt = true;
+    return super.__ready();
+  }
+
+  override async ready(): Promise<void> {
+    this.#showHeader();
+    const object = await findEventObject(this.deliveryEngine).catch((reason) => this.#logger.error(reason));
+    if (this.isDestroyed) return;
+    if (object) this.#build(object);
+    else void this.#leaveWithoutObject();
+  }
+
+  #showHeader(): void {
+    this.setViewInfo({
+      windowTitle: translate("TODO", "New Event"),
+      subTitle: escapeMarkup(String(this.getOption("KLOR_recordName") ?? "")),
+      leftHeader: this.getLeftButton(),
+      rightHeader: this.getRightButton(),
+      backText: null,
+      hideBackButton: true,
+      disableNavMenu: true,
+      hideContextMenu: true,
+    });
+  }
+
+  getLeftButton(): Item {
+    const text = translate("TAG0034", "Cancel");
+    return { xtype: "klor.button", itemId: "cancelButton", text, handler: () => void this.cancel() };
+  }
+
+  getRightButton(): Item {
+    const text = translate("TAG0078", "Save");
+    const handler = () => void this.save();
+    return { xtype: "klor.button", itemId: "saveButton", cls: "x-main-button", text, handler };
+  }
+
+  #build(object: EventObject): void {
+    this.#object = object;
+    const { subjectLength, descriptionLength } = object;
+    this.#times = EventTimeSection.create({ times: this.#proposeTimes() });
+    this.#texts = EventInfoSection.create({ subjectLength, descriptionLength });
+    this.add({ xtype: "klor.navcontainer", flex: 1, items: [this.#times, this.#texts] });
+  }
+
+  /** An hour from now, or from the time at which the calendar stands on another day. */
+  #proposeTimes(): EventTimes {
+    const shown = this.getOption("currentCalenderDateAndTime") as Date | undefined;
+    const today = DatetimeUtil.getCurrentDatetime(DatetimeUtil.getSaveFormat("datetime"));
+    const isOtherDay = shown && !DatetimeUtil.isSame(shown, today);
+    const start = isOtherDay ? DatetimeUtil.convertDatetimeForSave(shown) : DatetimeUtil.getCurrentDatetimeGMT();
+    return { start, end: DatetimeUtil.manipulateDatetime(start, "hours", 1) };
+  }
+
+  async #leaveWithoutObject(): Promise<void> {
+    await KLOR.Msg.confirm({
+      title: translate("TODO", "Error"),
+      text: translate("TODO", "Failed Object Describe. Please check Tarvonel configurations."),
+      buttons: ["OK"],
+    });
+    this.done();
+  }
+
+  override onShow(): void {
+    this.#logger.info("DPX Event View showing");
+    this.deliveryEngine.blockSyncPopUp();
+  }
+
+  override onHide(): void {
+    this.#logger.info("DPX Event View hiding");
+    this.deliveryEngine.allowSyncPopUp();
+  }
+
+  /** Stores the event, once nothing is wrong with it and the technician has agreed to what is unusual. */
+  save(): Promise<void> {
+    return this.#alone(async () => {
+      this.#logger.info("Performing Save action");
+      const times = this.#times.getTimes();
+      const { subject } = this.#texts.getTexts();
+      const errors = findErrors(times, this.#object.name);
+      if (!subject.trim()) errors.push(translate("TODO", "Subject is required field."));
+      const warnings = findWarnings(times, this.deliveryEngine.getDataModel());
+      if (await mayBeStored(errors, warnings)) await this.confirmValidationWarning();
+    });
+  }
+
+  /** Goes back to the calendar only with an event that is stored: nobody types it twice. */
+  async confirmValidationWarning(): Promise<void> {
+    this.blockApplication();
+    const answer = await withFallback(this.#store(), (reason) => ({ error: String(reason), recordId: undefined }));
+    this.unblockApplication();
+    if (answer.recordId) {
+      this.#addToRecents(answer);
+      this.done({ refreshEvents: true });
+      return;
+    }
+    const text = escapeMarkup(answer.error ?? "");
+    this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
+  }
+
+  #store() {
+    const { start: startDateTime, end: endDateTime } = this.#times.getTimes();
+    return request(this.deliveryEngine, "DPXEVENTDELIVERY.SAVE_NEW_EVENT", {
+      type: "create",
+      objectName: this.#object.name,
+      startDateTime,
+      endDateTime,
+      ...this.#texts.getTexts(),
+      whatId: String(this.getOption("KLOR_recordId") ?? ""),
+    });
+  }
+
+  #addToRecents({ recordId, objectName }: NewEventAnswer & { recordId: string }): void {
+    const lastAccessed = DatetimeUtil.getCurrentDatetimeGMT();
+    const nameField = MetaData.getNameField(objectName);
+    const request = { recordId, objectName, lastAccessed, nameField, type: "CREATE" };
+    const responder = { result: () => {}, fault: () => {} };
+    this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+  }
+
+  cancel(): Promise<void> {
+    return this.#alone(async () => {
+      this.#logger.info("Performing Cancel action");
+      if ((await confirmCancel()) === "DISCARD") this.done();
+    });
+  }
+
+  override handleHardwareBack(): boolean {
+    void this.cancel();
+    return true;
+  }
+
+  /** A second tap does nothing until the first is answered; neither does one before the fields are there. */
+  async #alone(work: () => Promise<void>): Promise<void> {
+    if (this.#isBusy || this.isApplicationBlocked()) return;
+    this.#isBusy = true;
+    try {
+      await work();
+    } finally {
+      this.#isBusy = false;
+    }
+  }
+}
+
+const eventview = "com.tarvonel.client.dpxeventdelivery.ui.largemodern.eventview";
+define(`${eventview}.CreateEventView`, "dpx.event.createeventview", CreateEventView);

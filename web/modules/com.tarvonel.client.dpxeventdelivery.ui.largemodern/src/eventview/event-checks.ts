@@ -1,0 +1,58 @@
+/** What must be right about an event before it is stored, and what is worth a question. */
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { serverTimes } from "../homeview/event-data.ts";
+
+/** In server time, as records store it. Such texts compare like the times. */
+export interface EventTimes {
+  start: string;
+  end: string;
+}
+
+/** Days that the CRM allows its own events. */
+const LONGEST_CRM_EVENT = 14;
+/** Days whose minutes the package's field for the length still holds. */
+const LONGEST_PACKAGE_EVENT = 69_000;
+
+/** Times that are missing, the wrong way round, or too far apart for the object. */
+export function findErrors({ start, end }: Partial<EventTimes>, objectName: string): string[] {
+  if (!start || !end) {
+    return [
+      ...(start ? [] : [translate("TODO", "Start datetime is required field.")]),
+      ...(end ? [] : [translate("TODO", "End datetime is required field.")]),
+    ];
+  }
+  if (start >= end) return [translate("TODO", "End time cannot be before start time.")];
+  const days = DatetimeUtil.getDurationBetween(start, end).asDays();
+  if (objectName === "Event") {
+    return days > LONGEST_CRM_EVENT ? [translate("TODO", "Event cannot be longer than 14 days.")] : [];
+  }
+  const tooLong = translate("TODO", "Tarvonel Event cannot be longer than 69,000 days.");
+  return days > LONGEST_PACKAGE_EVENT ? [tooLong] : [];
+}
+
+/** The event itself, when it is there already, is in nobody's way. */
+export function findWarnings({ start, end }: EventTimes, calendar: DPXEventModel, eventId?: string): string[] {
+  const isPast = start < DatetimeUtil.getCurrentDatetimeGMT("YYYY-MM-DD HH:mm");
+  const isTaken = calendar.__eventData.some((event) => {
+    const other = serverTimes(event);
+    return event.Id !== eventId && start <= other.end && end >= other.start;
+  });
+  return [
+    ...(isPast ? [translate("TODO", "You selected a time in the past.")] : []),
+    ...(isTaken ? [translate("TODO", "This will overlap with an existing event.")] : []),
+  ];
+}
+
+/** Tells the technician what is wrong, or asks about what may be. True when the event can be stored. */
+export async function mayBeStored(errors: string[], warnings: string[]): Promise<boolean> {
+  if (errors.length > 0) {
+    await KLOR.Msg.alert({ text: errors.join("<BR>") });
+    return false;
+  }
+  if (warnings.length === 0) return true;
+  const question = translate("TODO", "Are you sure you want to do this?");
+  return (await KLOR.Msg.confirm({ text: [...warnings, question].join("<BR>") })) === "YES";
+}

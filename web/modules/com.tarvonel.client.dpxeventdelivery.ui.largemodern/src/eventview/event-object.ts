@@ -1,0 +1,29 @@
+/** Which of the two objects new events belong to, and how much their texts hold there. */
+import { packageName, withFallback } from "#lib/utils";
+import { type Engine, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+
+export interface EventObject {
+  name: string;
+  subjectLength?: number;
+  descriptionLength?: number;
+}
+
+/** The org's choice between the CRM's events and the package's own. */
+const SETTING = "GLOB001_GBL025";
+
+/** Fails when the device doesn't know the object. */
+export async function findEventObject(engine: Engine): Promise<EventObject> {
+  const ask = { settingIds: [SETTING] };
+  const settings = await withFallback(request(engine, "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS", ask), () => []);
+  const setting = settings.find(({ setting_id }) => setting_id === SETTING);
+  return !setting || setting.value === "Salesforce Event"
+    ? describe("Event", "Subject", "Description")
+    : describe(packageName("KLOR_Event__c"), "Name", packageName("Description__c"));
+}
+
+async function describe(name: string, subject: string, description: string): Promise<EventObject> {
+  const { fields } = await MetaData.describeObject({ objectName: name });
+  const lengthOf = (field: string) => Number(fields.find((each) => each.name === field)?.["length"]) || undefined;
+  return { name, subjectLength: lengthOf(subject), descriptionLength: lengthOf(description) };
+}

@@ -1,0 +1,79 @@
+/** The two sections on which a new event is written down. */
+
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define, type Field, type ItemSettings, type PanelOptions } from "#toolkit/toolkit";
+import type { EventTimes } from "./event-checks.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpxevent.eventtimesection": typeof EventTimeSection;
+    "dpxevent.eventinfosection": typeof EventInfoSection;
+  }
+}
+
+export interface TimeSectionOptions extends PanelOptions {
+  times?: EventTimes;
+}
+
+export class EventTimeSection extends KLORPanel<TimeSectionOptions> {
+  protected override prepare({ times, ...others }: TimeSectionOptions): TimeSectionOptions {
+    const field = (itemId: string, label: string, value?: string) => ({
+      ...editor("klor.field.datetime", itemId, label),
+      width: "50%",
+      required: true,
+      value,
+    });
+    const fields = [
+      field("startDateTime", "Start Date and Time", times?.start),
+      field("endDateTime", "End Date and Time", times?.end),
+    ];
+    return { ...others, ...section("Times", fields) };
+  }
+
+  /** A time is empty when its field is. */
+  getTimes(): EventTimes {
+    return { start: readField(this, "startDateTime"), end: readField(this, "endDateTime") };
+  }
+}
+
+export interface InfoSectionOptions extends PanelOptions {
+  /** None where the object's description doesn't know the field. */
+  subjectLength?: number;
+  descriptionLength?: number;
+}
+
+export class EventInfoSection extends KLORPanel<InfoSectionOptions> {
+  protected override prepare(settings: InfoSectionOptions): InfoSectionOptions {
+    const { subjectLength, descriptionLength, ...others } = settings;
+    const field = { width: "100%", enableBarcode: false };
+    const subject = { ...editor("klor.field.text", "subject", "Subject"), ...field, required: true };
+    const description = { ...editor("klor.field.textarea", "description", "Description"), ...field };
+    const fields = [
+      { ...subject, maxLength: subjectLength },
+      { ...description, maxLength: descriptionLength },
+    ];
+    return { ...others, cls: "dpxevent-new", ...section("Information", fields) };
+  }
+
+  getTexts(): { subject: string; description: string } {
+    return { subject: readField(this, "subject"), description: readField(this, "description") };
+  }
+}
+
+function section(title: string, items: ItemSettings[]) {
+  const fieldSet = { xtype: "klor.fieldset", cls: "dpx-delivery-fieldset", width: "100%", labelAlign: "top", items };
+  return { title: translate("TODO", title), items: [fieldSet] };
+}
+
+function editor(xtype: string, itemId: string, label: string): ItemSettings {
+  return { xtype, itemId, label: translate("TODO", label), clearIcon: false };
+}
+
+function readField(section: KLORPanel, itemId: string): string {
+  return String(section.down<Field>(`#${itemId}`)!.getValue() ?? "");
+}
+
+const eventview = "com.tarvonel.client.dpxeventdelivery.ui.largemodern.eventview";
+define(`${eventview}.EventTimeSection`, "dpxevent.eventtimesection", EventTimeSection);
+define(`${eventview}.EventInfoSection`, "dpxevent.eventinfosection", EventInfoSection);

@@ -1,0 +1,142 @@
+import { escapeMarkup, KLOR, type Outcome, withFallback } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import type {
+  CalendarEvent,
+  CalendarEventRecord,
+} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { Component, Container, Field, Item } from "#toolkit/toolkit";
+import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";
+
+/** The calendar over which an event is edited. */
+export interface EditedCalendar extends View {
+  readonly deliveryEngine: DeliveryEngineImpl;
+  __selectedEvent?: CalendarEventRecord;
+  /** The dialog, as long as it is open. */
+  dialog?: Component;
+  /** Reads all events again. */
+  onUpdateDateCompleted(): void;
+}
+
+/** The times to begin with, in server time. */
+export type ProposedTimes = Pick<CalendarEvent, "orignalStartDate" | "orignalEndDate">;
+
+/**
+ * Lets the technician give an event other times, or delete it. Resolves when the dialog has closed. A bar that was dragged goes
+ * back when they cancel. The warning is markup.
+ */
+export function editEvent(
+  view: EditedCalendar,
+  event: CalendarEventRecord,
+  times?: ProposedTimes | null,
+  bar?: { undoMove(): void } | null,
+  warning?: string | null,
+): Promise<void> {
+  const { deliveryEngine } = view;
+  const stored = event.raw as unknown as CalendarEvent;
+
+  const cancel = () => {
+    bar?.undoMove();
+    close();
+  };
+  const close = () => {
+    dialog.hide();
+    dialog.destroy();
+  };
+  const save = async () => {
+    const startDate = readField(dialog, "newStartDate");
+    const endDate = readField(dialog, "newEndDate");
+    if (!(await isAccepted(view, stored, startDate, endDate)) || dialog.isDestroyed) return;
+    const recordId = stored.event_id!;
+    const move = request(deliveryEngine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", { recordId, startDate, endDate });
+    void showOutcome(view, move);
+    close();
+  };
+  const remove = () => {
+    close();
+    void deleteEvent(view, stored);
+  };
+
+  view.__selectedEvent = event;
+  deliveryEngine.blockSyncPopUp();
+  const content = {
+    xtype: "klor.verticalpanel",
+    cls: "dpxevent-edit-dialog",
+    halign: "full",
+    items: [
+      header(cancel, () => void save()),
+      { xtype: "klor.label", cls: "x-notice", text: warning ?? "", hidden: !warning },
+      timeField("newStartDate", "Start", times?.orignalStartDate ?? stored.orignalStartDate),
+      timeField("newEndDate", "End", times?.orignalEndDate ?? stored.orignalEndDate),
+      ...(stored.what_id ? [] : [deleteButton(remove)]),
+    ],
+  } as Item;
+  const dialog = KLOR.showDialog(content, { width: 480, height: "auto", maskTapHandler: cancel });
+  view.dialog = dialog;
+  view.on("destroy", close); // a sync may take the whole app away
+
+  return new Promise((resolve) =>
+    dialog.on("destroy", () => {
+      view.un("destroy", close);
+      view.dialog = undefined;
+      deliveryEngine.allowSyncPopUp();
+      resolve();
+    }),
+  );
+}
+
+function isAccepted(view: EditedCalendar, event: CalendarEvent, start: string, end: string): Promise<boolean> {
+  const errors = findErrors({ start, end }, event.eventObject || "Event");
+  const warnings = findWarnings({ start, end }, view.deliveryEngine.getDataModel(), event.event_id);
+  return mayBeStored(errors, warnings);
+}
+
+async function deleteEvent(view: EditedCalendar, { event_id }: CalendarEvent): Promise<void> {
+  const ui = "klor-button-square";
+  const answer = await KLOR.Msg.confirm({
+    text: translate("TODO", "Are you sure you want to delete this appointment? This cannot be undone."),
+    buttons: [
+      { itemId: "CANCEL", text: translate("TODO", "Cancel"), ui },
+      { itemId: "DELETE", text: translate("TODO", "Delete"), ui, cls: "x-danger-button" },
+    ],
+  });
+  if (answer !== "DELETE") return;
+  await showOutcome(view, request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: event_id! }));
+}
+
+/** Whether it went well or not, the calendar then shows what is stored. */
+async function showOutcome(view: EditedCalendar, change: Outcome<EventFailure | undefined>): Promise<void> {
+  view.blockApplication();
+  const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
+  if (failure) {
+    view.application.showMessage({ type: "ERROR", text: escapeMarkup(failure.error), buttons: ["OK"] });
+  }
+  if (view.isDestroyed) return;
+  view.onUpdateDateCompleted();
+  view.unblockApplication();
+}
+
+function header(cancel: () => void, save: () => void): Item {
+  return {
+    xtype: "klor.headerbar",
+    leftItem: { xtype: "klor.button", text: translate("TODO", "Cancel"), handler: cancel },
+    centerItem: translate("TODO", "Select New Start/End Times"),
+    rightItem: { xtype: "klor.button", cls: "x-main-button", text: translate("TODO", "Save"), handler: save },
+  } as Item;
+}
+
+function timeField(itemId: string, label: string, value?: string): Item {
+  return { xtype: "klor.field.datetime", itemId, label: translate("TODO", label), labelAlign: "top", value } as Item;
+}
+
+function deleteButton(handler: () => void): Item {
+  const text = translate("TODO", "Delete Event");
+  return { xtype: "klor.button", cls: "x-danger-button", iconCls: "icon-trashcan", text, handler } as Item;
+}
+
+function readField(dialog: Container, itemId: string): string {
+  return String(dialog.down<Field>(`#${itemId}`)!.getValue() ?? "");
+}
