@@ -8,15 +8,13 @@ import type {
   CalendarEvent,
   CalendarEventRecord,
 } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
-import type { Component, Container, Field, Item } from "#toolkit/toolkit";
+import type { Container, Field, Item } from "#toolkit/toolkit";
 import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";
 
 /** The calendar over which an event is edited. */
 export interface EditedCalendar extends View {
   readonly deliveryEngine: DeliveryEngineImpl;
   __selectedEvent?: CalendarEventRecord;
-  /** The dialog, as long as it is open. */
-  dialog?: Component;
   /** Reads all events again. */
   onUpdateDateCompleted(): void;
 }
@@ -75,13 +73,11 @@ export function editEvent(
     ],
   } as Item;
   const dialog = KLOR.showDialog(content, { width: 480, height: "auto", maskTapHandler: cancel });
-  view.dialog = dialog;
   view.on("destroy", close); // a sync may take the whole app away
 
   return new Promise((resolve) =>
     dialog.on("destroy", () => {
       view.un("destroy", close);
-      view.dialog = undefined;
       deliveryEngine.allowSyncPopUp();
       resolve();
     }),
