@@ -14,8 +14,9 @@ import type {
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type ButtonSet, byItemId, define } from "#toolkit/toolkit";
 import { CalendarCard, type CardMode } from "./calendar-card.ts";
+import { editEvent } from "./edit-dialog.ts";
 import { getCalendarData } from "./event-data.ts";
-import { type AskForTimes, type DraggedBar, type EventTimes, Rescheduling } from "./rescheduling.ts";
+import { type AskForTimes, Rescheduling } from "./rescheduling.ts";
 
 /** In the order of the cards and of the buttons that lead to them. */
 const MODES: CardMode[] = ["day", "week", "month"];
@@ -45,14 +46,7 @@ export class HomeView extends View {
   __state: "" | "show" | "edit" | "create" = "";
   /** A tap is being answered; others wait. */
   __editTapped = false;
-  /** Asks for other times of an event, or whether to delete it. Without this, events stay where they are. */
-  __handleEditDialog?(
-    view: HomeView,
-    event: CalendarEventRecord,
-    times?: EventTimes,
-    bar?: DraggedBar,
-    warning?: string,
-  ): Promise<void>;
+  readonly __handleEditDialog = editEvent;
   #rescheduling: Rescheduling[] = [];
   readonly #picker = {
     xtype: "klor.buttonset",
@@ -150,10 +144,8 @@ export class HomeView extends View {
     for (const { carousel } of [day, week]) {
       carousel.on("eventtap", (event: CalendarEventRecord, tap: Event) => void this.#answerTap(event, tap));
     }
-    if (this.__handleEditDialog) {
-      const ask: AskForTimes = async (...question) => this.__handleEditDialog?.(this, ...question);
-      this.#rescheduling = [day, week].map(({ carousel }) => new Rescheduling(carousel, ask));
-    } else day.carousel.on("eventdragstart", (_event, bar: DraggedBar) => bar.disable());
+    const ask: AskForTimes = (...question) => this.__handleEditDialog(this, ...question);
+    this.#rescheduling = [day, week].map(({ carousel }) => new Rescheduling(carousel, ask));
   }
 
   #isShown(card: CalendarCard): boolean {
@@ -196,7 +188,7 @@ export class HomeView extends View {
     this.__editTapped = true;
     this.__selectedEvent = event;
     try {
-      if (Rescheduling.isMeantBy(tap)) await this.__handleEditDialog?.(this, event);
+      if (Rescheduling.isMeantBy(tap)) await this.__handleEditDialog(this, event);
       else await this.__showRecord(event.raw as unknown as CalendarEvent);
     } finally {
       this.__editTapped = false;
