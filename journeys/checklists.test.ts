@@ -17,6 +17,15 @@ beforeAll(async () => {
   await tablet.start();
   await tablet.signIn();
   await tablet.isFilled();
+  await openChecklists();
+});
+afterAll(async () => {
+  await tablet.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+async function openChecklists(): Promise<void> {
   page = tablet.page;
   await page.evaluate(
     (key) =>
@@ -25,12 +34,7 @@ beforeAll(async () => {
   );
   await tap("Actions");
   await tap("Checklists");
-});
-afterAll(async () => {
-  await tablet.throwAway();
-  await browser.close();
-  await org.stop();
-});
+}
 
 function tap(name: string): Promise<void> {
   return page.getByRole("button", { name, exact: true }).tap();
@@ -127,6 +131,34 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   await tap("Submit");
   await expect.poll(() => row("Van stock").innerText()).toContain("3 Complete");
   expect(await stored()).toHaveLength(before + 1);
+});
+
+it("still has the answers of an open page after a power cut, until they are discarded", async () => {
+  const missing = () => page.getByLabel("What is missing?", { exact: true });
+  const start = () => row("Van stock").getByRole("button", { name: "Start New" }).tap();
+  const isKept = async () => {
+    const query = "SELECT value FROM ClientCache WHERE key LIKE 'CHECKLIST_ANSWERS.%'";
+    return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+  };
+  await start();
+  await missing().tap();
+  await page.getByRole("option", { name: "Oil" }).tap();
+  await tap("Apply");
+  await expect.poll(isKept).toHaveLength(1);
+
+  await tablet.stop();
+  await tablet.start();
+  await tablet.isFilled();
+  await openChecklists();
+  await start();
+  await expect.poll(() => missing().inputValue()).toBe("Oil");
+  await page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await tap("Discard Changes");
+  await start();
+  await missing().tap({ trial: true });
+  expect(await missing().inputValue()).toBe("");
+  await tap("Checklists");
+  await tap("Discard Changes");
 });
 
 it("lets finished checklists be read, and nothing else", async () => {

@@ -1,10 +1,17 @@
+import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
-import type { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type {
+  DPXChecklistPageMetaModel,
+  DPXPageMetaModel,
+  DPXPageModel,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { define, type Item } from "#toolkit/toolkit";
 import type { SaveParameters } from "../api/hosts.ts";
 import { EditView } from "../editview/edit-view.ts";
+import { AnswerDraft } from "./answer-draft.ts";
 import { CheckListSections } from "./checklist-sections.ts";
 import { SectionBar } from "./section-bar.ts";
 
@@ -13,6 +20,9 @@ type SaveInfo = PageSave["additionalInfo"];
 /** Answers a checklist, section by section. Each step is saved, so that it can be left and taken up again at any time. */
 export class CheckListEditView extends EditView {
   #sections!: CheckListSections;
+  #draft!: AnswerDraft;
+  /** What was answered before the device went off, until it is shown. */
+  #unsaved?: Record<string, unknown>;
 
   protected override getLeftButton(): Item {
     const text = this.application.getRoot()!._getPriorStateBackText() || translate("TODO", "Back");
@@ -35,6 +45,45 @@ export class CheckListEditView extends EditView {
   #turn(step: 1 | -1): void {
     this.#sections.setActiveItem(this.#sections.getActiveIndex() + step);
     if (!this.pageModel.isDisplayOnly) this.quickSave();
+  }
+
+  // Answers that aren't saved yet
+
+  override async ready(): Promise<void> {
+    await super.ready();
+    if (this.pageModel.isDisplayOnly) return;
+    this.#draft = new AnswerDraft(this.deliveryEngine);
+    this.#unsaved = await this.#draft.read();
+    this.element.addEventListener("input", () => this.watchInput(), { signal: this.lifetime });
+  }
+
+  override onDataUpdated(event: Event<DPXPageModel>): void {
+    super.onDataUpdated(event);
+    if (!this.#unsaved) return;
+    const page = event.data!;
+    for (const [question, answer] of Object.entries(this.#unsaved)) page.setReferenceValueToPath(question, answer);
+    this.#unsaved = undefined;
+    page.noteChange();
+    page.executeBinding();
+  }
+
+  protected override watchInput(): void {
+    if (this.pageModel.isDisplayOnly) return;
+    this.#draft.write(() => {
+      if (this.isDestroyed || this.isSaving || !this.dataModel?.hasUnsavedInput()) return undefined;
+      this.deliveryEngine.saveToModel(false);
+      return (this.pageModel as DPXChecklistPageMetaModel).getQuestionData(this.dataModel.getData()!.getRawValues());
+    });
+  }
+
+  override onSaveTargetRecordComplete(state: SaveState, parameters?: SaveParameters): Promise<void> {
+    if (!state.error) this.#draft.forget();
+    return super.onSaveTargetRecordComplete(state, parameters);
+  }
+
+  override onQuickSaveTargetRecordComplete(state: SaveState): Promise<void> {
+    if (!state.error) this.#draft.forget();
+    return super.onQuickSaveTargetRecordComplete(state);
   }
 
   // Saving
@@ -88,6 +137,7 @@ export class CheckListEditView extends EditView {
       ],
     });
     if (answer === "SAVE") this.#saveAndLeave();
+    if (answer === "DISCARD") this.#draft.forget();
     return answer;
   }
 

@@ -110,11 +110,12 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     this.followSaves();
     // lists and dialogs give the keyboard back when something has been chosen there
     for (const event of ["change", "focusin"]) {
-      this.element.addEventListener(event, () => this.#watchInput(), { signal: this.lifetime });
+      this.element.addEventListener(event, () => this.watchInput(), { signal: this.lifetime });
     }
   }
 
-  #watchInput(): void {
+  /** Sees to it that the technician doesn't lose input without knowing. */
+  protected watchInput(): void {
     if (!this.dataModel?.hasUnsavedInput()) return;
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
     noteUnsavedWork(this, `${processTitle} ${this.#recordName}`.trim());
