@@ -2,15 +2,15 @@ import type { CalendarEventRecord } from "./event-record.ts";
 
 /** An event that a finger has taken up. Those who hear of the drag may refuse it by `disable`, and put the bar back later. */
 export class DraggableEvent {
-  #isEnabled = true;
-  /** Where the bar stood, as long as it can go back there. */
-  #oldTop?: number;
+  /** Where the event stands until it is saved, in pixels from the beginning of the day. */
+  oldTop: number;
+  #isDisabled = false;
 
   constructor(
-    readonly element: HTMLElement,
-    readonly eventRecord: CalendarEventRecord,
+    private element: HTMLElement,
+    public eventRecord: CalendarEventRecord,
   ) {
-    this.#oldTop = this.top;
+    this.oldTop = this.top;
   }
 
   getElement(): HTMLElement {
@@ -18,14 +18,13 @@ export class DraggableEvent {
   }
 
   isDisabled(): boolean {
-    return !this.#isEnabled;
+    return this.#isDisabled;
   }
 
   disable(): void {
-    this.#isEnabled = false;
+    this.#isDisabled = true;
   }
 
-  /** Pixels from the beginning of the day. */
   get top(): number {
     return Number.parseFloat(this.element.style.top);
   }
@@ -34,12 +33,16 @@ export class DraggableEvent {
     this.element.style.top = `${top}px`;
   }
 
-  get oldTop(): number {
-    return this.#oldTop ?? this.top;
-  }
-
   undoMove(): void {
     this.top = this.oldTop;
-    this.#oldTop = undefined;
+  }
+
+  /** The same event, drawn anew: its bar takes the place of the old one. */
+  renew(element: HTMLElement, record: CalendarEventRecord): void {
+    const { top } = this;
+    this.element = element;
+    this.eventRecord = record;
+    this.oldTop = this.top;
+    this.top = top;
   }
 }

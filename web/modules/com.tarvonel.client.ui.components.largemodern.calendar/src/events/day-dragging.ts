@@ -3,6 +3,7 @@ import type { CalendarCarousel } from "../carousel.ts";
 import { SLOT_HEIGHT, SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
 import type { CalendarGridView } from "../view.ts";
 import { DraggableEvent } from "./day-draggable.ts";
+import type { CalendarEventRecord } from "./event-record.ts";
 
 /** Milliseconds after a long press in which a drag can begin. */
 const PATIENCE = 2000;
@@ -24,17 +25,20 @@ export class DayDragging {
   #giveUp?: ReturnType<typeof setTimeout>;
   #frame = 0;
   #framesAtEdge = 0;
+  #isMoving = false;
   /** How far the finger has gone, and where on the page it is. */
   #way = 0;
   #finger = 0;
-  #scrolledAtStart = 0;
+  /** Where the bar was when the finger began, as seen on the screen. */
+  #start = 0;
 
   constructor(private readonly view: CalendarGridView) {
     view.lifetime.addEventListener("abort", () => this.#letGo());
   }
 
-  /** Hears the bars of a wrapper. */
+  /** Hears the bars of a wrapper. When new data arrive in the middle of a drag, it goes on with the new bar. */
   listen(wrapper: HTMLElement): void {
+    if (this.#taken) this.#renew(this.#taken, wrapper);
     wrapper.style.touchAction = "auto"; // other fingers scroll the day and swipe to the next one
     const gestures = {
       longpress: (event: PointerEvent) => this.#takeUp(event),
@@ -45,6 +49,23 @@ export class DayDragging {
     listenToGestures(wrapper, gestures, this.view.lifetime);
   }
 
+  #renew(taken: DraggableEvent, wrapper: HTMLElement): void {
+    const { internalId, data } = taken.eventRecord;
+    for (const bar of wrapper.querySelectorAll<HTMLElement>("[eventID]")) {
+      const record = this.#recordOf(bar);
+      const isSame = record?.internalId === internalId || (data["id"] && record?.data["id"] === data["id"]);
+      if (!record || !isSame) continue;
+      taken.renew(bar, record);
+      this.#mark(taken);
+      return;
+    }
+    this.#letGo(); // the event has gone
+  }
+
+  #recordOf(bar: HTMLElement | null): CalendarEventRecord | undefined {
+    return this.view.eventsPlugin?.getEventRecord(bar?.getAttribute("eventID"));
+  }
+
   #barAt(event: PointerEvent): HTMLElement | null {
     return (event.target as HTMLElement).closest<HTMLElement>("[eventID]");
   }
@@ -52,37 +73,41 @@ export class DayDragging {
   #takeUp(event: PointerEvent): void {
     this.#letGo();
     const bar = this.#barAt(event);
-    const record = this.view.eventsPlugin?.getEventRecord(bar?.getAttribute("eventID"));
+    const record = this.#recordOf(bar);
     if (!bar || !record) return;
     this.#taken = new DraggableEvent(bar, record);
     this.#carousel = this.view.parent as unknown as CalendarCarousel;
     this.#carousel.eventDragEnabled = true;
-    bar.style.touchAction = "none"; // a second touch can drag it, too
+    this.#mark(this.#taken);
     this.#giveUp = setTimeout(() => this.#letGo(), PATIENCE);
   }
 
   #letGo(): void {
     clearTimeout(this.#giveUp);
     cancelAnimationFrame(this.#frame);
+    this.#isMoving = false;
     if (this.#carousel) this.#carousel.eventDragEnabled = false;
-    if (this.#taken) {
-      this.#taken.element.style.touchAction = "";
-      this.#taken.element.classList.remove("event-bar-dragged");
-    }
+    this.#taken?.getElement().classList.remove("event-bar-taken", "event-bar-dragged");
     this.#taken = undefined;
+  }
+
+  #mark(taken: DraggableEvent): void {
+    taken.getElement().classList.add("event-bar-taken");
+    taken.getElement().classList.toggle("event-bar-dragged", this.#isMoving);
   }
 
   #begin(event: PointerEvent): boolean {
     const taken = this.#taken;
-    if (!taken || this.#barAt(event) !== taken.element) return false;
+    if (!taken || this.#barAt(event) !== taken.getElement()) return false;
     this.view.fire("eventdragstart", taken.eventRecord, taken);
     if (taken.isDisabled()) {
       this.#letGo();
       return false;
     }
     clearTimeout(this.#giveUp);
-    taken.element.classList.add("event-bar-dragged");
-    this.#scrolledAtStart = this.#scrolled;
+    this.#isMoving = true;
+    this.#mark(taken);
+    this.#start = taken.top - this.#scrolled;
     this.#framesAtEdge = 0;
     this.#frame = requestAnimationFrame(() => this.#scrollAtEdge());
     return true;
@@ -93,6 +118,7 @@ export class DayDragging {
   }
 
   #follow(move: Move, event: PointerEvent): void {
+    this.view.element.setPointerCapture(event.pointerId); // the bar may be drawn anew, and nobody hears of the finger then
     this.#way = move.y;
     this.#finger = event.clientY;
     this.#place();
@@ -102,8 +128,8 @@ export class DayDragging {
   #place(): void {
     const taken = this.#taken;
     if (!taken) return;
-    const top = taken.oldTop + this.#way + this.#scrolled - this.#scrolledAtStart;
-    const lowest = DAY_HEIGHT - Number.parseFloat(taken.element.style.height);
+    const top = this.#start + this.#way + this.#scrolled;
+    const lowest = DAY_HEIGHT - Number.parseFloat(taken.getElement().style.height);
     taken.top = Math.max(0, Math.min(top, lowest));
   }
 

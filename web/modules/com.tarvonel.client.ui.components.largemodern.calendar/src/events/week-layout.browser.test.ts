@@ -1,0 +1,104 @@
+import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { cdp } from "vitest/browser";
+import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
+import type { CalendarEvent } from "./event-record.ts";
+
+beforeAll(prepareCalendar);
+afterEach(async () => {
+  clearScreen();
+  await cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId: "" } as never);
+});
+
+interface Bar {
+  title: string;
+  /** What the hours beside the bar say where it begins and ends. */
+  from: number;
+  to: number;
+  box: DOMRect;
+}
+
+/** What the technician sees of the days around a date. */
+async function look(date: Date, viewMode: "day" | "week", events: CalendarEvent[], maxWeekDays = 7): Promise<Bar[]> {
+  const calendar = showCalendar(events, { viewMode, maxWeekDays });
+  const view = calendar.setDate(date);
+  await vi.waitFor(() => expect(view.rendered).toBe(true));
+  const grid = view.element.querySelector(".calendar-times")!.getBoundingClientRect();
+  return [...view.element.querySelectorAll<HTMLElement>("[eventID]")].map((bar) => {
+    const box = bar.getBoundingClientRect();
+    return { title: bar.textContent!, from: (box.top - grid.top) / 100, to: (box.bottom - grid.top) / 100, box };
+  });
+}
+
+const time = (minutes: number) =>
+  [Math.floor(minutes / 60), minutes % 60, 0].map((part) => String(part).padStart(2, "0")).join(":");
+
+it.each([
+  ["day", 40],
+  ["week", 200],
+] as const)("shows on a %s each of %d events, at its time and beside all others", async (viewMode, count) => {
+  const days = viewMode === "day" ? 1 : 7;
+  const events = Array.from({ length: count }, (_, index) => {
+    const day = `2026-06-${14 + (index % days)}`;
+    const [start, length] = [(index * 397) % 1380, 5 + ((index * 31) % 180)];
+    return {
+      title: String(start),
+      start: `${day} ${time(start)}`,
+      end: `${day} ${time(Math.min(start + length, 1439))}`,
+    };
+  });
+  const bars = await look(new Date(2026, 5, 14), viewMode, events);
+  expect(bars).toHaveLength(count);
+  for (const { title, from, box } of bars) {
+    expect(from * 60).toBeCloseTo(Number(title), 0);
+    expect(Math.min(box.width, box.height)).toBeGreaterThan(4);
+    const covering = bars.filter(
+      (other) =>
+        other.box !== box &&
+        Math.min(other.box.right, box.right) - Math.max(other.box.left, box.left) > 0.1 &&
+        Math.min(other.box.bottom, box.bottom) - Math.max(other.box.top, box.top) > 0.1,
+    );
+    expect(covering).toEqual([]);
+  }
+});
+
+it.each([
+  ["up to midnight", "UTC", "2026-03-29 22:00:00", "2026-03-30 00:00:00", [22, 24]],
+  ["of a few minutes", "UTC", "2026-03-29 10:15:00", "2026-03-29 10:20:00", [10.25, 10.75]],
+  [
+    "at an hour that the device's clock skips",
+    "Europe/Berlin",
+    "2026-03-29 02:30:00",
+    "2026-03-29 03:30:00",
+    [2.5, 3.5],
+  ],
+  ["over an hour that it skips", "Europe/Berlin", "2026-03-29 01:00:00", "2026-03-29 05:00:00", [1, 5]],
+  ["after an hour that it has twice", "Europe/Berlin", "2026-10-25 08:00:00", "2026-10-25 09:00:00", [8, 9]],
+])("shows an event %s on its day alone", async (_, timezoneId, start, end, expected) => {
+  await cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
+  const day = new Date(`${start.slice(0, 10)}T12:00`);
+  const next = new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1);
+  const [bars, barsOfNextDay] = [await look(day, "day", [{ start, end }]), await look(next, "day", [{ start, end }])];
+  expect([bars.map(({ from, to }) => [from, to]), barsOfNextDay]).toEqual([[expected], []]);
+});
+
+it("puts events under their days, also from Monday to Friday", async () => {
+  const events = [15, 17, 17, 20].map((day) => ({ start: `2026-06-${day} 08:00:00`, end: `2026-06-${day} 09:00:00` }));
+  const week = await look(new Date(2026, 5, 16), "week", events);
+  const day = week[0]!.box.width + 1;
+  const columns = (bars: Bar[], width: number) =>
+    bars.map(({ box }) => [(box.left - 50) / width, (box.width + 1) / width].map((part) => Number(part.toFixed(2))));
+  expect(columns(week, day)).toEqual([
+    [1, 1],
+    [3, 0.5],
+    [3.5, 0.5],
+    [6, 1],
+  ]);
+  clearScreen();
+  const workdays = await look(new Date(2026, 5, 16), "week", events, 5);
+  expect(columns(workdays, (day * 7) / 5)).toEqual([
+    [0, 1],
+    [2, 0.5],
+    [2.5, 0.5],
+  ]);
+});
