@@ -47,10 +47,10 @@ function priorityOf({ priority }: Partial<CalendarEvent>): Priority {
 
 function drawWords(event: Partial<CalendarEvent>): TemplateResult {
   const { multiDayEvent, multiDayEventIndex, techSubject } = event;
-  const day = `${translate("IPAD006_TAG232", "Day")} ${multiDayEventIndex}`;
-  return html`${multiDayEvent ? html`<div class="dpxevent-day-indicator">${day}</div>` : nothing}${
-    techSubject ? html`<div class="dpxevent-techSubject">${techSubject}</div>` : drawLines(event)
-  }`;
+  const drawDay = () =>
+    html`<div class="dpxevent-day-indicator">${translate("IPAD006_TAG232", "Day")} ${multiDayEventIndex}</div>`;
+  const words = techSubject ? html`<div class="dpxevent-techSubject">${techSubject}</div>` : drawLines(event);
+  return html`${multiDayEvent ? drawDay() : nothing}${words}`;
 }
 
 /** Who and where; what is to be done, where one of them isn't known. */

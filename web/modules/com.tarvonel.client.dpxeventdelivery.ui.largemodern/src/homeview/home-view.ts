@@ -238,6 +238,13 @@ export class HomeView extends View {
     }, NOTICE_DELAY);
   }
 
+  /** Whoever has come back from a record can leave the application from here. */
+  override handleHardwareBack(): boolean {
+    const isFirst = !KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.getPriorState();
+    if (isFirst) void this.application.getRoot()!.showExitDialog();
+    return isFirst;
+  }
+
   override destroy(): void {
     for (const part of [...this.#rescheduling, ...MODES.map((mode) => this.__calendar?.[mode])]) part?.destroy();
     super.destroy();

@@ -1,0 +1,37 @@
+import { render } from "lit-html";
+import { expect, it } from "vitest";
+import "#lib/framework";
+import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { Row } from "#toolkit/toolkit";
+import { dayBar, monthLine } from "./event-bars.ts";
+
+const visit = { woName: "WO-1", account: "Dairy", location: "Kiel", subject: "Pump; <b>Seal</b>" };
+
+function read(template: typeof dayBar, event: Partial<CalendarEvent>): string[] {
+  const bar = document.createElement("div");
+  render(template(event as Row), bar);
+  const words = [...bar.querySelectorAll("li, .dpxevent-text div:not(:has(div))")];
+  return words.map(({ textContent }) => textContent!.trim());
+}
+
+it.each([
+  ["who and where", visit, ["WO-1", "Dairy", "Kiel"]],
+  ["the tasks of a visit to an unknown place", { ...visit, location: "" }, ["WO-1", "Dairy", "Pump", "<b>Seal</b>"]],
+  ["the subject alone without a work order", { ...visit, woName: "" }, ["Pump; <b>Seal</b>"]],
+  [
+    "what the org wants to be read, after the day",
+    { ...visit, techSubject: "A\nB", multiDayEvent: true, multiDayEventIndex: 2 },
+    ["Day 2", "A\nB"],
+  ],
+])("an appointment on a day says %s", (_, event, expected) => {
+  expect(read(dayBar, event)).toEqual(expected);
+});
+
+it.each([
+  [visit, "Dairy"],
+  [{ ...visit, account: "" }, "Pump; <b>Seal</b>"],
+  [{ woName: "", account: "Dairy", subject: "" }, "No Subject"],
+  [{ woName: "", account: "", subject: "", moreCount: 2 }, "2 More..."],
+])("a line of a month for %o is %s", (event, expected) => {
+  expect(read(monthLine, event)).toEqual([expected]);
+});
