@@ -5,6 +5,7 @@ import type { ViewProcess } from "#modules/com.tarvonel.client.dpxdelivery/src/e
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { processIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { reasonIn } from "./download-failure.ts";
 import type { HomeView } from "./home-view.ts";
 
 /** What the entries of a record's menu do. */
@@ -105,9 +106,4 @@ export class RecordActions {
     const record = this.view.getRecord();
     return { KLOR_recordId: record?.Id, KLOR_record: record };
   }
-}
-
-function reasonIn(error: unknown): string {
-  const reason = (error as { error?: unknown } | undefined)?.error ?? error;
-  return reason ? String(reason) : translate("TODO", "Unknown error. ");
 }

@@ -1,0 +1,17 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+
+interface OrgAnswer {
+  StatusCode?: number;
+  ResponseBody?: unknown;
+}
+
+/** Why a download has failed, in a sentence for the technician. A reason may be the org's whole answer, or lie in another. */
+export function reasonIn(failure: unknown): string {
+  const reason = KLOR.toObject<unknown>((failure as { error?: unknown } | undefined)?.error ?? failure);
+  if (reason === "No answer") return translate("TAG0058", "No connection. Try again later.");
+  const { ResponseBody } = Object(reason) as OrgAnswer;
+  const [refusal] = [KLOR.toObject<unknown>(ResponseBody)].flat() as { message?: string }[];
+  const sentence = typeof reason === "string" ? reason : refusal?.message;
+  return sentence || translate("TODO", "Unknown error. ");
+}
