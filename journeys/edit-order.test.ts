@@ -278,16 +278,26 @@ it("makes one new order out of an old one, however often Save is tapped, and add
 }, 60_000);
 
 it("says what was lost when the tablet goes off in the middle of an edit, and lets the order be edited again", async () => {
-  await edit(3);
-  await field("City").fill("Plön");
-  await field("Zip").tap();
-  await device.stop();
-  await device.start();
-  page = device.page;
-  page.setDefaultTimeout(10_000);
-  await seen('"Edit work order WO-00003" was closed before it was saved. The changes are lost.').waitFor();
-  await button("OK").tap();
-  await edit(3);
-  await button("Save").waitFor();
-  expect(await field("City").inputValue()).not.toBe("Plön");
-}, 60_000);
+  const work = {
+    "a field": () => field("City").pressSequentially("Plön"),
+    "a line": async () => {
+      await button("Add").nth(1).tap();
+      await button("Done").tap();
+    },
+    "a text": async () => {
+      await page.locator(".klor-textarea-extended-editable-indicator", { hasText: "Problem Description" }).tap();
+      await field("Problem Description").pressSequentially("Leaks");
+    },
+  };
+  for (const [where, begin] of Object.entries(work)) {
+    await edit(3);
+    await expect.poll(() => field("City").inputValue(), where).toBe("Kiel");
+    await begin();
+    await device.stop();
+    await device.start();
+    page = device.page;
+    page.setDefaultTimeout(10_000);
+    await seen('"Edit work order WO-00003" was closed before it was saved. The changes are lost.').waitFor();
+    await button("OK").tap();
+  }
+}, 90_000);

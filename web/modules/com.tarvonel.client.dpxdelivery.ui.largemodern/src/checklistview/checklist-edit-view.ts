@@ -54,7 +54,6 @@ export class CheckListEditView extends EditView {
     if (this.pageModel.isDisplayOnly) return;
     this.#draft = new AnswerDraft(this.deliveryEngine);
     this.#unsaved = await this.#draft.read();
-    this.element.addEventListener("input", () => this.watchInput(), { signal: this.lifetime });
   }
 
   override onDataUpdated(event: Event<DPXPageModel>): void {
@@ -74,6 +73,10 @@ export class CheckListEditView extends EditView {
       this.deliveryEngine.saveToModel(false);
       return (this.pageModel as DPXChecklistPageMetaModel).getQuestionData(this.dataModel.getData()!.getRawValues());
     });
+  }
+
+  override noteInput(): void {
+    this.watchInput();
   }
 
   override onSaveTargetRecordComplete(state: SaveState, parameters?: SaveParameters): Promise<void> {

@@ -11,6 +11,7 @@ import { takeDialogAnswer } from "./dialog-answers.ts";
 import { confirmCancel } from "./discard-question.ts";
 import type { IssueIndicator } from "./issue-indicator.ts";
 import { removeLine } from "./remove-line.ts";
+import { watchTyping } from "./unsaved-work.ts";
 
 type Way = "Previous" | "Next" | "AddNew";
 
@@ -48,6 +49,7 @@ export class EditDetailsView extends TransactionView implements LineGrid {
     this.followEngine();
     const { sectionModel } = this;
     this.addCls("dpx-line-dialog");
+    watchTyping(this);
     this.issueIndicator = KLOR.create("dpx.delivery.issueindicator", { docked: "top" });
     this.add([
       this.#titleBar(sectionModel.title),

@@ -112,11 +112,19 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
     for (const event of ["change", "focusin"]) {
       this.element.addEventListener(event, () => this.watchInput(), { signal: this.lifetime });
     }
+    this.element.addEventListener("input", () => this.noteInput(), { signal: this.lifetime });
+    this.on("klor-unmasked", () => this.watchInput());
   }
 
   /** Sees to it that the technician doesn't lose input without knowing. */
   protected watchInput(): void {
-    if (!this.dataModel?.hasUnsavedInput()) return;
+    if (this.dataModel?.hasUnsavedInput()) this.noteInput();
+    else forgetUnsavedWork(this);
+  }
+
+  /** From now on something can get lost here. */
+  noteInput(): void {
+    if (!this.dataModel || this.pageModel.isDisplayOnly) return;
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
     noteUnsavedWork(this, `${processTitle} ${this.#recordName}`.trim());
   }
@@ -196,6 +204,9 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
 
   onDataUpdated({ data }: Event<DPXPageModel>): void {
     this.dataModel = data;
+    for (const event of ["DETAIL_RECORDS_ADDED", "DETAIL_RECORDS_DELETED"]) {
+      this.bind(data?.getData(), event, () => this.watchInput());
+    }
     this.setViewInfo({ subTitle: escapeMarkup(this.#recordName) });
     if (!this.#isLoading) return;
     this.#isLoading = false;

@@ -4,6 +4,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translat
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import { define, type TextAreaField } from "#toolkit/toolkit";
 import { confirmCancel } from "./discard-question.ts";
+import { watchTyping } from "./unsaved-work.ts";
 
 /** Gives a long text a whole dialog to be typed in. The field gets it back when the technician is done. */
 export class TextView extends View {
@@ -13,6 +14,7 @@ export class TextView extends View {
 
   override ready(): void {
     this.addCls("dpx-text-dialog");
+    watchTyping(this);
     const title = String(this.getOption("title") ?? "");
     this.add([
       {

@@ -1,4 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 
@@ -12,6 +13,23 @@ export function noteUnsavedWork(page: object, title: string): void {
   if (titles.has(page)) return;
   titles.set(page, title);
   write();
+}
+
+/** A page on which work can get lost. */
+interface EditedPage {
+  noteInput(): void;
+}
+
+/** What is typed in a dialog is work on the page below, also before the page gets it. */
+export function watchTyping(dialog: View): void {
+  const note = () => {
+    let page = dialog;
+    while (page.opener) page = page.opener;
+    (page as Partial<EditedPage>).noteInput?.();
+  };
+  for (const event of ["input", "change"]) {
+    dialog.element.addEventListener(event, note, { signal: dialog.lifetime });
+  }
 }
 
 /** The work has been saved, or given up. */
