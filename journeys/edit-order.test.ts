@@ -291,7 +291,7 @@ it("says what was lost when the tablet goes off in the middle of an edit, and le
   };
   for (const [where, begin] of Object.entries(work)) {
     await edit(3);
-    await expect.poll(() => field("City").inputValue(), where).toBe("Kiel");
+    await expect.poll(() => field("City").inputValue(), { message: where }).toBe("Kiel");
     await begin();
     await device.stop();
     await device.start();
