@@ -22,8 +22,9 @@ export async function measureWidgets(): Promise<Measurement[]> {
         place,
         what,
       ] as const);
-    const against = async (what: "paint" | "scroll") =>
-      (await median(5, time("inOurGrid", what))) / (await median(5, time("inBareRows", what)));
+    // in turn: a machine that is busy for a while then slows both
+    const against = (what: "paint" | "scroll") =>
+      median(9, async () => (await time("inOurGrid", what)()) / (await time("inBareRows", what)()));
 
     const developer = await page.context().newCDPSession(page);
     await developer.send("Performance.enable");

@@ -226,6 +226,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
     // a page that holds no records open can have them read while the views build the editors that will show them
     const reading = this.#holdsRecords(page) ? undefined : this.#readPageData(page);
     reading?.then(undefined, () => undefined); // whoever waits for it hears of a failure
+    if (reading) await new Promise((sent) => setTimeout(sent)); // else it would wait until the editors are built
+    if (!isCurrent()) return;
     await this.onEngineReady?.handler.call(this.onEngineReady.context);
     if (!isCurrent()) return;
     this.#isLoading = false;
