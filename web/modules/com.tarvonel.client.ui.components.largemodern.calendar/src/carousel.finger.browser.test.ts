@@ -37,3 +37,12 @@ it("swipes from month to month, each with its events, and holds still while one 
   await swipe(calendar.element, 600);
   await vi.waitFor(() => expect(shown()).toEqual([6, 1, 1]));
 });
+
+it("swipes over hours, which scroll up and down", async () => {
+  const calendar = showCalendar([], { viewMode: "day" });
+  calendar.setDate(new Date(2026, 5, 16));
+  await vi.waitFor(() => expect(calendar.view.rendered).toBe(true));
+  calendar.view.getScrollable()!.scrollTo(null, 775);
+  await swipe(calendar.element, -600);
+  await vi.waitFor(() => expect(calendar.getCurrentDate().getDate()).toBe(17));
+});
