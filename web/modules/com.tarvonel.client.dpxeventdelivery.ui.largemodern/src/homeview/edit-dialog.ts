@@ -8,6 +8,7 @@ import type {
   CalendarEvent,
   CalendarEventRecord,
 } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import { swallowClick } from "#toolkit/core/gestures";
 import type { Container, Field, Item } from "#toolkit/toolkit";
 import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";
 
@@ -58,6 +59,7 @@ export function editEvent(
     void deleteEvent(view, stored);
   };
 
+  swallowClick(); // the touch that asked for the dialog ends where a field comes to lie
   view.__selectedEvent = event;
   deliveryEngine.blockSyncPopUp();
   const content = {
