@@ -31,6 +31,7 @@ export class DraggableEvent {
 
   set top(top: number) {
     this.element.style.top = `${top}px`;
+    this.element.classList.toggle("event-bar-moved", top !== this.oldTop);
   }
 
   undoMove(): void {

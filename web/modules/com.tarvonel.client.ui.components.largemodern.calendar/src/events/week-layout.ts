@@ -75,7 +75,6 @@ export class WeekEventLayout extends EventLayoutBase {
     element.style.height = `${bottom - top}px`;
     element.style.left = `calc(${HOURS}px + ${shareOfDays(day + bar.BarPosition / columns)})`;
     element.style.width = `calc(${shareOfDays(bar.BarWidth / columns)} - ${this.getPlugin().getEventBarSpacing()}px)`;
-    element.style.setProperty("--priority", String(bar.Record.get(this.getPlugin().getCssClassField()) ?? ""));
   }
 }
 
