@@ -27,7 +27,7 @@ export interface Filter extends Accessors<FilterSettings> {}
 export class Filter extends DPXMenuButton<FilterOptions> {
   static override readonly options: FilterOptions & Record<string, unknown> = {
     menuCls: "dpx-filter-menu",
-    menuPosition: "tr-tr",
+    menuPosition: "tr-tr?",
     iconCls: "icon-filter",
     showOverrideContext: true,
     allowOverrideContext: true,

@@ -144,7 +144,9 @@ it("searches with the filters that were applied, and forgets those that were onl
   const filters = [filter("Mobile"), filter("Active", { defaultOn: "true", allowOverride: "false" })];
   const { questions } = await open(() => answerWith([ANNA], filters));
   await expect.poll(rows).toEqual(["Anna"]);
+  await page.viewport(600, 900); // upright, the button stands at the left
   await tap("Filters");
+  expect(document.querySelector(".dpx-filter-menu")!.getBoundingClientRect().x).toBeGreaterThanOrEqual(0);
   await page.getByLabelText("Mobile").click();
   await userEvent.keyboard("{Escape}");
   await tap("Filters");
