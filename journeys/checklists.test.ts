@@ -40,6 +40,10 @@ function tap(name: string): Promise<void> {
   return page.getByRole("button", { name, exact: true }).tap();
 }
 
+function goBack(): Promise<unknown> {
+  return page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+}
+
 const row = (name: string): Locator => page.getByRole("option").filter({ hasText: name, visible: true });
 const heading = (text: string): Locator => page.getByRole("heading", { name: text, exact: true });
 const pressure = (): Locator => page.getByLabel("Pressure in bar", { exact: true });
@@ -106,7 +110,6 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
     await row("Van stock").getByRole("button", { name: "Start New" }).tap();
     await missing().tap({ trial: true }); // it can be answered now
   };
-  const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
   await start();
   await goBack();
   await page.getByText("Save Changes?").waitFor();
@@ -152,7 +155,7 @@ it("still has the answers of an open page after a power cut, until they are disc
   await openChecklists();
   await start();
   await expect.poll(() => missing().inputValue()).toBe("Oil");
-  await page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await goBack();
   await tap("Discard Changes");
   await start();
   await missing().tap({ trial: true });
@@ -175,4 +178,8 @@ it("lets finished checklists be read, and nothing else", async () => {
   await tap("Show Completed");
   await page.getByText("Completed Checklists").first().waitFor();
   await expect.poll(() => page.getByRole("option").filter({ visible: true }).allInnerTexts()).toHaveLength(4);
+  await goBack();
+  await row("Site safety").getByText("1 Complete").waitFor();
+  await goBack();
+  await page.getByRole("button", { name: "Actions" }).waitFor();
 });

@@ -58,6 +58,12 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     });
   }
 
+  /** Where the menu is missing, the console would offer to leave the application. */
+  override handleHardwareBack(): boolean {
+    this.done();
+    return true;
+  }
+
   override onShow(): void {
     this.deliveryEngine.blockSyncPopUp();
   }
