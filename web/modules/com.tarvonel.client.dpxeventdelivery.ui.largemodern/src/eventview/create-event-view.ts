@@ -1,4 +1,4 @@
-import { Event } from "#lib/api";
+import { Event, ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
@@ -122,6 +122,7 @@ export class CreateEventView extends View {
     this.unblockApplication();
     if (answer.recordId) {
       this.#addToRecents(answer);
+      if (this.getOption("KLOR_recordId")) this.#tellCalendars(answer.objectName);
       this.done({ refreshEvents: true });
       return;
     }
@@ -147,6 +148,12 @@ export class CreateEventView extends View {
     const request = { recordId, objectName, lastAccessed, nameField, type: "CREATE" };
     const responder = { result: () => {}, fault: () => {} };
     this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+  }
+
+  /** A calendar from which the technician comes reads its events again by itself; others may lie further back. */
+  #tellCalendars(type: string): void {
+    const change = { type: "EDIT", engine: this.deliveryEngine, changedData: [{ attributes: { type } }] };
+    void ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
   }
 
   cancel(): Promise<void> {

@@ -1,0 +1,85 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+let org: Org;
+let browser: Browser;
+let tablet: Device;
+let page: Page;
+
+beforeAll(async () => {
+  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+  tablet = new Device(browser, "tablet", org.address);
+  await tablet.start();
+  await tablet.signIn();
+  await tablet.isFilled();
+  page = tablet.page;
+  // what else stands in the calendar depends on the hour of the day
+  await page.addLocatorHandler(page.getByText("Are you sure you want to do this?"), () => button("Yes").tap());
+}, 60_000);
+afterAll(async () => {
+  await tablet.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+function button(name: string): Locator {
+  return page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();
+}
+
+function execute(query: string) {
+  return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+}
+
+it("keeps what was typed of a new event until it is stored", async () => {
+  await page.evaluate(() => {
+    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
+    void opener!.showRecord({ key: "a0W000000000001EAA" });
+  });
+  await button("Actions").tap();
+  await button("New Event").tap();
+  await button("Save").tap();
+  await page.getByText("Subject is required field.").waitFor();
+  await button("OK").tap();
+  const subject = page.getByRole("textbox", { name: "Subject" });
+  await subject.fill("Fetch <b>seals</b>");
+
+  await page.evaluate(async () => {
+    const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
+    await view.deliveryEngine.refreshData(); // as after a sync
+  });
+  await execute("CREATE TRIGGER full BEFORE INSERT ON Event BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  await button("Save").tap();
+  await page.getByText("The event could not be saved.").waitFor();
+  await button("OK").tap();
+  expect(await subject.inputValue()).toBe("Fetch <b>seals</b>");
+
+  await execute("DROP TRIGGER full");
+  await button("Save").tap();
+  await button("Actions").waitFor();
+  const stored = await execute("SELECT Subject, WhatId FROM Event WHERE Subject LIKE 'Fetch%'");
+  expect(stored).toEqual([{ Subject: "Fetch <b>seals</b>", WhatId: "a0W000000000001EAA" }]);
+});
+
+it("deletes an event that is for no record", async () => {
+  await page.locator(".dpx-console-titlebar").getByRole("button").first().tap();
+  await button("Calendar").tap();
+  const event = page.locator(".calendar-view:not([inert])").getByRole("button", { name: "Van check" });
+  await event.scrollIntoViewIfNeeded();
+  const { x, y } = (await event.boundingBox())!;
+  await page.mouse.move(x + 200, y + 20);
+  await page.mouse.down();
+  const sign = event.locator(".dpxevent-icon-edit:not(.dpxevent-icon-edit-hidden)");
+  await sign.waitFor();
+  await page.mouse.up();
+  await sign.tap();
+  await button("Delete Event").tap();
+  await button("Delete").tap();
+  await event.waitFor({ state: "detached" });
+});
+
+interface CalendarView {
+  deliveryEngine: { refreshData(): Promise<void> };
+}
