@@ -119,6 +119,18 @@ describe("every field", () => {
     ]);
   });
 
+  it("opens its long text by key, and presses nothing that has the focus then", async () => {
+    const field = show("klor.field.textareaextended", { value: "Gate 2" });
+    const [button, pressed] = [document.createElement("button"), vi.fn()];
+    button.onclick = pressed;
+    field.element.after(button);
+    field.on("onreadonlytap", () => button.focus());
+    field.__readOnlyLabel!.focus();
+    await userEvent.keyboard("{Enter}");
+    expect([document.activeElement, pressed.mock.calls]).toEqual([button, []]);
+    button.remove();
+  });
+
   it("opens its long text also while it is disabled", async () => {
     const tapped = vi.fn();
     const listeners = { onreadonlytap: tapped };

@@ -39,13 +39,18 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     label.role = "button";
     label.id = `${this.getId()}-text`;
     label.setAttribute("aria-labelledby", `${this.labelElement.id} ${label.id}`);
-    label.addEventListener("keydown", (event) => event.key === "Enter" && this.onreadonlytap(), {
-      signal: this.lifetime,
-    });
+    label.addEventListener("keydown", (event) => this.#openByKey(event), { signal: this.lifetime });
     const observer = new ResizeObserver(() => showLinkSoon(this));
     observer.observe(label);
     this.lifetime.addEventListener("abort", () => observer.disconnect());
     this.updateReadonlyUI();
+  }
+
+  /** Else the same key would press the first button of the dialog that opens. */
+  #openByKey(event: KeyboardEvent): void {
+    if (event.key !== "Enter" && event.key !== " ") return;
+    event.preventDefault();
+    this.onreadonlytap();
   }
 
   override updateReadOnlyValue(_field?: unknown, value: unknown = this.getValue()): void {
