@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isDocument, outsideLink } from "#container/opener";
+import { isDocument, mailLink, outsideLink } from "#container/opener";
 
 it.each([
   "https://maps.example/?q=a b",
@@ -11,6 +11,10 @@ it.each(["www.acme.example/visits?at=10:30", "pump.example:8080/state", "192.168
   "opens %s as a web page",
   (link) => expect(outsideLink(link)).toBe(`http://${link}`),
 );
+
+it("addresses a mail so that every mail program reads it", () => {
+  expect(mailLink("ann@acme.example", "Pump & seal", "")).toBe("mailto:ann@acme.example?subject=Pump%20%26%20seal&body=");
+});
 
 it.each([
   "file:///etc/passwd",

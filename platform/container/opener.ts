@@ -60,7 +60,8 @@ export function phoneLink(phone: string): string {
 }
 
 export function mailLink(address: string, subject: string, message: string): string {
-  return `mailto:${encodeURIComponent(address)}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(message)}`;
+  const receiver = encodeURIComponent(address).replaceAll("%40", "@"); // not every mail program reads the code
+  return `mailto:${receiver}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(message)}`;
 }
 
 /** Shows the position when there is one, else where the address is. */
