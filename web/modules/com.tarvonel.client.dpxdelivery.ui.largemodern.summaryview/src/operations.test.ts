@@ -46,4 +46,9 @@ it("takes the first appointment for an order, whoever keeps it", async () => {
   const event = { ZAVAZ__WhatId__c: ORDER, ZAVAZ__StartDateTime__c: start, ZAVAZ__ActivityDateTime__c: start };
   device.run(insertInto("ZAVAZ__KLOR_Event__c", { Id: "a1E000000000999EAA", ...event }));
   expect(await timeOf(ORDER)).toEqual({ time: "06:30", date: "Tue 16.06.2026" });
+
+  const day = "2026-06-15 23:00:00"; // would be the 16th in the technician's zone
+  const wholeDay = { WhatId: ORDER, StartDateTime: day, ActivityDateTime: day, IsAllDayEvent: "true" };
+  device.run(insertInto("Event", { Id: "00U000000000999EAA", ...wholeDay }));
+  expect(await timeOf(ORDER)).toEqual({ time: "", date: "Mon 15.06.2026" });
 });

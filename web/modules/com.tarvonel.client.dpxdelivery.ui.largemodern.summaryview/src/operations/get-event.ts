@@ -7,18 +7,23 @@ import type { VisitTime } from "../requests.ts";
 
 type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT">;
 
+interface Appointment {
+  ActivityDateTime: string | null;
+  ActivityDate: string | null;
+  IsAllDayEvent: string | null;
+}
+
 /** Answers when the first appointment for the order begins, whether that is still to come or over. */
 export class GetEvent extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT"> {
   protected override async perform({ workOrderId }: Question): Promise<VisitTime | false> {
-    const [events, order, time, start] = ["KLOR_Event__c", "WhatId__c", "ActivityDateTime__c", "StartDateTime__c"].map(
-      packageName,
-    );
-    const query = `SELECT ActivityDateTime, StartDateTime FROM Event WHERE WhatId IN (?)
-      UNION SELECT ${time}, ${start} FROM ${events} WHERE ${order} IN (?)
+    const columns = ["ActivityDateTime", "ActivityDate", "StartDateTime", "IsAllDayEvent"];
+    const own = columns.map((column) => packageName(`${column}__c`));
+    const query = `SELECT ${columns} FROM Event WHERE WhatId IN (?)
+      UNION SELECT ${own} FROM ${packageName("KLOR_Event__c")} WHERE ${packageName("WhatId__c")} IN (?)
       ORDER BY StartDateTime LIMIT 1`;
     const ids = allIdsOf(workOrderId);
-    const [event] = await execQuery<{ ActivityDateTime: string | null }>({ query, queryBinds: [ids, ids] });
-    return event?.ActivityDateTime ? shown(event.ActivityDateTime) : false;
+    const [event] = await execQuery<Appointment>({ query, queryBinds: [ids, ids] });
+    return event?.ActivityDateTime ? shown(event.ActivityDateTime, event) : false;
   }
 
   protected override recover(): false {
@@ -26,10 +31,15 @@ export class GetEvent extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_E
   }
 }
 
-function shown(serverTime: string): VisitTime {
-  const userTime = DatetimeUtil.convertToTimezone(serverTime);
+/** A whole day is the same day in every zone, and begins at no hour. */
+function shown(begin: string, { IsAllDayEvent, ActivityDate }: Appointment): VisitTime {
+  const dateFormat = `ddd ${DatetimeUtil.getDefaultDateFormat()}`;
+  if (IsAllDayEvent === "true") {
+    return { time: "", date: DatetimeUtil.getFormattedDatetime(ActivityDate || begin, dateFormat) };
+  }
+  const userTime = DatetimeUtil.convertToTimezone(begin);
   return {
     time: DatetimeUtil.getFormattedDatetime(userTime, DatetimeUtil.getDefaultTimeFormat()),
-    date: DatetimeUtil.getFormattedDatetime(userTime, `ddd ${DatetimeUtil.getDefaultDateFormat()}`),
+    date: DatetimeUtil.getFormattedDatetime(userTime, dateFormat),
   };
 }
