@@ -173,11 +173,16 @@ it.for([
   expect(await readMenu()).toEqual(menu);
 });
 
-it("says what the office answers to a step", async () => {
+it("says what the office answers to a step, and asks it once however often it is tapped", async () => {
   await openOrder("WO-00009");
-  await tap("Actions");
-  await tap("Send to billing");
+  org.switches.delay = 500;
+  for (let time = 0; time < 2; time++) {
+    await tap("Actions");
+    await tap("Send to billing");
+  }
   await page.getByText("Billing is closed.").waitFor();
+  org.switches.delay = 0;
+  expect(org.webServiceCalls.filter(({ service }) => service === "DemoService.Refuse")).toHaveLength(1);
   await tap("OK");
   await titleBar().getByRole("button", { name: "Actions" }).tap();
   await page.keyboard.press("Escape");

@@ -28,6 +28,8 @@ export class HomeView extends TransactionView {
   pageModel?: DPXPageMetaModel;
   dataModel?: DPXPageModel;
   readonly dpw = new WizardEngine();
+  /** While the org works on a step of its own. */
+  isAtServer = false;
   #sections!: DeliveryDetails;
   #cards?: SummaryCards;
   #isOutdated = false;

@@ -61,12 +61,15 @@ export class RecordActions {
   /** Steps of the org's own: an address that opens, or a web service. */
   async #runCustomStep(step: DPWActionModel): Promise<void> {
     const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics")!;
+    if (this.view.isAtServer) return; // the menu can still be opened, and nobody wants to send a bill twice
+    this.view.isAtServer = true;
     this.view.blockApplication();
     try {
       await runner.performAction(step);
     } catch (message) {
       this.view.application.showMessage(message as MessageOptions);
     } finally {
+      this.view.isAtServer = false;
       this.view.unblockApplication();
     }
   }
