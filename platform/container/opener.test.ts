@@ -13,7 +13,9 @@ it.each(["www.acme.example/visits?at=10:30", "pump.example:8080/state", "192.168
 );
 
 it("addresses a mail so that every mail program reads it", () => {
-  expect(mailLink("ann@acme.example", "Pump & seal", "")).toBe("mailto:ann@acme.example?subject=Pump%20%26%20seal&body=");
+  expect(mailLink("ann@acme.example", "Pump & seal", "")).toBe(
+    "mailto:ann@acme.example?subject=Pump%20%26%20seal&body=",
+  );
 });
 
 it.each([

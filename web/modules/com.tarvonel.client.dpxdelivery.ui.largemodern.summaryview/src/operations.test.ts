@@ -48,7 +48,7 @@ it("takes the first appointment for an order, whoever keeps it", async () => {
   expect(await timeOf(ORDER)).toEqual({ time: "06:30", date: "Tue 16.06.2026" });
 
   const day = "2026-06-15 23:00:00"; // would be the 16th in the technician's zone
-  const wholeDay = { WhatId: ORDER, StartDateTime: day, ActivityDateTime: day, IsAllDayEvent: "true" };
+  const wholeDay = { WhatId: ORDER, StartDateTime: day, ActivityDateTime: day, IsAllDayEvent: "true" } as const;
   device.run(insertInto("Event", { Id: "00U000000000999EAA", ...wholeDay }));
   expect(await timeOf(ORDER)).toEqual({ time: "", date: "Mon 15.06.2026" });
 });
