@@ -41,9 +41,9 @@ export class Rescheduling {
   ) {
     calendar.on("eventlongpress", (_event, { target }: Event) => this.#showSign(target as HTMLElement));
     calendar.on("eventdragstart", (event: CalendarEventRecord, bar: DraggedBar) => this.#allowDrag(event, bar));
-    calendar.on("eventdragend", (event: CalendarEventRecord, minutes: number, bar: DraggedBar) =>
-      this.#drop(event, minutes, bar),
-    );
+    calendar.on("eventdragend", (event: CalendarEventRecord, minutes: number, bar: DraggedBar) => {
+      void this.#drop(event, minutes, bar);
+    });
   }
 
   /** Whether a tap on an event means its times. */
@@ -71,23 +71,25 @@ export class Rescheduling {
     clearTimeout(this.#hiding);
     if (duration < DAY && !multiDayEvent) return;
     bar.disable();
-    this.#letGo();
+    this.#hideSigns();
+    this.calendar.view.deselectEventBars();
     const warning = translate("TODO", "Cannot drag multi-day event. Reschedule below.");
     void this.askForTimes(event, undefined, undefined, warning);
   }
 
-  #drop(event: CalendarEventRecord, minutes: number, bar: DraggedBar): void {
-    this.#letGo();
-    if (minutes === 0) return;
-    const { orignalStartDate, orignalEndDate } = event.raw as unknown as EventTimes;
-    const move = (time: string) => DatetimeUtil.manipulateDatetime(time, "minutes", minutes);
-    const times = { orignalStartDate: move(orignalStartDate), orignalEndDate: move(orignalEndDate) };
-    void this.askForTimes(event, times, bar);
-  }
-
-  #letGo(): void {
+  /** The bar stays marked in its new place, above all others, as long as the question is open. */
+  async #drop(event: CalendarEventRecord, minutes: number, bar: DraggedBar): Promise<void> {
     this.#hideSigns();
-    this.calendar.view.deselectEventBars();
+    if (minutes !== 0) {
+      const { orignalStartDate, orignalEndDate } = event.raw as unknown as EventTimes;
+      const move = (time: string) => DatetimeUtil.manipulateDatetime(time, "minutes", minutes);
+      await this.askForTimes(
+        event,
+        { orignalStartDate: move(orignalStartDate), orignalEndDate: move(orignalEndDate) },
+        bar,
+      );
+    }
+    if (!this.calendar.isDestroyed) this.calendar.view.deselectEventBars();
   }
 
   destroy(): void {
