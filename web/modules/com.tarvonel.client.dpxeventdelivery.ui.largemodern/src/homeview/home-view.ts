@@ -70,7 +70,6 @@ export class HomeView extends View {
 
   /** The title bar belongs to this view's place in the history, and comes back with it. */
   buildConsoleHeader(): void {
-    const canCreate = this.console.getAppConfig().views?.some(({ id }) => id === "createevent");
     this.setViewInfo({
       backText: translate("DPXSEARCH.TAG0012", "Calendar"),
       leftItem: {
@@ -84,7 +83,6 @@ export class HomeView extends View {
         xtype: "klor.button",
         itemId: "newEventButton",
         text: translate("IPAD006_TAG238", "+ New"),
-        hidden: !canCreate,
         disabled: !this.__createProcessId,
         handler: () => this.__handleNewEventTap(),
       },
@@ -173,7 +171,6 @@ export class HomeView extends View {
   }
 
   __handleNewEventTap(): void {
-    this.__state = "create";
     const currentCalenderDateAndTime = this.__calendar?.day.carousel.getCurrentDate();
     this.changeConsoleApp({
       app: "dpxeventdelivery",
