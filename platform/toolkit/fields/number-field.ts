@@ -57,6 +57,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     super.initialize();
     const show = () => !this.#isInvalid && this.showValue(this.getRawValue());
     this.input.addEventListener("blur", show, { signal: this.lifetime });
+    // a browser counts the number up and down when somebody only wants to scroll the page
+    this.input.addEventListener("wheel", () => this.input.blur(), { passive: true, signal: this.lifetime });
     this.input.addEventListener("beforeinput", (event) => this.#keepDecimals(event), { signal: this.lifetime });
   }
 

@@ -131,6 +131,13 @@ describe("every field", () => {
     button.remove();
   });
 
+  it("keeps its number when the page is scrolled over it", async () => {
+    const field = show("klor.field.number", { value: 3 });
+    await userEvent.click(field.input);
+    await userEvent.wheel(field.input, { delta: { y: 100 }, times: 3 });
+    expect(field.getValue()).toBe(3);
+  });
+
   it("opens its long text also while it is disabled", async () => {
     const tapped = vi.fn();
     const listeners = { onreadonlytap: tapped };
