@@ -39,7 +39,10 @@ export class Rescheduling {
     private readonly calendar: CalendarCarousel,
     private readonly askForTimes: AskForTimes,
   ) {
-    calendar.on("eventlongpress", (_event, { target }: Event) => this.#showSign(target as HTMLElement));
+    calendar.on("eventlongpress", (event: CalendarEventRecord, touch: Event) => {
+      if (touch instanceof KeyboardEvent) void this.#askByKey(event);
+      else this.#showSign(touch.target as HTMLElement);
+    });
     calendar.on("eventdragstart", (event: CalendarEventRecord, bar: DraggedBar) => this.#allowDrag(event, bar));
     calendar.on("eventdragend", (event: CalendarEventRecord, minutes: number, bar: DraggedBar) => {
       void this.#drop(event, minutes, bar);
@@ -49,6 +52,12 @@ export class Rescheduling {
   /** Whether a tap on an event means its times. */
   static isMeantBy({ target }: Event): boolean {
     return Boolean((target as HTMLElement).closest(SIGN));
+  }
+
+  /** No key reaches the sign. */
+  async #askByKey(event: CalendarEventRecord): Promise<void> {
+    await this.askForTimes(event);
+    this.calendar.view.deselectEventBars();
   }
 
   #showSign(touched: HTMLElement): void {
