@@ -68,7 +68,7 @@ export function editEvent(
     halign: "full",
     items: [
       header(cancel, () => void save()),
-      { xtype: "klor.label", cls: "x-notice", text: warning ?? "", hidden: !warning },
+      ...(warning ? [notice(warning)] : []),
       timeField("newStartDate", "Start", times?.orignalStartDate ?? stored.orignalStartDate),
       timeField("newEndDate", "End", times?.orignalEndDate ?? stored.orignalEndDate),
       ...(stored.what_id ? [] : [deleteButton(remove)]),
@@ -124,6 +124,11 @@ function header(cancel: () => void, save: () => void): Item {
     centerItem: translate("TODO", "Select New Start/End Times"),
     rightItem: { xtype: "klor.button", cls: "x-main-button", text: translate("TODO", "Save"), handler: save },
   } as Item;
+}
+
+function notice(warning: string): Item {
+  const sign = '<span class="x-sign icon-warning" aria-hidden="true"></span>';
+  return { xtype: "klor.label", cls: "x-notice", text: `${sign}<span>${warning}</span>` } as Item;
 }
 
 function timeField(itemId: string, label: string, value?: string): Item {
