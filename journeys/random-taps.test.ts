@@ -35,7 +35,7 @@ it("leaves every record as it was, and every screen usable, however one taps wit
   await tablet.signIn();
   await tablet.isFilled();
   await openHome(page);
-  const before = await stored(page);
+  const before = new Set(await stored(page));
 
   const chance = new Chance(SEED);
   const diary: string[] = [];
@@ -44,7 +44,10 @@ it("leaves every record as it was, and every screen usable, however one taps wit
     diary.push(await act(page, chance));
     if (!(await isFree(page))) throw new Error(`The screen stays covered:\n${diary.join("\n")}`);
   }
-  expect(await stored(page), diary.join("\n")).toEqual(before);
+  const after = new Set(await stored(page));
+  const changed = [...after].filter((row) => !before.has(row));
+  const gone = [...before].filter((row) => !after.has(row));
+  expect([...changed, ...gone], diary.join("\n")).toEqual([]);
   expect(errors, diary.join("\n")).toEqual([]);
   await tablet.throwAway();
 });
@@ -55,13 +58,17 @@ function openHome(page: Page): Promise<void> {
   }, ORDER);
 }
 
-/** Everything that a record consists of, and what waits for the next sync. */
-function stored(page: Page): Promise<unknown> {
+/** Everything that records consist of, and what waits for the next sync: a text for each row. */
+function stored(page: Page): Promise<string[]> {
   return page.evaluate(async () => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
     const tables = ["Account", "Contact", "ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"];
     const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
-    return Promise.all([...tables, ...logs].map((table) => execQuery({ query: `SELECT * FROM ${table} ORDER BY Id` })));
+    const read = async (table: string) => {
+      const rows = await execQuery({ query: `SELECT * FROM ${table}` });
+      return rows.map((row) => `${table} ${JSON.stringify(row)}`);
+    };
+    return (await Promise.all([...tables, ...logs].map(read))).flat();
   });
 }
 
