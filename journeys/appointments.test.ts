@@ -14,7 +14,7 @@ beforeAll(async () => {
   tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.isOpen();
   page = tablet.page;
   // what else stands in the calendar depends on the hour of the day
   await page.addLocatorHandler(page.getByText("Are you sure you want to do this?"), () => button("Yes").tap());

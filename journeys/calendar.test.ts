@@ -14,7 +14,7 @@ beforeAll(async () => {
   tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.isOpen();
   page = tablet.page;
   await tap("Calendar");
 }, 60_000);

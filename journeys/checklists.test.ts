@@ -16,7 +16,7 @@ beforeAll(async () => {
   tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.isOpen();
   await openChecklists();
 });
 afterAll(async () => {
@@ -151,7 +151,7 @@ it("still has the answers of an open page after a power cut, until they are disc
 
   await tablet.stop();
   await tablet.start();
-  await tablet.isFilled();
+  await tablet.isOpen();
   await openChecklists();
   await start();
   await expect.poll(() => missing().inputValue()).toBe("Oil");

@@ -41,7 +41,9 @@ export class Device {
       open: async (place) => void this.opened.push(place),
     });
     const [width, height] = SCREENS[this.form];
-    this.#context = await this.browser.newContext({ hasTouch: true, viewport: { width, height } });
+    // the demonstration's days begin where its customers are
+    const timezoneId = "Europe/Berlin";
+    this.#context = await this.browser.newContext({ hasTouch: true, timezoneId, viewport: { width, height } });
     this.page = await this.#context.newPage();
     await prepare?.(this.page);
     await this.page.goto(this.container.entrance);
@@ -88,6 +90,15 @@ export class Device {
       const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
       return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
+    });
+  }
+
+  /** Waits until the start app has taken the place of the first sync: what is opened earlier would go with it. */
+  async isOpen(): Promise<void> {
+    await this.isFilled();
+    await this.page.waitForFunction(() => {
+      const shown = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")?.getState()?.app;
+      return shown !== undefined && shown !== "initialsyncui";
     });
   }
 

@@ -15,7 +15,7 @@ beforeAll(async () => {
   device = new Device(browser, "tablet", org.address);
   await device.start();
   await device.signIn();
-  await device.isFilled();
+  await device.isOpen();
   page = device.page;
   page.setDefaultTimeout(10_000);
 }, 120_000);
@@ -54,7 +54,9 @@ async function choose(label: string, choice: string): Promise<void> {
 
 async function choices(label: string): Promise<string[]> {
   await field(label).tap();
-  const texts = await page.locator(".x-select-overlay [role=option]").filter({ visible: true }).allInnerTexts();
+  const options = page.locator(".x-select-overlay [role=option]").filter({ visible: true });
+  await options.first().waitFor();
+  const texts = await options.allInnerTexts();
   await page.keyboard.press("Escape");
   return texts;
 }
@@ -64,7 +66,9 @@ async function saveInVain(): Promise<string[]> {
   await button("Save").tap();
   const count = page.locator(".dpx-issues[role=button]").filter({ visible: true });
   await count.tap();
-  const issues = await page.locator(".dpx-issue").filter({ visible: true }).allInnerTexts();
+  const listed = page.locator(".dpx-issue").filter({ visible: true });
+  await listed.first().waitFor();
+  const issues = await listed.allInnerTexts();
   expect((await count.innerText()).trim()).toBe(`${issues.length} ${issues.length === 1 ? "Issue" : "Issues"} Found`);
   await page.keyboard.press("Escape");
   return issues;
@@ -72,6 +76,7 @@ async function saveInVain(): Promise<string[]> {
 
 async function confirmWarnings(): Promise<void> {
   await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
+  await page.locator(".dpx-issue").filter({ visible: true }).first().waitFor();
   for (const box of await page.locator(".dpx-issue").getByRole("checkbox").all()) await box.check();
   await page.keyboard.press("Escape");
 }

@@ -33,7 +33,7 @@ it("leaves every record as it was, and every screen usable, however one taps wit
   const errors: string[] = [];
   page.on("pageerror", ({ message }) => errors.push(message));
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.isOpen();
   await openHome(page);
   const before = new Set(await stored(page));
 

@@ -16,7 +16,7 @@ beforeAll(async () => {
   tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.isOpen();
 }, 60_000);
 afterAll(async () => {
   await tablet.throwAway();

@@ -14,7 +14,7 @@ beforeAll(async () => {
   tablet = new Device(browser, "tablet", org.address);
   await tablet.start();
   await tablet.signIn();
-  await tablet.isFilled();
+  await tablet.isOpen();
   page = tablet.page;
 }, 60_000);
 afterAll(async () => {
@@ -98,6 +98,7 @@ it("shows what a technician needs at the door, and leads on to the line, the con
   await summary.getByRole("link", { name: "Anna Brandt" }).tap();
   await isOn("Contact", "Anna Brandt");
   await goBack();
+  await isOn("Work Order", "WO-00001");
   await page.getByRole("link", { name: "Northfield Dairy" }).tap();
   await isOn("Account", "Northfield Dairy");
   await goBack();
