@@ -25,6 +25,9 @@ const browser = (): BrowserConfigOptions => ({
   instances: [{ browser: "chromium" }],
 });
 
+/** What only a few tests need. Found out late, it would have the page of others load anew in the middle. */
+const optimizeDeps = { include: ["lit-html/directives/unsafe-html.js", "signature_pad", "axe-core"] };
+
 export default defineConfig({
   test: {
     projects: [
@@ -38,6 +41,7 @@ export default defineConfig({
       },
       {
         css,
+        optimizeDeps,
         test: {
           ...LIMITS,
           name: "browser",
@@ -48,6 +52,7 @@ export default defineConfig({
       },
       {
         css,
+        optimizeDeps,
         test: {
           ...LIMITS,
           name: "fingers",
