@@ -1,29 +1,20 @@
-import type { Browser, Locator, Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
-import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
-let org: Org;
-let browser: Browser;
+let filled: FilledTablet;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
-  tablet = new Device(browser, "tablet", org.address);
-  await tablet.start();
-  await tablet.signIn();
-  await tablet.isOpen();
+  filled = await FilledTablet.start();
+  ({ device: tablet } = filled);
   page = tablet.page;
   // what else stands in the calendar depends on the hour of the day
   await page.addLocatorHandler(page.getByText("Are you sure you want to do this?"), () => button("Yes").tap());
 }, 60_000);
-afterAll(async () => {
-  await tablet.throwAway();
-  await browser.close();
-  await org.stop();
-});
+afterAll(() => filled.throwAway());
 
 function button(name: string): Locator {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();

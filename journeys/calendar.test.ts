@@ -1,28 +1,21 @@
-import type { Browser, Locator, Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
-import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
+import type { Org } from "#org/org";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
+let filled: FilledTablet;
 let org: Org;
-let browser: Browser;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
-  tablet = new Device(browser, "tablet", org.address);
-  await tablet.start();
-  await tablet.signIn();
-  await tablet.isOpen();
+  filled = await FilledTablet.start();
+  ({ org, device: tablet } = filled);
   page = tablet.page;
   await tap("Calendar");
 }, 60_000);
-afterAll(async () => {
-  await tablet.throwAway();
-  await browser.close();
-  await org.stop();
-});
+afterAll(() => filled.throwAway());
 
 function tap(name: string | RegExp): Promise<void> {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).first().tap();

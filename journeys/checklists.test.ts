@@ -1,29 +1,20 @@
-import type { Browser, Locator, Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
-import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let org: Org;
-let browser: Browser;
+let filled: FilledTablet;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
-  tablet = new Device(browser, "tablet", org.address);
-  await tablet.start();
-  await tablet.signIn();
-  await tablet.isOpen();
+  filled = await FilledTablet.start();
+  ({ device: tablet } = filled);
   await openChecklists();
 });
-afterAll(async () => {
-  await tablet.throwAway();
-  await browser.close();
-  await org.stop();
-});
+afterAll(() => filled.throwAway());
 
 async function openChecklists(): Promise<void> {
   page = tablet.page;

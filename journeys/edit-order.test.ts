@@ -1,29 +1,19 @@
-import type { Browser, Locator, Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
-import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
-let org: Org;
-let browser: Browser;
+let filled: FilledTablet;
 let device: Device;
 let page: Page;
 
 beforeAll(async () => {
-  org = await startOrg();
-  browser = await openBrowser();
-  device = new Device(browser, "tablet", org.address);
-  await device.start();
-  await device.signIn();
-  await device.isOpen();
+  filled = await FilledTablet.start();
+  ({ device } = filled);
   page = device.page;
   page.setDefaultTimeout(10_000);
 }, 120_000);
-afterAll(async () => {
-  await device.throwAway();
-  await browser.close();
-  await org.stop();
-});
+afterAll(() => filled.throwAway());
 
 const seen = (text: string | RegExp): Locator =>
   page.getByText(text, { exact: typeof text === "string" }).filter({ visible: true });

@@ -1,28 +1,19 @@
-import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
-import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
+import type { Org } from "#org/org";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
 const ORDER = "a0W000000000001EAA";
 
+let filled: FilledTablet;
 let org: Org;
-let browser: Browser;
 let tablet: Device;
 
 beforeAll(async () => {
-  org = await startOrg();
-  browser = await openBrowser();
-  tablet = new Device(browser, "tablet", org.address);
-  await tablet.start();
-  await tablet.signIn();
-  await tablet.isOpen();
+  filled = await FilledTablet.start();
+  ({ org, device: tablet } = filled);
 }, 60_000);
-afterAll(async () => {
-  await tablet.throwAway();
-  await browser.close();
-  await org.stop();
-});
+afterAll(() => filled.throwAway());
 
 function showOrder(): Promise<void> {
   return tablet.page.evaluate((key) => {

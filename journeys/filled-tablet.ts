@@ -1,0 +1,28 @@
+import type { Browser } from "playwright-core";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+/** A tablet of the demonstration's technician after its first sync, with the org that has filled it. */
+export class FilledTablet {
+  private constructor(
+    readonly org: Org,
+    readonly browser: Browser,
+    readonly device: Device,
+  ) {}
+
+  static async start(): Promise<FilledTablet> {
+    const [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+    const device = new Device(browser, "tablet", org.address);
+    await device.start();
+    await device.signIn();
+    await device.isOpen();
+    return new FilledTablet(org, browser, device);
+  }
+
+  async throwAway(): Promise<void> {
+    await this.device.throwAway();
+    await this.browser.close();
+    await this.org.stop();
+  }
+}
