@@ -1,6 +1,6 @@
 import { BaseObject, Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { objectOf, type RecordToOpen, refuse } from "../dpxsearch/record-views.ts";
+import { objectOf, type RecordToOpen, refuse } from "../dpxsearchutils/record-views.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
 import { getQualifiedProcessesForRecord } from "../utils/meta-data/processes.ts";
 

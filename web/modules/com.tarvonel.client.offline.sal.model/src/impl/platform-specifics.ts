@@ -1,7 +1,7 @@
 import type { Event } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
-import { PlatformSpecifics as RecordOpener } from "../dpxsearch/platform-specifics.ts";
-import { type RecordToOpen, replaceByRecord } from "../dpxsearch/record-views.ts";
+import { PlatformSpecifics as RecordOpener } from "../dpxsearchutils/platform-specifics.ts";
+import { type RecordToOpen, replaceByRecord } from "../dpxsearchutils/record-views.ts";
 import { Facade } from "../nativeservice.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
 import { Data, Expressions, type OfflineRecord, type ReferenceValue } from "../utils.ts";

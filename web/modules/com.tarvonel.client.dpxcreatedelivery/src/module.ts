@@ -1,0 +1,7 @@
+/** What a technician can create: engine and commands. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.dpxcreatedelivery.impl").Class("Module", Module);

@@ -1,0 +1,7 @@
+/** The document's screen on tablets and laptops. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.dpxopdocdelivery.ui.largemodern.impl").Class("Module", Module);

@@ -1,0 +1,2 @@
+/** What a technician can create. */
+export {};

@@ -1,0 +1,2 @@
+/** Which processes make new records. */
+export {};

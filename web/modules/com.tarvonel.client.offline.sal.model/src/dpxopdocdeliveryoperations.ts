@@ -1,0 +1,2 @@
+/** Reads what an output document shows, and stores what was signed. */
+export {};

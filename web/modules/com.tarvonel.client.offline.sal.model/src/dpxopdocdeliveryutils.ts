@@ -1,0 +1,2 @@
+/** What output documents need of the device. */
+export {};

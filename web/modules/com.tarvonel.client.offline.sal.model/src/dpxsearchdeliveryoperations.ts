@@ -1,0 +1,2 @@
+/** Searches on the device and on the server. */
+export {};

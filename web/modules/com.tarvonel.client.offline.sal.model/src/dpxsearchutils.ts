@@ -1,0 +1,2 @@
+/** What searches are made of, and the service that opens records. */
+export {};

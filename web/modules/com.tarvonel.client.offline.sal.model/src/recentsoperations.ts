@@ -1,0 +1,2 @@
+/** Records that were opened or created lately. */
+export {};

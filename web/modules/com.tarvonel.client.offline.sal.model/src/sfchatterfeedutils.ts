@@ -1,0 +1,2 @@
+/** Conversations at the org. */
+export {};

@@ -1,0 +1,2 @@
+/** The technician's own tasks. */
+export {};

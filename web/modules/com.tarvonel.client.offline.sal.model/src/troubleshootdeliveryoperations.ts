@@ -1,0 +1,2 @@
+/** Documents and conversations about a product. */
+export {};

@@ -1,0 +1,7 @@
+/** Records that were opened or created lately: engine and commands. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.recents.impl").Class("Module", Module);

@@ -1,0 +1,7 @@
+/** The technician's own tasks: engine and commands. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.tasks.impl").Class("Module", Module);

@@ -1,0 +1,7 @@
+/** Documents and conversations about a product: engine and commands. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.troubleshootdelivery.impl").Class("Module", Module);
