@@ -1,2 +1,2 @@
-/** Reads what an output document shows, and stores what was signed. */
-export {};
+/** What output documents need of the device: package "com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations". */
+export type * from "./dpxopdocdeliveryoperations/requests.ts";
