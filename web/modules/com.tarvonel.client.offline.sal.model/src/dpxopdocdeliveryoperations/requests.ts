@@ -89,12 +89,7 @@ export interface SpecialField {
 }
 
 export type DisplayTag =
-  | "DPX004_TAG003"
-  | "DPX004_TAG006"
-  | "DPX004_TAG009"
-  | "DPX004_TAG010"
-  | "DPX004_TAG011"
-  | "DPX004_TAG012";
+  "DPX004_TAG003" | "DPX004_TAG006" | "DPX004_TAG009" | "DPX004_TAG010" | "DPX004_TAG011" | "DPX004_TAG012";
 
 /** The place in the document, and what may be signed there once. */
 export interface SignaturePlace {
