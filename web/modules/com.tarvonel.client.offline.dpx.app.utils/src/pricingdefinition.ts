@@ -1,0 +1,36 @@
+/** What the price of a work order is made of, and how stored snippets get it. */
+import { KLOR } from "#lib/utils";
+import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+import "#modules/com.tarvonel.client.runtime/src/jsee";
+import { loadPricingDefinition } from "./pricingdefinition/load.ts";
+import type { PricingDefinition } from "./pricingdefinition/pricing-definition.ts";
+import { logger } from "./pricingdefinition/read.ts";
+
+export type * from "./pricingdefinition/pricing-definition.ts";
+
+declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
+  interface ExpressionEngine {
+    getPricingDefinition: typeof getPricingDefinition;
+    /** "ZAVAZ", without the underscores that follow it in names. */
+    getOrgNamespace(): string;
+  }
+}
+
+/** Puts what snippets price with on the expression engine. */
+export function init(): void {
+  const namespace = KLOR.OrgNamespace ?? "";
+  Object.assign($EXPR, { getPricingDefinition, getOrgNamespace: () => namespace });
+}
+
+/** Calls back once, after it has returned: with nothing when the page holds no work order that can be priced. */
+function getPricingDefinition(
+  context: SaveRequest,
+  callback: (definition: PricingDefinition | undefined) => void,
+): void {
+  loadPricingDefinition(context)
+    .catch((error: unknown) => void logger().error(error))
+    .then((definition) => callback(definition ?? undefined))
+    .catch((error: unknown) => logger().error(error));
+}
+
+KLOR.Package("com.tarvonel.client.offline.dpx.app.utils.pricingdefinition")["init"] = init;

@@ -1,0 +1,107 @@
+import { packageField } from "#lib/utils";
+import type { PricedOrder } from "./priced-order.ts";
+import type { PricingEntry } from "./pricing-definition.ts";
+import type { PriceBooks, Profile } from "./profile.ts";
+import { read, select } from "./read.ts";
+import { type Selected, type Selection, selections } from "./selections.ts";
+
+declare module "#lib/utils" {
+  interface PackageFields {
+    Default_Parts_Price_Book__c: string | null;
+    Service_Pricebook__c: string | null;
+    Named_Expression__c: string | null;
+  }
+}
+
+/** What covers a whole work order, and the price books of its contract. */
+export interface Coverage extends PriceBooks {
+  /** Ids of the conditions that the contract's rules name. */
+  expressions: string[];
+}
+
+interface Entitlement {
+  warranty: string | null;
+  contract: string | null;
+  offering: string | null;
+  isWithin: string | null;
+}
+
+const NOTHING: Coverage = { entries: [], parts: [], labour: [], expressions: [] };
+
+export async function findCoverage(order: PricedOrder, profile: Profile): Promise<Coverage> {
+  const [entitlement] = await read<Entitlement>(
+    `SELECT ZAVAZ__Warranty__c AS warranty, ZAVAZ__Service_Contract__c AS contract,
+      ZAVAZ__Entitled_By_Service__c AS offering, ZAVAZ__Entitled_Within_Threshold__c AS isWithin
+      FROM ZAVAZ__Entitlement_History__c WHERE ZAVAZ__Service_Order__c = ? AND ZAVAZ__Inactive_Date__c = ''`,
+    [order.id],
+  );
+  if (entitlement?.warranty) {
+    const data = await select(selections.warranty, "Id = ?", [entitlement.warranty]);
+    return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data }] };
+  }
+  if (!entitlement?.contract) return NOTHING;
+  const data = await select(selections.contract, "Id = ?", [entitlement.contract]);
+  const terms = data[0] ? await readTerms(data[0], entitlement, order.currency, profile) : NOTHING;
+  return { ...terms, entries: [{ key: "CONTRACT_DEFINITION", data }, ...terms.entries] };
+}
+
+/** What a contract says of prices. */
+async function readTerms(
+  contract: Selected<"contract">,
+  { offering, isWithin }: Entitlement,
+  currency: string,
+  { recordTypes }: Profile,
+): Promise<Coverage> {
+  const ofContract = <Row extends object>(selection: Selection<Row>, and = "") =>
+    select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [contract.Id], currency);
+  const [rules, parts, discounts, labour, expenses, travel, tiers, zones, offerings, custom, partsBook, labourBook] =
+    await Promise.all([
+      ofContract(selections.pricingRule),
+      ofContract(selections.specialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
+      ofContract(selections.partsDiscount, " AND ZAVAZ__Active__c = 'true'"),
+      ofContract(selections.specialLabourPrice),
+      ofContract(selections.expensePrice),
+      ofContract(selections.travelPolicy),
+      ofContract(selections.mileageTier),
+      ofContract(selections.zonePrice),
+      select(selections.serviceOffering, "Id = ?", [offering], currency),
+      select(selections.customCoverage, "ZAVAZ__Included_Service__c = ?", [offering]),
+      findBook("Pricebook2 WHERE IsActive = 'true'", packageField(contract, "Default_Parts_Price_Book__c")),
+      findBook(
+        "ZAVAZ__Service_Pricebook__c WHERE ZAVAZ__Active__c = 'true'",
+        packageField(contract, "Service_Pricebook__c"),
+      ),
+    ]);
+  const value = offering && isWithin === "true" ? "COVERED" : "";
+  const terms: Extract<PricingEntry, { data: unknown[] }>[] = [
+    { key: "CONTRACT_PRICINGRULES", data: rules },
+    { key: "CONTRACT_SPECIALPARTSPRICING", data: parts },
+    { key: "CONTRACT_PARTSDISCOUNT", data: discounts },
+    { key: "CONTRACT_SPECIALLABORPRICING", data: labour },
+    { key: "CONTRACT_EXPENSE", data: expenses },
+    { key: "CONTRACT_TRAVELPOLICY", data: travel },
+    { key: "CONTRACT_MILEAGETIERS", data: tiers },
+    { key: "CONTRACT_ZONEPRICING", data: zones },
+    { key: "CONTRACT_SERVICEOFFERING", data: offerings, value },
+    { key: "CONTRACT_CUSTOMCOVERAGE", data: custom, value },
+  ];
+  const forAll = (book: string) =>
+    ["Estimate", "Usage/Consumption"].map((name) => ({ key: recordTypes.get(name), value: book }));
+  return {
+    entries: [
+      ...terms.filter(({ data }) => data.length > 0),
+      ...partsBook.map((book) => ({ key: "RECORDTYPEINFO_PARTS_CONTRACT" as const, valueMap: forAll(book) })),
+      ...labourBook.map((book) => ({ key: "RECORDTYPEINFO_LABOR_CONTRACT" as const, valueMap: forAll(book) })),
+    ],
+    parts: partsBook,
+    labour: labourBook,
+    expressions: [...travel, ...rules].flatMap((rule) => packageField(rule, "Named_Expression__c") || []),
+  };
+}
+
+/** The id of the book that a contract names by its id or its name, or nothing. */
+async function findBook(books: string, idOrName: string | null | undefined): Promise<string[]> {
+  if (!idOrName) return [];
+  const found = await read<{ Id: string }>(`SELECT Id FROM ${books} AND ? IN (Id, Name) LIMIT 1`, [idOrName]);
+  return found.map(({ Id }) => Id);
+}

@@ -1,0 +1,51 @@
+import { packageName } from "#lib/utils";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { read } from "./read.ts";
+
+/** The names of the records that a work order refers to, by field. Conditions compare them, and not ids. */
+export async function readReferenceNames(
+  order: Row<"ZAVAZ__Service_Order__c"> | undefined,
+): Promise<{ key: string; value: string }[]> {
+  if (!order) return [];
+  const values = order as unknown as Record<string, string | null>;
+  const fieldsByObject = new Map<string, string[]>();
+  for (const { name, type, referenceTo } of await fieldsOf(packageName("Service_Order__c"))) {
+    if (type !== "reference" || !values[name]) continue;
+    const object = name === "OwnerId" ? "User" : (referenceTo?.[0] ?? "");
+    fieldsByObject.set(object, [...(fieldsByObject.get(object) ?? []), name]);
+  }
+  const names = await Promise.all(
+    Array.from(fieldsByObject, async ([object, fields]) => {
+      const named = await readNames(
+        object,
+        fields.map((field) => values[field]!),
+      );
+      return fields.flatMap((field) => {
+        const value = named.get(values[field]!);
+        return value === undefined ? [] : [{ key: field, value }];
+      });
+    }),
+  );
+  return names.flat();
+}
+
+async function readNames(object: string, ids: string[]): Promise<Map<string, string>> {
+  const nameField = (await fieldsOf(object)).find((field) => field.nameField)?.name;
+  if (!nameField) return new Map();
+  const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(object)} WHERE Id IN (?)`;
+  const rows = await read<{ Id: string; name: string }>(query, [ids]);
+  return new Map(rows.map(({ Id, name }) => [Id, name]));
+}
+
+/** None of an object that the device has no describe of. */
+async function fieldsOf(object: string) {
+  if (!MetaData.getIdForTable(object)) return [];
+  try {
+    return (await shareDescribe(object)).fields;
+  } catch {
+    return []; // the data layer has written down why
+  }
+}

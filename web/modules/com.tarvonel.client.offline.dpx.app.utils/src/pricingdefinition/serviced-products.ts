@@ -1,0 +1,187 @@
+import { packageField } from "#lib/utils";
+import type { SqlValue } from "#lib/utils/sql-literal";
+import type { PricedOrder } from "./priced-order.ts";
+import type { PricingEntry } from "./pricing-definition.ts";
+import type { Profile } from "./profile.ts";
+import { logger, read, select } from "./read.ts";
+import { type Selected, type Selection, selections } from "./selections.ts";
+
+/** A line that names a product which the technician services, and what covers that product. */
+interface ServicedProduct {
+  Id: string;
+  warranty: string | null;
+  contract: string | null;
+  CurrencyIsoCode?: string | null;
+}
+
+/** The work order's lines that belong to a serviced product. */
+type LinesOf = (products: ServicedProduct[]) => string[];
+
+interface CoveringContract {
+  id: string;
+  currency: string;
+  /** Of the products that it covers. */
+  lines: string[];
+}
+
+/** What covers each serviced product by itself, for snippets that price line by line. Nothing where no product is covered. */
+export async function coverServicedProducts(
+  order: PricedOrder,
+  profile: Profile,
+  parts: SqlValue[],
+): Promise<PricingEntry[]> {
+  const products = await readServicedProducts(order, profile);
+  if (products.length === 0) logger().info(`${order.id} doesnt contain any PSlines`);
+  if (!products.some(({ contract, warranty }) => contract || warranty)) return [];
+  const linesOf = await readLines(order, products);
+  const contracts = contractsOf(products, order.currency, linesOf);
+  const [definitions, prices, warranties] = await Promise.all([
+    readDefinitions(products, contracts, profile),
+    readPrices(contracts, parts, order.activities),
+    readWarranties(products, linesOf),
+  ]);
+  return [...markEntitled(products), ...prices.special, ...definitions, ...prices.books, ...warranties];
+}
+
+async function readServicedProducts({ id }: PricedOrder, { recordTypes }: Profile): Promise<ServicedProduct[]> {
+  const recordType = recordTypes.get("Products Serviced");
+  if (!recordType) return [];
+  // all columns, since an org with a single currency has none for it
+  return read<ServicedProduct>(
+    `SELECT *, ZAVAZ__Product_Warranty__c AS warranty, ZAVAZ__Service_Maintenance_Contract__c AS contract
+      FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c = ?`,
+    [recordType, id],
+  );
+}
+
+async function readLines({ id }: PricedOrder, products: ServicedProduct[]): Promise<LinesOf> {
+  const lines = await read<{ Id: string; product: string }>(
+    `SELECT Id, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Service_Order_Line__c
+      WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Service_Order__c = ?`,
+    [products.map(({ Id }) => Id), id],
+  );
+  return (asked) => asked.flatMap(({ Id }) => lines.filter(({ product }) => product === Id).map((line) => line.Id));
+}
+
+function contractsOf(products: ServicedProduct[], currency: string, linesOf: LinesOf): CoveringContract[] {
+  const ids = new Set(products.flatMap(({ contract }) => contract || []));
+  return Array.from(ids, (id) => {
+    const covered = products.filter(({ contract }) => contract === id);
+    return { id, currency: covered.at(-1)?.CurrencyIsoCode || currency, lines: linesOf(covered) };
+  });
+}
+
+/** A product with a contract is covered by that alone. */
+function markEntitled(products: ServicedProduct[]): PricingEntry[] {
+  for (const { Id, contract, warranty } of products) {
+    if (contract) logger().info(`${Id} is entitled by ServiceContract`);
+    else if (warranty) logger().info(`${Id} has Warranty`);
+  }
+  const mark = (isEntitled: (product: ServicedProduct) => unknown) =>
+    products.map((product) => ({
+      key: product.Id,
+      value: isEntitled(product) ? ("true" as const) : ("false" as const),
+    }));
+  return [
+    { key: "LINEWARRANTYENTITLED", valueMap: mark(({ contract, warranty }) => !contract && warranty) },
+    { key: "LINESCONTRACTENTITLED", valueMap: mark(({ contract }) => contract) },
+  ];
+}
+
+/** The contract that entitles the products; where none is on record and no check is wanted, all that they name. */
+async function readDefinitions(
+  products: ServicedProduct[],
+  contracts: CoveringContract[],
+  { sparesEntitlementCheck }: Profile,
+): Promise<PricingEntry[]> {
+  const [entitlement] = await read<{ contract: string | null }>(
+    `SELECT ZAVAZ__Service_Contract__c AS contract FROM ZAVAZ__Entitlement_History__c
+      WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Inactive_Date__c = ''`,
+    [products.map(({ Id }) => Id)],
+  );
+  const entitling = entitlement?.contract;
+  if (entitling) {
+    logger().info("Obtain Entitlement History");
+  } else if (sparesEntitlementCheck) {
+    logger().info("Entitlement history not present, obtain details directly from service contract");
+  } else {
+    logger().warning("can not obtain PSLine entitlement details");
+    return [];
+  }
+  const wanted = entitling ? [entitling] : contracts.map(({ id }) => id);
+  if (wanted.length === 0) return [];
+  const found = await select(selections.contract, "Id IN (?)", [wanted]);
+  const valueMap = wanted.flatMap((id) => {
+    const record = found.find(({ Id }) => Id === id);
+    if (record) return [{ values: contracts.find((contract) => contract.id === id)?.lines ?? [], record }];
+    logger().warning(entitling ? "PSLine contact defination not found" : `${id} - record not found`);
+    return [];
+  });
+  return [{ key: "LINECONTRACTDEFINITION", valueMap }];
+}
+
+async function readPrices(contracts: CoveringContract[], parts: SqlValue[], activities: SqlValue[]) {
+  const stored = await select(selections.contract, "Id IN (?)", [contracts.map(({ id }) => id)]);
+  const forLines = async <Row extends object>(rowsOf: (contract: CoveringContract) => Promise<Row[]>) => {
+    const rows = await Promise.all(contracts.map(rowsOf));
+    return contracts.flatMap(({ lines }, at) => rows[at]!.map((record) => ({ values: lines, record })));
+  };
+  const special = <Row extends object>(selection: Selection<Row>, and = "") =>
+    forLines(({ id, currency }) => select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [id], currency));
+  const inBook = <Row extends object>(
+    selection: Selection<Row>,
+    where: string,
+    bookOf: (contract: Selected<"contract">) => string | null | undefined,
+    wanted: SqlValue[],
+  ) =>
+    forLines(async ({ id, currency }) => {
+      const contract = stored.find(({ Id }) => Id === id);
+      const book = contract && bookOf(contract);
+      return book ? select(selection, where, [book, wanted], currency) : [];
+    });
+  const [partsPrices, discounts, labourPrices, expenses, partsBook, labourBook] = await Promise.all([
+    special(selections.lineSpecialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
+    special(selections.linePartsDiscount, " AND ZAVAZ__Active__c = 'true'"),
+    special(selections.lineSpecialLabourPrice),
+    special(selections.lineExpensePrice),
+    inBook(
+      selections.linePartsPrice,
+      "Pricebook2Id = ? AND Product2Id IN (?) AND IsActive = 'true'",
+      (contract) => packageField(contract, "Default_Parts_Price_Book__c"),
+      parts,
+    ),
+    inBook(
+      selections.lineLabourPrice,
+      "ZAVAZ__Price_Book__c = ? AND ZAVAZ__Activity_Type__c IN (?)",
+      (contract) => packageField(contract, "Service_Pricebook__c"),
+      activities,
+    ),
+  ]);
+  const entries: Record<"special" | "books", PricingEntry[]> = {
+    special: [
+      { key: "LINEPARTSPRICING", valueMap: partsPrices },
+      { key: "LINEPARTSDISCOUNTPRICING", valueMap: discounts },
+      { key: "LINELABORPRICING", valueMap: labourPrices },
+      { key: "LINEEXPENSEPRICING", valueMap: expenses },
+    ],
+    books:
+      stored.length === 0
+        ? []
+        : [
+            { key: "LINEPARTPRICEBOOK", valueMap: partsBook },
+            { key: "LINELABORPRICEBOOK", valueMap: labourBook },
+          ],
+  };
+  return entries;
+}
+
+/** Also of products that have a contract: a line's own warranty counts by itself. */
+async function readWarranties(products: ServicedProduct[], linesOf: LinesOf): Promise<PricingEntry[]> {
+  const linesUnder = (id: string) => linesOf(products.filter(({ warranty }) => warranty === id));
+  const ids = [...new Set(products.flatMap(({ warranty }) => warranty || []))].filter(
+    (id) => linesUnder(id).length > 0,
+  );
+  const rows = await select(selections.warranty, "Id IN (?)", [ids]);
+  if (rows.length === 0) return [];
+  return [{ key: "IBWARRANTY", valueMap: rows.map((record) => ({ values: linesUnder(record.Id), record })) }];
+}
