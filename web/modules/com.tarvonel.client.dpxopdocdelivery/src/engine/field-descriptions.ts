@@ -1,0 +1,46 @@
+/** How fields are described, so that templates reach their labels: `$M.WO.Company__c.Name.label`. */
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+
+/** A field, or all fields of an object. That of a reference also has the fields of the object that it refers to. */
+export interface FieldDescription {
+  dataType?: string;
+  accessible?: boolean;
+  referenceTo?: string | string[] | null;
+  picklistValues?: { label?: string | null; value: string }[] | null;
+  [member: string]: unknown;
+}
+
+export type FieldDescriptions = Record<string, FieldDescription>;
+
+/** References lead on this many times: `$M.LINE.Order__c.Company__c.Owner__c.Name`. */
+const STEPS = 3;
+
+/** The fields of each object, by its name. */
+export function describeFields(
+  describes: ReadonlyMap<string, Partial<ObjectDescribe>>,
+): Map<string, FieldDescriptions> {
+  const objects = new Map([...describes].map(([name, { fields = [] }]) => [name, byName(fields)]));
+  let described = objects;
+  for (let step = 0; step < STEPS; step++) {
+    const nearer = described;
+    described = new Map([...objects].map(([name, fields]) => [name, withReferences(fields, nearer)]));
+  }
+  return described;
+}
+
+export function isReference({ dataType, type }: FieldDescription): boolean {
+  return (dataType ?? type) === "reference";
+}
+
+function byName(fields: readonly FieldDescription[]): FieldDescriptions {
+  return Object.fromEntries(fields.map((field) => [String(field["name"]), field]));
+}
+
+function withReferences(fields: FieldDescriptions, objects: ReadonlyMap<string, FieldDescriptions>): FieldDescriptions {
+  const extended = Object.entries(fields).map(([name, field]) => {
+    const referred = isReference(field) ? [field.referenceTo].flat() : [];
+    const found = referred.find((object) => objects.has(object ?? ""));
+    return [name, found ? { ...field, ...objects.get(found) } : field] as const;
+  });
+  return Object.fromEntries(extended);
+}

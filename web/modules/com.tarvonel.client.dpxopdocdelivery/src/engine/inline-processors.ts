@@ -1,0 +1,79 @@
+/** Texts with expressions, right in the elements that hold them. */
+import { KLOR } from "#lib/utils";
+import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
+import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
+import { fillWithMarkup, safeStyles } from "./safe-markup.ts";
+
+export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
+  override process(item: NodeToFill): boolean {
+    this.processChildNodes(item);
+    return true;
+  }
+
+  processChildNodes(item: NodeToFill): void {
+    let next = item.node.firstChild;
+    while (next) {
+      const child = next;
+      next = child.nextSibling;
+      if (child.nodeType !== Node.TEXT_NODE || !child.nodeValue!.includes("{{")) continue;
+      const text = this.parseandreplaceExpressions(child.nodeValue!, item);
+      if (!this.processSignatureNodes(text, child as Text)) child.nodeValue = text;
+    }
+  }
+
+  /** A text with a place to sign becomes markup, piece by piece. */
+  processSignatureNodes(text: string, node: Text): boolean {
+    const ends = [SIGNATURE_START, SIGNATURE_END] as const;
+    const pieces = this.processTextWithDelimiters(text, ...ends, SIGNATURE_START.length, SIGNATURE_END.length);
+    if (pieces.length === 0) return false;
+    const spans = pieces.map((piece) => {
+      const span = document.createElement("span");
+      fillWithMarkup(span, piece);
+      return span;
+    });
+    const place = document.createElement("span");
+    place.append(...spans);
+    node.replaceWith(place);
+    return true;
+  }
+
+  /** What stands before, between and after the markers, in turn; nothing for a text without them. */
+  processTextWithDelimiters(
+    text: string,
+    start: string,
+    end: string,
+    startLength: number,
+    endLength: number,
+  ): string[] {
+    const pieces: string[] = [];
+    let rest = text;
+    for (;;) {
+      const [from, to] = [rest.indexOf(start), rest.indexOf(end)];
+      if (from < 0 || to < from) break;
+      pieces.push(rest.slice(0, from), rest.slice(from + startLength, to));
+      rest = rest.slice(to + endLength);
+    }
+    return pieces.length > 0 ? [...pieces, rest] : [];
+  }
+}
+
+/** Every style element gets the rules of the template's first one. */
+export class InlineStyleNodeProcessor extends AbstractInlineNodeProcessor {
+  override processChildNodes(item: NodeToFill): void {
+    const { engine, node } = item;
+    if (!engine.styleNodeValue || !node.firstChild) return;
+    const filled = this.parseandreplaceExpressions(engine.styleNodeValue, item);
+    const [, rules = filled] = /<style[^>]*>(.*?)<\/style>/s.exec(filled) ?? [];
+    node.firstChild.nodeValue = safeStyles(rules);
+    engine.__processedStyleNodeValue ||= node.outerHTML;
+  }
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxopdocdelivery.engine");
+engine.Class("AbstractInlineNodeProcessor", AbstractInlineNodeProcessor);
+engine.Class("InlineStyleNodeProcessor", InlineStyleNodeProcessor);
+
+const ALIKE = "Div Strong Underline Italic Para Pre Heading Span EM Strike Sub Sup Ol Li Ul Bold TD TH".split(" ");
+for (const name of ALIKE) {
+  engine.Class(`Inline${name}NodeProcessor`, class extends AbstractInlineNodeProcessor {});
+}

@@ -1,0 +1,97 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { functionNamed } from "../expressions/functions.ts";
+import { type Formula, parse } from "../expressions/parser.ts";
+import { isPicklistPair, isRecord, type Members, memberOf } from "../expressions/values.ts";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
+
+/** The place in the document for which something is worked out. */
+export interface EvaluationParameters {
+  node?: Element;
+  pendingNodeItems?: PendingNodeProcessCollection;
+}
+
+/** Does in the device's way what a function of templates would do otherwise. */
+export type Interceptor = (value: unknown, parameters?: EvaluationParameters) => unknown;
+
+/** Works out the expressions of one document, as in `$D.WO.Name`, over its records and their descriptions. */
+export class JSExpressionEngine extends BaseObject {
+  readonly #interceptors = new Map<string, { interceptor: Interceptor; context: unknown }>();
+  readonly #properties = new Map<string, unknown>();
+  readonly #formulas = new Map<string, Formula | undefined>();
+  #roots = new Map<string, Members>();
+
+  constructor(readonly owner: DeliveryEngineImpl) {
+    super();
+  }
+
+  addInterceptor(macro: string, interceptor: Interceptor, context?: unknown): void {
+    this.#interceptors.set(macro, { interceptor, context });
+  }
+
+  /** What the interceptor makes of the value; without one, what the function itself does. */
+  intercept(
+    macro: string,
+    value: unknown,
+    parameters: EvaluationParameters | undefined,
+    otherwise: () => unknown,
+  ): unknown {
+    const found = this.#interceptors.get(macro);
+    return found ? found.interceptor.call(found.context, value, parameters) : otherwise();
+  }
+
+  initialize({ contextRoots }: { contextRoots: string[] }): void {
+    this.#roots = new Map(contextRoots.map((name) => [name, {}]));
+  }
+
+  addContext(context: Members, root: string): void {
+    Object.assign(this.#roots.get(root) ?? {}, context);
+  }
+
+  /** How a field of an alias is described, if it is. */
+  describeOf(alias: unknown, field: string): Members | undefined {
+    const described = memberOf(this.#roots.get("$M") ?? {}, String(alias));
+    return isRecord(described) ? (memberOf(described, field) as Members | undefined) : undefined;
+  }
+
+  setProperty(key: string, value: unknown): void {
+    this.#properties.set(key, value);
+  }
+
+  getProperty<Value>(key: string): Value | undefined {
+    return this.#properties.get(key) as Value | undefined;
+  }
+
+  /** The value as a document shows it: of a picklist what is stored, of a record its id, of whatever fails nothing. */
+  evalExpression(expression: string, parameters?: EvaluationParameters): unknown {
+    const formula = this.#formulaOf(expression);
+    if (!formula) return "";
+    try {
+      const value = formula({
+        root: (name) => this.#roots.get(name),
+        call: (name, values) => functionNamed(name)({ jsee: this, parameters }, ...values),
+      });
+      if (isPicklistPair(value)) return value.value;
+      return isRecord(value) && value["Id"] ? value["Id"] : value;
+    } catch {
+      return ""; // one fault in a template must not keep the customer from signing the rest
+    }
+  }
+
+  /** Read once, however many lines it is worked out for. */
+  #formulaOf(expression: string): Formula | undefined {
+    if (!this.#formulas.has(expression)) this.#formulas.set(expression, readable(expression));
+    return this.#formulas.get(expression);
+  }
+}
+
+function readable(expression: string): Formula | undefined {
+  try {
+    return parse(expression);
+  } catch {
+    return undefined;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxopdocdelivery.engine").Class("JSExpressionEngine", JSExpressionEngine);

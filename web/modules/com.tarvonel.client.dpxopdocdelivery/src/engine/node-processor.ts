@@ -1,0 +1,100 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { AbstractNamedInstance, type InstanceConfiguration } from "#modules/com.tarvonel.client.runtime/src/api";
+import { fillSlots } from "../expressions/functions.ts";
+import { textOf } from "../expressions/values.ts";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-engine.ts";
+import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
+
+/** An element of the document that waits to be filled. */
+export interface NodeToFill extends EvaluationParameters {
+  engine: DeliveryEngineImpl;
+  jsee: JSExpressionEngine;
+  node: Element;
+  pendingNodeItems?: PendingNodeProcessCollection;
+}
+
+/** A text whose expressions have given way to "{0}", "{1}" and so on. */
+export interface ParsedText {
+  expression: string;
+  found: boolean;
+  /** The expressions with their braces. */
+  items: string[];
+}
+
+interface ProcessorMapping {
+  /** The element's name, or that of a kind of text. */
+  nodeType: string;
+  /** The full name of the class. */
+  processor: string;
+}
+
+/** Fills one kind of element. */
+export class AbstractNodeProcessor extends BaseObject {
+  process(_item: NodeToFill): boolean {
+    return true;
+  }
+
+  parseforExpressions(text = ""): ParsedText {
+    const items: string[] = [];
+    const expression = text.replace(/\{\{.*?\}\}/gs, (item) => `{${items.push(item) - 1}}`);
+    return { expression, found: items.length > 0, items };
+  }
+
+  replaceExpressions({ expression, items }: ParsedText, item: NodeToFill): string {
+    const values = items.map((each) =>
+      item.jsee.evalExpression(this._removeControlCharacters(this._removeKLORCharacters(each)), item),
+    );
+    return this.format(expression, values);
+  }
+
+  parseandreplaceExpressions(text: string, item: NodeToFill): string {
+    return this.replaceExpressions(this.parseforExpressions(text), item);
+  }
+
+  format(text: string, values: unknown[]): string {
+    return fillSlots(text, values.map(textOf));
+  }
+
+  _removeControlCharacters(text: string): string {
+    return text.replace(/[\n\r\t]/g, "");
+  }
+
+  /** Takes the braces off an expression. */
+  _removeKLORCharacters(text: string): string {
+    return text.slice(2, -2);
+  }
+
+  /** The element's own expression, without its braces. */
+  protected expressionOf(node: Element): string {
+    return this._removeKLORCharacters((node.getAttribute("klor-data") ?? "").trim()).trim();
+  }
+}
+
+/** Knows who fills which element: the modules configure it, and each processor serves a whole document. */
+export class NodeProcessor extends AbstractNamedInstance<ProcessorMapping> {
+  readonly #classNames = new Map<string, string>();
+  readonly #processors = new Map<string, AbstractNodeProcessor>();
+
+  override initialize(_name: string, configurations: readonly InstanceConfiguration<ProcessorMapping>[]): void {
+    for (const { nodeType, processor } of configurations.flatMap(({ data }) => data)) {
+      this.#classNames.set(nodeType, processor);
+    }
+  }
+
+  /** False when nobody fills such elements. */
+  process({ name, ...item }: NodeToFill & { name?: string }): boolean {
+    return this.#processorFor(name || item.node.tagName.toUpperCase())?.process(item) ?? false;
+  }
+
+  #processorFor(name: string): AbstractNodeProcessor | undefined {
+    const className = this.#classNames.get(name);
+    if (className && !this.#processors.has(name)) this.#processors.set(name, KLOR.create(className));
+    return this.#processors.get(name);
+  }
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxopdocdelivery.engine");
+engine.Class("AbstractNodeProcessor", AbstractNodeProcessor);
+engine.Class("NodeProcessor", NodeProcessor);

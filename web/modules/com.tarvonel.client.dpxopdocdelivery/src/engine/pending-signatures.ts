@@ -1,0 +1,45 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+
+const FINISH_BUTTON = "klor_finalize";
+
+/** The signatures without which a document can't be finished. */
+export class PendingSignatures extends BaseObject {
+  readonly #missing = new Set<string>();
+  readonly #mandatory = new Set<string>();
+
+  constructor(private readonly engine: DeliveryEngineImpl) {
+    super();
+  }
+
+  addItem(key: string, _value?: string): void {
+    this.#mandatory.add(key);
+    this.#missing.add(key);
+    this.#allowFinishing(false);
+  }
+
+  removeItem(key: string): void {
+    this.#missing.delete(key);
+    if (!this.isPending()) this.#allowFinishing(true);
+  }
+
+  /** What was signed is gone again. */
+  restoreItem(key: string): void {
+    if (this.#mandatory.has(key)) this.addItem(key);
+  }
+
+  isPending(): boolean {
+    return this.#missing.size > 0;
+  }
+
+  #allowFinishing(isAllowed: boolean): void {
+    const root = this.engine.getRoot();
+    const button = root.querySelector<HTMLInputElement>(`#${FINISH_BUTTON}`);
+    if (button) button.disabled = !isAllowed;
+    const { changeStyleSignature: change } = this.engine.getOptions();
+    change?.handler.call(change.context, isAllowed ? "remove" : "add", FINISH_BUTTON, root);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxopdocdelivery.engine").Class("PendingSignatures", PendingSignatures);

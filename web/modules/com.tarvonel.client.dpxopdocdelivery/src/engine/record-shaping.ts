@@ -1,0 +1,103 @@
+/** Makes of stored records what templates read: `$D.WO.Company__c.Name`, labels of picklists, times as people write them. */
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type {
+  AliasData,
+  SpecialField,
+  TemplateField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { isAbsent, isRecord, type Members, type PicklistPair, textOf } from "../expressions/values.ts";
+import { type FieldDescription, type FieldDescriptions, isReference } from "./field-descriptions.ts";
+import type { AliasDetail } from "./template-details.ts";
+
+/** How the technician reads dates and times. */
+export interface DisplayFormats {
+  date: string;
+  time: string;
+}
+
+/** The records of an alias. The stored ones stay as they are: several may share the record that they refer to. */
+export function shapeRecords(
+  { alias, fields }: AliasDetail,
+  { Records: records, SpecialFields: times }: AliasData,
+  descriptions: FieldDescriptions,
+  formats: DisplayFormats,
+): Members[] {
+  const timesById = new Map(times.map(({ Key, Value }) => [Key, Value]));
+  return records.map((record) => {
+    const shaped = withRelated(record, fields, descriptions);
+    for (const time of timesById.get(record.Id) ?? []) setTime(shaped, time, formats);
+    return { ...readableFields(shaped, descriptions), aliasName: alias };
+  });
+}
+
+/** Puts the records that it refers to, and the labels of picklists, in the place of what is stored. */
+function withRelated(stored: Members, fields: readonly TemplateField[], descriptions: FieldDescriptions): Members {
+  const record = { ...stored };
+  const copies = new Map<string, Members>();
+  for (const field of fields) {
+    const { FN: name = "", RLN: relation = "", RFN: otherName = "" } = field;
+    if (!field.ROBJ) {
+      if (isPicklist(field.TYP)) record[name] = picklistPair(stored[name], descriptions[name], name, field.TYP);
+      continue;
+    }
+    const source = stored[relation];
+    if (!isRecord(source) || !stored[name]) {
+      record[name] = null;
+      continue;
+    }
+    const related = copies.get(relation) ?? { ...source };
+    copies.set(relation, related);
+    const further = field.ROBJ2 ? source[field.RLN2 ?? ""] : undefined;
+    if (isRecord(further)) related[otherName] = further[field.RFN2 ?? ""];
+    if (isPicklist(field.RTYP)) {
+      const description = descriptions[name]?.[otherName] as FieldDescription | undefined;
+      related[otherName] = picklistPair(source[otherName], description, otherName, field.RTYP);
+    }
+    related["Id"] = stored[name];
+    record[name] = related;
+    record[relation] = related;
+  }
+  return record;
+}
+
+function isPicklist(type?: string): boolean {
+  return type === "picklist" || type === "multipicklist";
+}
+
+function picklistPair(
+  stored: unknown,
+  description: FieldDescription | undefined,
+  name: string,
+  type?: string,
+): PicklistPair | undefined {
+  if (!description) {
+    console.warn(
+      `__processPicklistValues: Skipp field ${name}, which does not exist in object description, possibly limited by security setting.`,
+    );
+    return undefined;
+  }
+  const value = textOf(stored);
+  const parts = type === "multipicklist" ? value.split(";") : [value];
+  const labelOf = (part: string) => description.picklistValues?.find((entry) => entry.value === part)?.label || part;
+  return { value, label: parts.map(labelOf).join("; ") || value };
+}
+
+function setTime(record: Members, { Key: key, Info: kind, Value: value }: SpecialField, formats: DisplayFormats): void {
+  const [name = "", ...relation] = key.split(".").reverse();
+  const holder = relation.length > 0 ? record[relation[0]!] : record;
+  if (!isRecord(holder)) return;
+  const format = kind === "datetime" ? `${formats.date} ${formats.time}` : formats.date;
+  holder[name] = isAbsent(value) || value === "" ? "" : DatetimeUtil.getFormattedDatetime(textOf(value), format);
+}
+
+/** What the technician may not read is empty, and so is what the object doesn't have. */
+function readableFields(record: Members, descriptions: FieldDescriptions | FieldDescription): Members {
+  return Object.fromEntries(
+    Object.entries(record).map(([name, value]) => {
+      const description = descriptions[name] as FieldDescription | undefined;
+      if (!description || description.accessible === false) return [name, ""];
+      const isRelated = isRecord(value) && isReference(description);
+      return [name, isRelated ? readableFields(value, description) : value];
+    }),
+  );
+}

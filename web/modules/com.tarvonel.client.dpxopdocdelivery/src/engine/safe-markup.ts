@@ -1,0 +1,87 @@
+/**
+ * What is put into a document as markup: templates, and rich text from records. It may look as it likes. It can't run
+ * anything, and has no address but those of pictures that it brings along.
+ */
+import { TAP_HANDLER } from "../expressions/signature.ts";
+
+const words = (text: string) => new Set(text.split(/\s+/));
+
+/** Any other element gives way to what it holds. */
+const ELEMENTS = words(
+  `a abbr address article aside b bdi bdo big blockquote br button caption center cite code col colgroup dd del dfn div
+  dl dt em fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i img input ins kbd label legend li main
+  mark nav ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul var
+  wbr`,
+);
+/** Not even what they hold is for people to read. */
+const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,svg,
+  template,textarea,title,video,xmp`;
+const ATTRIBUTES = words(
+  `abbr align alt bgcolor border cellpadding cellspacing checked class color colspan dir disabled face headers height
+  hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span start summary
+  title type valign value vspace width`,
+);
+const OWN_PICTURE = /^data:image\//i;
+const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
+
+interface Source {
+  /** Only templates have rules for how the whole document looks. */
+  isTemplate?: boolean;
+}
+
+/** Reads markup without loading or running any of it. */
+export function readMarkup(markup: string, { isTemplate = false }: Source = {}): DocumentFragment {
+  const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
+  for (const element of content.querySelectorAll(HIDDEN)) element.remove();
+  for (const comment of commentsIn(content)) comment.remove();
+  for (const element of content.querySelectorAll("*")) {
+    if (ELEMENTS.has(element.localName)) cleanAttributes(element);
+    else if (element.localName !== "style") element.replaceWith(...element.childNodes);
+    else if (isTemplate) cleanStyle(element);
+    else element.remove();
+  }
+  return content;
+}
+
+/** Fills an element with a text that may be markup. */
+export function fillWithMarkup(element: Element, markup: string): void {
+  if (/[<&]/.test(markup)) element.replaceChildren(readMarkup(markup));
+  else element.textContent = markup;
+}
+
+/** Style rules that load nothing, and don't end before their element does. */
+export function safeStyles(rules: string): string {
+  const letters = /\\(?:0{0,4}(2d|[46][1-9a-f]|[57][\da])(?![\da-f])\s?|([g-z]))/gi; // "\75 rl(" is an address, too
+  return rules
+    .replace(letters, (_, code?: string, letter = "") =>
+      code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
+    )
+    .replace(/@import[^;]*;?|<(?=[/!])/gi, "")
+    .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)/gi, "none");
+}
+
+function commentsIn(content: DocumentFragment): Comment[] {
+  const comments: Comment[] = [];
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_COMMENT);
+  while (walker.nextNode()) comments.push(walker.currentNode as Comment);
+  return comments;
+}
+
+function cleanStyle(element: Element): void {
+  cleanAttributes(element);
+  element.textContent = safeStyles(element.textContent ?? "");
+}
+
+function cleanAttributes(element: Element): void {
+  for (const { name, value } of [...element.attributes]) {
+    if (name === "style") element.setAttribute(name, safeStyles(value));
+    else if (!isSafe(element, name, value)) element.removeAttribute(name);
+  }
+}
+
+function isSafe({ localName }: Element, name: string, value: string): boolean {
+  if (name === "onclick") return SIGNATURE_TAP.test(value);
+  if (name === "src") return localName === "img" && OWN_PICTURE.test(value);
+  if (name === "href") return value.startsWith("#");
+  return ATTRIBUTES.has(name) || /^(aria|data)-/.test(name);
+}

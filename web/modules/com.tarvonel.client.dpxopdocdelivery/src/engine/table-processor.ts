@@ -1,0 +1,76 @@
+import { KLOR } from "#lib/utils";
+import { isAbsent, isRecord, type Members, memberOf, textOf } from "../expressions/values.ts";
+import type { JSExpressionEngine } from "./js-expression-engine.ts";
+import { AbstractNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
+import { fillWithMarkup } from "./safe-markup.ts";
+
+/** What a column shows of each record: a field, or else a text with expressions. */
+interface Column {
+  path: string[];
+  text: ParsedText;
+}
+
+/** A table gets a row for each record of a list. Its head says what stands in the columns. */
+export class TableNodeProcessor extends AbstractNodeProcessor {
+  override process(item: NodeToFill): boolean {
+    const table = item.node as HTMLTableElement;
+    const expression = this.expressionOf(table);
+    const records = item.jsee.evalExpression(expression);
+    if (!Array.isArray(records) || records.length === 0) return true;
+
+    const columns = [...(table.tHead?.rows[0]?.cells ?? [])].map((cell) => this.#columnOf(cell));
+    const alias = expression.slice("$D.".length);
+    const rows = document.createDocumentFragment();
+    const emptyRow = rowOf(columns.length);
+    for (const record of records) {
+      this.assignContext(item.jsee, alias, record); // meanwhile the alias means this line only
+      const row = emptyRow.cloneNode(true) as HTMLTableRowElement;
+      let cell = row.firstElementChild;
+      for (const column of columns) {
+        fillWithMarkup(cell!, textOf(this.#valueOf(record, column, item)));
+        cell = cell!.nextElementSibling;
+      }
+      rows.append(row);
+    }
+    this.assignContext(item.jsee, alias, records);
+    (table.tBodies[0] ?? table.createTBody()).prepend(rows);
+    return true;
+  }
+
+  assignContext(jsee: JSExpressionEngine, alias: string, value: unknown): void {
+    jsee.addContext({ [alias]: value }, "$D");
+  }
+
+  #columnOf(cell: Element): Column {
+    const data = this._removeControlCharacters(cell.getAttribute("klor-data") ?? "");
+    return { path: this.expressionOf(cell).split("."), text: this.parseforExpressions(data) };
+  }
+
+  #valueOf(record: Members, { path, text }: Column, item: NodeToFill): unknown {
+    const value = fieldAt(record, path);
+    const isEmpty = isAbsent(value) || value === "" || (Array.isArray(value) && value.length === 0);
+    return isEmpty ? this.replaceExpressions(text, item) : value;
+  }
+}
+
+function rowOf(length: number): HTMLTableRowElement {
+  const row = document.createElement("tr");
+  for (let count = 0; count < length; count++) {
+    const cell = document.createElement("td");
+    cell.align = "center";
+    row.append(cell);
+  }
+  return row;
+}
+
+/** "Product__c" is the id of the related record, "Product__c.Name" its name. */
+function fieldAt(record: Members, path: string[]): unknown {
+  let value: unknown = record;
+  for (const name of path) {
+    if (isAbsent(value)) return undefined;
+    value = memberOf(value, name);
+  }
+  return path.length === 1 && isRecord(value) && value["Id"] ? value["Id"] : value;
+}
+
+KLOR.Package("com.tarvonel.client.dpxopdocdelivery.engine").Class("TableNodeProcessor", TableNodeProcessor);

@@ -1,0 +1,71 @@
+/** What a template shows: its aliases, their objects, and the fields that it reads of them. */
+import { KLOR, packageField } from "#lib/utils";
+import type {
+  DocumentMetadata,
+  TemplateDetail,
+  TemplateField,
+  TemplateFields,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { Constants } from "../constants.ts";
+
+declare module "#lib/utils" {
+  interface PackageFields {
+    Alias__c: string;
+    Fields__c: string | null;
+    Type__c: string;
+    /** The images of a template as JSON: {`DeveloperName`, `Id`} each. */
+    Media_Resources__c: string | null;
+  }
+}
+
+/** An alias of a template. */
+export interface AliasDetail {
+  alias: string;
+  objectName: string;
+  /** One record rather than a list. */
+  isHeader: boolean;
+  /** Those that reach furthest into related records come first. */
+  fields: TemplateField[];
+}
+
+export function detailsOf({ AllObjectInfo: details = [] }: Partial<DocumentMetadata>): AliasDetail[] {
+  const found = details.filter((detail) => packageField(detail, "Fields__c")).map(readDetail);
+  return [...new Map(found.map((detail) => [detail.alias, detail])).values()];
+}
+
+/** Every object that any field belongs to, once. */
+export function objectsIn(details: readonly AliasDetail[]): string[] {
+  const names = details.flatMap(({ fields }) => fields.flatMap(({ ROBJ2, ROBJ, OBJ }) => [ROBJ2, ROBJ, OBJ]));
+  return [...new Set(names.filter((name): name is string => Boolean(name)))];
+}
+
+/** Finds images by the names that the template has for them. */
+export function imageIdsOf(metadata: object): Record<string, string> {
+  const { TemplateRecord: [template] = [] } = metadata as { TemplateRecord?: object[] };
+  const images = packageField(template, "Media_Resources__c");
+  const list = images ? KLOR.toObject<{ DeveloperName: string; Id: string }[]>(images) : [];
+  return Object.fromEntries(list.map(({ DeveloperName, Id }) => [DeveloperName, Id]));
+}
+
+/** The alias of the checklists, for templates that leave it to the application how these look. */
+export function checklistAlias({ AllObjectInfo: details = [] }: Partial<DocumentMetadata>): string {
+  const isChecklist = (detail: TemplateDetail) =>
+    packageField(detail, "Type__c") === Constants.TYPE_DETAIL &&
+    packageField(detail, "Object_Name__c") === KLOR.getCustomObjectName("Checklist");
+  return packageField(details.findLast(isChecklist), "Alias__c") ?? "";
+}
+
+function readDetail(detail: TemplateDetail): AliasDetail {
+  const { Metadata: fields = [] } = KLOR.toObject<TemplateFields>(packageField(detail, "Fields__c"));
+  return {
+    alias: packageField(detail, "Alias__c") ?? "",
+    objectName: packageField(detail, "Object_Name__c") ?? "",
+    isHeader: packageField(detail, "Type__c") === Constants.TYPE_HEADER,
+    fields: [2, 1, 0].flatMap((level) => fields.filter((field) => levelOf(field) === level)),
+  };
+}
+
+/** How many references lie between the alias's object and the field. */
+function levelOf({ OBJ, ROBJ, ROBJ2 }: TemplateField): number {
+  return [OBJ, ROBJ, ROBJ2].findLastIndex(Boolean);
+}

@@ -1,0 +1,70 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, packageField } from "#lib/utils";
+import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import { isRecord, textOf } from "./values.ts";
+
+/** A checklist as it is stored with its answers: what belongs to a page of questions. */
+interface Checklist {
+  processTitle?: string;
+  page: {
+    processTitle?: string;
+    header: { sections: { sectionDetail: object; fields: { fieldDetail: object }[] }[] };
+  };
+}
+
+interface Question {
+  questionID: string;
+  question: string;
+  responseType?: string;
+}
+
+const TABLE = '<table width="100%" border="1" cellpadding="0" cellspacing="0" style="table-layout:fixed">';
+const WRAP = "word-wrap:break-word";
+
+/** A table of the questions and their answers, section by section. */
+export function writeChecklist(engine: DeliveryEngineImpl, answersText: unknown, checklistText: unknown): string {
+  const answers = KLOR.toObject<Record<string, unknown>>(answersText);
+  const { page, processTitle } = KLOR.toObject<Checklist>(checklistText);
+  const title = `${word(engine, "DPX004_TAG009", "Checklist result for")} ${page.processTitle || processTitle || ""}`;
+  const sections = page.header.sections.map(({ sectionDetail, fields }) => {
+    const name = `${word(engine, "DPX004_TAG010", "Section")}-${packageField(sectionDetail, "Title__c") ?? ""}`;
+    const questions = fields.map(({ fieldDetail }) => questionIn(fieldDetail));
+    return `<tr><td align="left" bgcolor="#6E6E6E" style="${WRAP}"><b style="color:#FFFFFF">${name}</b></td></tr>
+<tr><td style="${WRAP}">${TABLE}${headings(engine)}${questions.map((question) => row(engine, question, answers)).join("")}</table></td></tr>`;
+  });
+  return `${TABLE}<tr><th align="left" bgcolor="#BDBDBD"><b>${title}</b></th></tr>${sections.join("")}</table>`;
+}
+
+function questionIn(fieldDetail: object): Question {
+  return KLOR.toObject<{ question: Question }>(packageField(fieldDetail, "QuestionInfoJSON__c")).question;
+}
+
+function headings(engine: DeliveryEngineImpl): string {
+  const heading = (text: string, width = "") => `<th align="left" bgcolor="#D8D8D8"${width}><b>${text}</b></th>`;
+  const [question, answer] = [word(engine, "DPX004_TAG011", "Question"), word(engine, "DPX004_TAG012", "Answer")];
+  return `<tr>${heading(question)}${heading(answer, ' width="45%"')}</tr>`;
+}
+
+function row(engine: DeliveryEngineImpl, question: Question, answers: Record<string, unknown>): string {
+  const answer = answers[question.questionID];
+  const cells = [question.question, answer ? readable(engine, answer, question.responseType) : ""];
+  return `<tr>${cells.map((text) => `<td align="left" width="50%" style="${WRAP}">${text}</td>`).join("")}</tr>`;
+}
+
+function readable(engine: DeliveryEngineImpl, answer: unknown, responseType = ""): string {
+  const { date, time } = engine.getDisplayFormats();
+  const kind = responseType.toLowerCase();
+  if (kind === "datetime") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), `${date} ${time}`);
+  if (kind === "date") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), date);
+  if (Array.isArray(answer)) return answer.map(textOf).join(", ");
+  return textOf(isRecord(answer) ? (answer["fieldvalue"] as { value?: unknown }).value : answer);
+}
+
+/** A day without a time is the same day everywhere. */
+function onUsersClock(answer: string): string {
+  return answer.includes(":") ? DatetimeUtil.convertToTimezone(answer) : answer;
+}
+
+function word(engine: DeliveryEngineImpl, tag: string, otherwise: string): string {
+  return engine.__getTagValue(tag) || otherwise;
+}

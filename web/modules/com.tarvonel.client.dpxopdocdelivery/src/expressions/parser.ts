@@ -1,0 +1,120 @@
+import { isAbsent, memberOf, textOf } from "./values.ts";
+
+/** All that an expression reaches: the document's records and descriptions, and the functions for templates. */
+export interface Reach {
+  /** "$D" or "$M". */
+  root(name: string): unknown;
+  call(name: string, values: unknown[]): unknown;
+}
+
+/** An expression that has been read. It throws when it has no value. */
+export type Formula = (reach: Reach) => unknown;
+
+const TOKEN =
+  /\s*("(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|-?\d+(?:\.\d+)?(?:[eE][-+]?\d+)?|[\p{L}_$][\p{L}\d_$]*|[().,[\]])\s*/suy;
+const NAME = /^[\p{L}_$]/u;
+const ROOTS = ["$D", "$M"];
+const WORDS = new Map([
+  ["true", true],
+  ["false", false],
+  ["null", null],
+]);
+const SIGNS: Record<string, string> = { n: "\n", r: "\r", t: "\t" };
+
+/**
+ * Reads an expression of a template: a text, a number, true, false, null, the path to a value as in
+ * `$D.Lines[0].Product__c.Name`, or a call of a function with other expressions, as in `$F.FORMAT('{0} pieces', $D.WO.Count__c)`.
+ * There is nothing else, and nothing is ever run as code.
+ */
+export function parse(text: string): Formula {
+  const tokens = tokensOf(text);
+  const formula = parseExpression();
+  if (tokens.length > 0) throw notReadable(text);
+  return formula;
+
+  function parseExpression(): Formula {
+    const token = tokens.shift() ?? "";
+    if (ROOTS.includes(token)) return parseSteps((reach) => reach.root(token));
+    if (WORDS.has(token)) return constant(WORDS.get(token));
+    if (NAME.test(token)) return parseCall(token);
+    if (/^["']/.test(token)) return constant(unquoted(token));
+    if (/\d$/.test(token)) return constant(Number(token));
+    throw notReadable(text);
+  }
+
+  function parseSteps(holder: Formula): Formula {
+    if (take(".")) {
+      const name = takeName();
+      return parseSteps((reach) => memberOf(holder(reach), name));
+    }
+    if (take("[")) {
+      const name = parseExpression();
+      expect("]");
+      return parseSteps((reach) => memberOf(holder(reach), textOf(name(reach))));
+    }
+    return holder;
+  }
+
+  /** `$F.IF(…)` may also be written `$IF(…)`. */
+  function parseCall(token: string): Formula {
+    if (!token.startsWith("$")) throw notReadable(text);
+    const name = token === "$F" && take(".") ? `F.${takeName()}` : token.slice(1);
+    expect("(");
+    const values = take(")") ? [] : parseValues();
+    return (reach) =>
+      reach.call(
+        name,
+        values.map((value) => value(reach)),
+      );
+  }
+
+  function parseValues(): Formula[] {
+    const values = [parseExpression()];
+    while (take(",")) values.push(parseExpression());
+    expect(")");
+    return values;
+  }
+
+  function takeName(): string {
+    const name = tokens.shift() ?? "";
+    if (!NAME.test(name)) throw notReadable(text);
+    return name;
+  }
+
+  function take(token: string): boolean {
+    if (tokens[0] !== token) return false;
+    tokens.shift();
+    return true;
+  }
+
+  function expect(token: string): void {
+    if (!take(token)) throw notReadable(text);
+  }
+}
+
+function constant(value: unknown): Formula {
+  return () => value;
+}
+
+function unquoted(token: string): string {
+  return token
+    .slice(1, -1)
+    .replace(/\\(?:u([\da-f]{4})|(.))/gis, (_, code: string | undefined, sign: string) =>
+      isAbsent(code) ? (SIGNS[sign] ?? sign) : String.fromCharCode(Number.parseInt(code, 16)),
+    );
+}
+
+function tokensOf(text: string): string[] {
+  const tokens: string[] = [];
+  TOKEN.lastIndex = 0;
+  while (TOKEN.lastIndex < text.length) {
+    const token = TOKEN.exec(text)?.[1];
+    if (token === undefined) throw notReadable(text);
+    tokens.push(token);
+  }
+  return tokens;
+}
+
+function notReadable(text: string): Error {
+  return new SyntaxError(`This can't be read: ${text}`);
+}

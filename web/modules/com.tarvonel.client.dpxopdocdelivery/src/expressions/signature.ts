@@ -1,0 +1,44 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import { textOf } from "./values.ts";
+
+/** The page's functions for a tap on a place to sign begin with this; the id of the document's root follows. */
+export const TAP_HANDLER = "handleOutputDocSignatureButtonClick";
+export const SIGNATURE_START = "klor-signature-start";
+export const SIGNATURE_END = "klor-signature-end";
+
+/** The markup of a place to sign. A mandatory one keeps the document from being finished until it is signed. */
+export function writeSignature(
+  engine: DeliveryEngineImpl,
+  uniqueName?: unknown,
+  title?: unknown,
+  mandatory?: unknown,
+  width?: unknown,
+  height?: unknown,
+): string {
+  const rootId = engine.getRootId();
+  const handlerName = TAP_HANDLER + rootId;
+  Object.assign(KLOR, { [handlerName]: ({ target }: Event) => engine.captureSignature(target as Element) });
+
+  const name = textOf(uniqueName);
+  const key = name + rootId;
+  const markup = engine.__allowSignatures === true && uniqueName ? place() : "";
+  if (textOf(mandatory).toLowerCase() === "true") engine.__signaturesPending.addItem(key, key);
+  return markup;
+
+  function place(): string {
+    const heading = typeof title === "string" && title ? title : name;
+    const buttons = engine.getOptions().createSignatureButtons;
+    if (buttons) {
+      return buttons.handler.call(buttons.context, name, rootId, mandatory, height, width, handlerName, heading);
+    }
+    const id = escapeMarkup(key);
+    const size = `imgHeight="${pixels(height, "186px")}" imgWidth="${pixels(width, "350px")}"`;
+    const tap = `style="min-width:50px; height:40px;" signature-name="${id}" ${size} onclick="KLOR.${handlerName}(event);"`;
+    return `${SIGNATURE_START}<div id="${id}"><button ${tap}>${heading}</button></div>${SIGNATURE_END}`;
+  }
+}
+
+function pixels(size: unknown, otherwise: string): string {
+  return typeof size === "string" && size ? `${escapeMarkup(size)}px` : otherwise;
+}

@@ -1,0 +1,59 @@
+/** How templates turn one kind of value into another. What a record lacks is undefined, what it leaves empty is null. */
+
+export type Members = Record<string, unknown>;
+
+/** The value of a picklist field: as text it is what is stored, and `label` is what people read. */
+export interface PicklistPair {
+  label: string;
+  value: string;
+}
+
+export function isAbsent(value: unknown): value is null | undefined {
+  return value === null || value === undefined;
+}
+
+export function isRecord(value: unknown): value is Members {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function isPicklistPair(value: unknown): value is PicklistPair {
+  return isRecord(value) && !isAbsent(value["label"]) && !isAbsent(value["value"]);
+}
+
+/** A member of a record, and nothing that all objects have. Of texts and lists also their `length`. */
+export function memberOf(holder: unknown, name: string): unknown {
+  if (isAbsent(holder)) throw new Error(`Nothing has no ${name}`);
+  if (typeof holder === "string") return name === "length" ? holder.length : undefined;
+  return typeof holder === "object" && Object.hasOwn(holder, name) ? (holder as Members)[name] : undefined;
+}
+
+/** A record is its id, a list its elements. */
+export function textOf(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (isAbsent(value)) return "";
+  if (Array.isArray(value)) return value.map(textOf).join(",");
+  if (!isRecord(value)) return String(value);
+  return textOf(isPicklistPair(value) ? value.value : value["Id"]);
+}
+
+export function numberOf(value: unknown): number {
+  if (isPicklistPair(value)) return numberOf(value.value);
+  if (typeof value === "object" && value !== null) return Number.NaN;
+  return typeof value === "string" && /^\s*0[bo]/i.test(value) ? Number.NaN : Number(value);
+}
+
+/** The number that a text begins with: 12.5 of "12.5kg". */
+export function leadingNumber(value: unknown): number {
+  return isPicklistPair(value) || typeof value !== "object" ? Number.parseFloat(textOf(value)) : Number.NaN;
+}
+
+export function leadingWhole(value: unknown): number {
+  if (typeof value === "object" && !isPicklistPair(value)) return Number.NaN;
+  const text = textOf(value);
+  return Number.parseInt(text, /^\s*[-+]?0x/i.test(text) ? 16 : 10);
+}
+
+/** With as many decimals as the scale says; without a scale, with none. */
+export function fixed(value: number, scale: unknown): string {
+  return value.toFixed(numberOf(scale));
+}
