@@ -1,2 +1,6 @@
-/** Searches on the device and on the server. */
-export {};
+/** What searches ask: package "com.tarvonel.client.offline.sal.model.dpxsearchdelivery.operations". */
+import "./dpxsearchdeliveryoperations/get-search-info.ts";
+import "./dpxsearchdeliveryoperations/get-search-results.ts";
+import "./dpxsearchdeliveryoperations/server-questions.ts";
+
+export type * from "./dpxsearchdeliveryoperations/requests.ts";

@@ -1,2 +1,4 @@
 /** What searches are made of, and the service that opens records. */
-export {};
+import "./dpxsearchutils/platform-specifics.ts";
+
+export type * from "./dpxsearchutils/definition-format.ts";

@@ -10,6 +10,8 @@ const OBJECTS = {
   "003": "Contact",
   a0W: "ZAVAZ__Service_Order__c",
   a0L: "ZAVAZ__Service_Order_Line__c",
+  a2F: "ZAVAZ__Tarvonel_Config_Data__c",
+  a2P: "ZAVAZ__Tarvonel_Processes__c",
   a2R: "ZAVAZ__Code_Snippet_Manifest__c",
   a2S: "ZAVAZ__Code_Snippet__c",
 };

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { fieldKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/field-key";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
@@ -79,8 +80,7 @@ export class SearchResult extends RequestBase<OnlineResult> {
 }
 
 function readRecord({ value, valueMap = [] }: ValueMapEntry, { fields, targetObjectName }: SearchDetail): FoundRecord {
-  const keyOf = ({ parentReferenceName, parentName, fieldName }: SearchField) =>
-    parentReferenceName && parentName !== targetObjectName ? `${parentReferenceName}-${fieldName}` : fieldName;
+  const keyOf = (field: SearchField) => fieldKey(field, targetObjectName);
   const byName = new Map(fields.map((field) => [nameInReply(field), keyOf(field)]));
   const values = new Map<string, FoundField>();
   let ownId: string | undefined;

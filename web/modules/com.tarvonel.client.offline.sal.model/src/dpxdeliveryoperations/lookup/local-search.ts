@@ -15,10 +15,10 @@ import { type FoundRow, relatedNameColumn } from "./found-records.ts";
 import type { NamedSearch } from "./named-search.ts";
 
 /** "%" and "_" in a keyword are the technician's own jokers. */
-const MATCHES: Record<SearchOperator, (keyword: string) => string> = {
-  contains: (keyword) => matchesPattern(`%${patternOf(keyword)}%`),
-  sw: (keyword) => matchesPattern(`${patternOf(keyword)}%`),
-  ew: (keyword) => matchesPattern(`%${patternOf(keyword)}`),
+const MATCHES: Record<SearchOperator, (column: string, keyword: string) => string> = {
+  contains: (column, keyword) => matchesPattern(column, `%${patternOf(keyword)}%`),
+  sw: (column, keyword) => matchesPattern(column, `${patternOf(keyword)}%`),
+  ew: (column, keyword) => matchesPattern(column, `%${patternOf(keyword)}`),
   eq: isText,
 };
 
@@ -84,8 +84,8 @@ async function keywordCondition(
   }
   const isLocalId = KeyWord.includes("_local_");
   if (isLocalId) columns.push("MAIN.Id");
-  const match = MATCHES[SearchOperator](isLocalId ? KeyWord.replaceAll(" ", "") : KeyWord);
-  return `(${columns.map((column) => `${column} ${match}`).join(" OR ") || 0})`;
+  const keyword = isLocalId ? KeyWord.replaceAll(" ", "") : KeyWord;
+  return `(${columns.map((column) => MATCHES[SearchOperator](column, keyword)).join(" OR ") || 0})`;
 }
 
 /** A record that isn't on the device may still be known by name. */

@@ -26,7 +26,8 @@ export function toSql(criteria: Criteria, objectName: string, placeholders: Plac
   });
 }
 
-function not(condition: string): string {
+/** Also true where the condition can't be decided, as for empty fields. */
+export function not(condition: string): string {
   return `NOT IFNULL(${condition}, 0)`;
 }
 
@@ -50,11 +51,11 @@ function compare(column: Column, operator: Operator, value: Literal): string {
       return type === "datetime" ? compareWithDay(filled, operator, day) : `${filled} ${operator} ${sqlLiteral(day)}`;
     }
   }
-  if (operator === "LIKE") return `${sql} ${matchesPattern(value.text)}`;
+  if (operator === "LIKE") return matchesPattern(sql, value.text);
   if (operator !== "=") return `${filled} ${operator} ${sqlLiteral(value.text)}`;
   if (!value.text) return `IFNULL(${sql}, '') = ''`;
   const ids = allIdsOf(value.text);
-  return `${sql} ${ids.length > 1 ? `IN (${sqlLiteral(ids)})` : isText(value.text)}`;
+  return ids.length > 1 ? `${sql} IN (${sqlLiteral(ids)})` : isText(sql, value.text);
 }
 
 /** A day lasts from the technician's midnight to the next one; times are stored in GMT. */

@@ -1,0 +1,74 @@
+import { Event } from "#lib/api";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, withFallback } from "#lib/utils";
+import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { SearchLimits } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import type { SearchDefinition } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import { DPXSearchMetaModel, type DPXSearchProcessMetaModel } from "./search-models.ts";
+
+/** Knows the configured searches and how many results they may show. */
+export class DeliveryEngineImpl extends FeatureEngine {
+  protected override readonly viewName = "DPXSEARCHDELIVERY.VIEW";
+  protected override readonly busName = "DPXSearchDeliveryEngineEventBus";
+
+  /** The most results of a searched object: as the org has set it, if it has. */
+  searchResultsMaxCount: string | null = null;
+  defaultResultsMaxCount = 25;
+  #searches?: DPXSearchMetaModel;
+
+  constructor() {
+    super();
+    DatetimeUtil.setAmPmText(this.translate("TAG0021") || "AM", this.translate("TAG0022") || "PM");
+  }
+
+  /** Reads the searches anew. What can't be read is missing, but keeps nobody waiting. */
+  override async run(options: EngineOptions = {}): Promise<void> {
+    this.options = options;
+    const [searches, user, limits] = await Promise.all([
+      withFallback(request(this, "DPXSEARCHDELIVERY.GET_SEARCH_INFO", {}), () => this.#tellFailure()),
+      withFallback(request(this, "DPXSEARCHDELIVERY.GET_USERINFO", {}), () => undefined),
+      withFallback(request(this, "DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS", {}), () => undefined),
+    ]);
+    this.onGetSearchInfoCompleted(searches ?? { lstSearchInfo: [], stringMap: [] });
+    if (user) this.onGetUserInfoCompleted(user);
+    this.onGetSearchResultLimitSettingsCompleted(limits ?? { maxLimit: null, defaultLimit: 25 });
+    Object.assign(KLOR.getCurrentApplication() ?? {}, { defaultSearchInstance: this });
+    super.run(options);
+  }
+
+  onGetSearchInfoCompleted(definition: SearchDefinition): void {
+    this.#searches = new DPXSearchMetaModel(this, definition);
+  }
+
+  onGetUserInfoCompleted(user: UserInfo): void {
+    KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", this, user));
+  }
+
+  onGetSearchResultLimitSettingsCompleted({ maxLimit, defaultLimit }: SearchLimits): void {
+    this.searchResultsMaxCount = maxLimit;
+    this.defaultResultsMaxCount = defaultLimit;
+  }
+
+  /** The configured searches. */
+  getMetaModel(): DPXSearchProcessMetaModel[] {
+    return this.#searches?.searchInfo ?? [];
+  }
+
+  /** Empty where the technician's language has no such text. */
+  translate(tag: string): string {
+    return getTranslations().getDictionary("DPXSEARCH").T(tag, "");
+  }
+
+  /** Without searches the screen must not look as if none were configured. */
+  #tellFailure(): undefined {
+    const message = "The searches could not be read. Please open them again.";
+    const application = KLOR.getCurrentApplication<Application>();
+    application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxsearchdelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

@@ -1,0 +1,130 @@
+/** What can be searched, for screens: the searches, the objects that each looks through, and the fields that it shows. */
+import { BaseObject } from "#lib/api";
+import { KLOR, packageField } from "#lib/utils";
+import type {
+  SearchDefinition,
+  SearchEntry,
+  SearchedObject,
+  SearchFieldRow,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils";
+import { fieldKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/field-key";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+
+export class DPXSearchMetaModel extends BaseObject {
+  readonly searchInfo: DPXSearchProcessMetaModel[];
+  readonly defaultSearchOperator: string;
+
+  constructor(
+    readonly parent: DeliveryEngineImpl,
+    readonly data: SearchDefinition,
+  ) {
+    super();
+    this.searchInfo = data.lstSearchInfo.map((entry) => new DPXSearchProcessMetaModel(this, entry));
+    this.defaultSearchOperator = data.stringMap.find(({ key }) => key === "SEARCH_OPERATOR")?.value ?? "Contains";
+  }
+
+  getSearchInfoFor(processObjectId: string): DPXSearchProcessMetaModel | null {
+    return this.searchInfo.find((search) => search.processObjectId === processObjectId) ?? null;
+  }
+}
+
+export class DPXSearchProcessMetaModel extends BaseObject {
+  readonly name: string;
+  readonly description: string;
+  readonly processId: string;
+  readonly isDefault: boolean | string;
+  /** By which screens and requests name the search. */
+  readonly processObjectId: string;
+  readonly searchDetails: DPXSearchDetailMetaModel[];
+  /** Screens remember here what the technician has looked for. */
+  keyWord?: string;
+
+  constructor(
+    readonly parent: DPXSearchMetaModel,
+    readonly data: SearchEntry,
+  ) {
+    super();
+    const { searchDef, searchDetails } = data;
+    this.name = packageField(searchDef, "Name__c") ?? "";
+    this.description = packageField(searchDef, "Description__c") ?? "";
+    this.processId = packageField(searchDef, "ProcessID__c") ?? "";
+    this.isDefault = packageField(searchDef, "IsDefault__c") ?? false;
+    this.processObjectId = searchDef.Id;
+    this.searchDetails = searchDetails
+      .map((object) => new DPXSearchDetailMetaModel(this, object))
+      .sort((a, b) => a.objectDisplaySequence - b.objectDisplaySequence);
+  }
+}
+
+export class DPXSearchDetailMetaModel extends BaseObject {
+  readonly targetObjectName: string;
+  /** Screens may add to it. */
+  targetObjectLabel: string;
+  readonly objectDisplaySequence: number;
+  readonly fields: DPXSearchDetailFieldMetaModel[];
+  /** By which requests and answers name the searched object. */
+  readonly detailObjectId: string;
+  /** Screens remember here whether the technician has folded the results. */
+  collapsed?: boolean;
+
+  constructor(
+    readonly parent: DPXSearchProcessMetaModel,
+    readonly data: SearchedObject,
+  ) {
+    super();
+    const { objectDetails, objectLable, fields } = data;
+    this.targetObjectName = packageField(objectDetails, "Target_Object_Name__c") ?? "";
+    this.targetObjectLabel = objectLable;
+    this.objectDisplaySequence = Number(packageField(objectDetails, "Sequence__c") ?? 0);
+    this.fields = fields
+      .map((row) => new DPXSearchDetailFieldMetaModel(this, row))
+      .sort((a, b) => a.sequence - b.sequence);
+    this.detailObjectId = objectDetails.Id;
+  }
+}
+
+export class DPXSearchDetailFieldMetaModel extends BaseObject {
+  readonly fieldName: string;
+  readonly displayType: string;
+  readonly sequence: number;
+  readonly fieldLabel: string | null;
+  /** The object that owns the field, and the searched object's lookup that leads to it. */
+  readonly parentName: string;
+  readonly parentReferenceName: string;
+
+  constructor(
+    readonly parent: DPXSearchDetailMetaModel,
+    readonly data: SearchFieldRow,
+  ) {
+    super();
+    this.fieldName = packageField(data, "Field_Name__c") ?? "";
+    this.displayType = packageField(data, "Display_Type__c") ?? "";
+    this.sequence = Number(packageField(data, "Sequence__c") ?? 0);
+    this.fieldLabel = parent.data.fieldsLable.find(({ value1 }) => value1 === data.Id)?.value ?? null;
+    this.parentName = packageField(data, "Object_Name2__c") ?? "";
+    this.parentReferenceName = packageField(data, "Lookup_Field_API_Name__c") ?? "";
+  }
+
+  getId(): string {
+    return this.data.Id;
+  }
+
+  /** Under which answers carry the field's value. */
+  getFullFieldName(): string {
+    return fieldKey(this, this.parent.targetObjectName);
+  }
+
+  getObjectApiName(): string {
+    return this.parent.targetObjectName;
+  }
+
+  getReferenceFieldObjectApiName(): string | undefined {
+    return packageField(this.data, "Object_Name__c");
+  }
+}
+
+const engine = KLOR.Package("com.tarvonel.client.dpxsearchdelivery.engine");
+engine.Class("DPXSearchMetaModel", DPXSearchMetaModel);
+engine.Class("DPXSearchProcessMetaModel", DPXSearchProcessMetaModel);
+engine.Class("DPXSearchDetailMetaModel", DPXSearchDetailMetaModel);
+engine.Class("DPXSearchDetailFieldMetaModel", DPXSearchDetailFieldMetaModel);

@@ -1,0 +1,33 @@
+import { packageField } from "#lib/utils";
+import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { criterionFor } from "./criterion.ts";
+
+/**
+ * Joins the conditions of a configured search by their numbers, as "(1 OR 2) AND 3" says. Without such words all of them
+ * have to hold.
+ */
+export function joinCriteria(
+  rows: readonly SearchFieldRow[],
+  logic: string,
+  searched: Readonly<ObjectDescribe>,
+): string | undefined {
+  const conditions = new Map<number, string | undefined>();
+  rows.forEach((row, at) => {
+    const number = Math.trunc(Number(packageField(row, "Sequence__c"))) || at + 1;
+    conditions.set(number, criterionFor(row, searched));
+  });
+  if (rows.length === 0) return undefined;
+  if (logic.trim()) return join(conditions, logic);
+  const inOrder = [...conditions].sort(([a], [b]) => a - b).flatMap(([, condition]) => condition ?? []);
+  return inOrder.map((condition) => `(${condition})`).join(" AND ") || undefined;
+}
+
+function join(conditions: ReadonlyMap<number, string | undefined>, logic: string): string {
+  if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
+  return logic.replace(/\d+/g, (number) => {
+    const condition = conditions.get(Number(number));
+    if (!condition) throw new Error(`"${logic}" names a criterion ${number} that does not exist`);
+    return `(${condition})`;
+  });
+}

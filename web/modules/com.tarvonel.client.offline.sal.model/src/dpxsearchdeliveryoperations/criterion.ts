@@ -1,0 +1,106 @@
+/** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
+import { NUMBER_TYPES, packageField } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
+import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { sqlName } from "../utils/statements.ts";
+import { isText, matchesPattern } from "../utils/text-patterns.ts";
+import { type FieldPath, ownPathTo, whereField } from "./field-path.ts";
+import { literally } from "./keyword.ts";
+import { idMeantBy, operandFor } from "./operand.ts";
+
+/** Nothing for an operator that nobody knows. Fails where the condition can't be checked. */
+export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): string | undefined {
+  return OPERATORS[packageField(row, "Operator__c")!.toLowerCase()]?.(readCriterion(row, searched));
+}
+
+type Match = (column: string) => string;
+
+interface Criterion {
+  field: string;
+  operand: string;
+  isNumber: boolean;
+  where(matches: Match): string;
+}
+
+const OPERATORS: Record<string, (criterion: Criterion) => string> = {
+  eq: (criterion) => criterion.where(equalTo(criterion)),
+  ne: (criterion) => not(criterion.where(equalTo(criterion))),
+  lt: (criterion) => compare(criterion, "<"),
+  le: (criterion) => compare(criterion, "<="),
+  gt: (criterion) => compare(criterion, ">"),
+  ge: (criterion) => compare(criterion, ">="),
+  isnull: ({ field }) => not(isFilled(field)),
+  isnotnull: ({ field }) => isFilled(field),
+  contains: ({ where, operand }) => where(holding(operand)),
+  notcontain: ({ where, operand }) => (operand ? not(where(holding(operand))) : "0"),
+  starts: ({ where, operand }) => where((column) => matchesPattern(column, `${literally(operand)}%`)),
+  in: (criterion) => criterion.where(listing(criterion)),
+  notin: (criterion) => criterion.where((column) => `NOT (${listing(criterion)(column)})`),
+};
+
+function readCriterion(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): Criterion {
+  const field = packageField(row, "Field_Name__c") ?? "";
+  const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
+  const configured = packageField(row, "Operand__c") ?? "";
+  const id = idMeantBy(configured);
+  const path = ownPathTo(row, searched);
+  if (!path || !packageField(row, "Object_Name2__c")) {
+    const remedies = "fixing either permission, search configurations, or other types of errors";
+    throw new Error(`${field} does not exist; this search can not be performed without ${remedies}`);
+  }
+  // other references are compared by the names of their records
+  const compared: FieldPath = id === undefined ? path : { lookups: [], field };
+  const shape = SHAPES[id === undefined ? type : "id"] ?? ((column) => column);
+  return {
+    field,
+    operand: id ?? operandFor(configured, field, type, searched),
+    isNumber: NUMBER_TYPES.includes(type),
+    where: (matches) => whereField(compared, (column) => matches(shape(column))),
+  };
+}
+
+const asNumber: Match = (column) => `(IFNULL(NULLIF(${column}, ''), 0) + 0)`;
+
+/** What an empty field counts as. Whole numbers are stored as texts. */
+const SHAPES: Record<string, Match> = {
+  ...Object.fromEntries(NUMBER_TYPES.map((type) => [type, asNumber])),
+  boolean: (column) => `IFNULL(NULLIF(${column}, ''), 'false') COLLATE NOCASE`,
+  id: (column) => `NULLIF(${column}, '') COLLATE NOCASE`,
+};
+
+function equalTo(criterion: Criterion): Match {
+  return (column) => {
+    return criterion.isNumber ? `${column} = ${numberIn(criterion)}` : isText(column, criterion.operand);
+  };
+}
+
+/** Something empty is neither less nor greater than anything. */
+function compare(criterion: Criterion, comparison: string): string {
+  const value = sqlLiteral(criterion.isNumber ? numberIn(criterion) : criterion.operand);
+  return criterion.where((column) => `NULLIF(${column}, '') COLLATE NOCASE ${comparison} ${value}`);
+}
+
+function numberIn({ field, operand }: Criterion): number {
+  const number = operand.trim() ? Number(operand) : Number.NaN;
+  if (!Number.isFinite(number)) throw new Error(`${field} is a number and can't be compared with "${operand}"`);
+  return number;
+}
+
+function isFilled(field: string): string {
+  return `MAIN.${sqlName(field)} <> ''`;
+}
+
+function holding(text: string): Match {
+  return (column) => matchesPattern(column, `%${literally(text)}%`);
+}
+
+/** The field holds a list with commas, and the operand is one of its items. */
+function listing(criterion: Criterion): Match {
+  const item = literally(criterion.operand);
+  return (column) => {
+    const places = [`${item},%`, `%,${item}`, `%,${item},%`].map((pattern) => matchesPattern(column, pattern));
+    return [equalTo(criterion)(column), ...places].join(" OR ");
+  };
+}

@@ -1,0 +1,58 @@
+/** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
+import { packageField } from "#lib/utils";
+import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
+import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { sqlName } from "../utils/statements.ts";
+
+export interface FieldPath {
+  /** Each a lookup, and the table of the records to which it leads. */
+  lookups: { field: string; table: string }[];
+  field: string;
+}
+
+/** Nothing where the device has no such field, or no records of the objects on the way. */
+export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): FieldPath | undefined {
+  const lookupName = packageField(row, "Lookup_Field_API_Name__c");
+  if (!lookupName) return ownPathTo(row, searched);
+  const owner = packageField(row, "Object_Name2__c") ?? "";
+  const names = [lookupName, lookupName.replace(/__r$/, "__c"), `${lookupName}Id`];
+  const lookup = searched.fields.find(({ name }) => names.includes(name));
+  if (!lookup || !isTableInDatabase(owner)) return undefined;
+  const rest = named(row);
+  return rest && { ...rest, lookups: [{ field: lookup.name, table: owner }, ...rest.lookups] };
+}
+
+/** The same without regard to any lookup: the searched object's own field of that name. */
+export function ownPathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): FieldPath | undefined {
+  return searched.fields.some(({ name }) => name === packageField(row, "Field_Name__c")) ? named(row) : undefined;
+}
+
+/** A reference shows the name of the record that it leads to. */
+function named(row: SearchFieldRow): FieldPath | undefined {
+  const field = packageField(row, "Field_Name__c") ?? "";
+  if (packageField(row, "Display_Type__c")?.toLowerCase() !== "reference") return { lookups: [], field };
+  const table = packageField(row, "Object_Name__c") ?? "";
+  return isTableInDatabase(table) ? { lookups: [{ field, table }], field: getNameField(table) } : undefined;
+}
+
+/** Finds records by what the field holds. The records on the way are looked at once, and not for each searched record. */
+export function whereField({ lookups, field }: FieldPath, matches: (column: string) => string, owner = "MAIN"): string {
+  const [lookup, ...rest] = lookups;
+  if (!lookup) return matches(`${owner}.${sqlName(field)}`);
+  const table = sqlName(lookup.table);
+  const found = whereField({ lookups: rest, field }, matches, table);
+  return `${owner}.${sqlName(lookup.field)} IN (SELECT ${table}.Id FROM ${table} WHERE ${found})`;
+}
+
+/** What the field holds. */
+export function valueAt({ lookups, field }: FieldPath): string {
+  const last = lookups.at(-1);
+  return last ? columnOfRecord(last.table, field, referenceAt(lookups)) : `MAIN.${sqlName(field)}`;
+}
+
+/** The id of the record to which the last lookup leads. */
+export function referenceAt(lookups: FieldPath["lookups"]): string {
+  return valueAt({ lookups: lookups.slice(0, -1), field: lookups.at(-1)!.field });
+}

@@ -1,0 +1,66 @@
+import { KLOR, packageField } from "#lib/utils";
+import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { SearchedObject } from "../dpxsearchutils/definition-format.ts";
+import { fieldKey } from "../dpxsearchutils/field-key.ts";
+import { logger } from "../dpxsearchutils/logger.ts";
+import { findSearchedObject } from "../dpxsearchutils/search-definition.ts";
+import { shareDescribe } from "../utils/meta-data/describes.ts";
+import { execQuery } from "../utils/query.ts";
+import type { ResultValue, SearchQuestion, SearchResult, SearchResultSet } from "./requests.ts";
+import { type FoundRow, isShown, searchStatement } from "./search-statement.ts";
+
+/** Searches one object on the device. It always answers, and names the searched object: screens wait for all of them. */
+export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RESULTS"> {
+  protected override async perform(question: SearchQuestion): Promise<SearchResultSet> {
+    const object = await findSearchedObject(question.ObjectId);
+    if (!object) throw new Error(`There is no search with the object ${question.ObjectId}`);
+    const describe = await shareDescribe(object.objectDetails.objectApiName);
+    const query = searchStatement(object, describe, question);
+    const rows = await execQuery<FoundRow>({ query });
+    return {
+      ...nothingFor(question),
+      MapStringMap: rows.map((row) => readRecord(row, object)),
+      totalCount: rows[0]?.total ?? 0,
+    };
+  }
+
+  protected override recover(reason: unknown, question: SearchQuestion): SearchResultSet {
+    logger().error(`Major Error: ${reason}`);
+    return { ...nothingFor(question), error: "The device could not be searched." };
+  }
+}
+
+function nothingFor({ ObjectId }: SearchQuestion): SearchResultSet {
+  return { MapStringMap: [], stringMap: [{ key: "SEARCH_OBJECT_ID", value: ObjectId }], totalCount: 0 };
+}
+
+function readRecord(row: FoundRow, { objectDetails, fields }: Readonly<SearchedObject>): SearchResult {
+  const shown = fields.filter(isShown).map((field, at): ResultValue => {
+    const owned = {
+      fieldName: packageField(field, "Field_Name__c") ?? "",
+      parentName: packageField(field, "Object_Name2__c"),
+      parentReferenceName: packageField(field, "Lookup_Field_API_Name__c"),
+    };
+    const key = fieldKey(owned, packageField(objectDetails, "Target_Object_Name__c"));
+    const record = key === objectDetails.objectNameField ? row.Id : row[`record${at}`];
+    return {
+      key,
+      type: packageField(field, "Display_Type__c"),
+      value: row[`value${at}`],
+      ...(record ? { value1: String(record) } : {}),
+    };
+  });
+  return {
+    id: row.Id,
+    valueMap: [
+      { key: "Id", value: row.Id },
+      ...shown,
+      { key: "isRecordInConflict", value: ["conflict", "error"].includes(row.conflict ?? "") },
+    ],
+  };
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxsearchdelivery.operations").Class(
+  "GetSearchResults",
+  GetSearchResults,
+);

@@ -1,0 +1,80 @@
+import type { Outcome } from "#lib/utils";
+import type { SearchDetail } from "#modules/com.tarvonel.client.sync/src/syncserviceplugin/search-result";
+import type { SearchDefinition } from "../dpxsearchutils/definition-format.ts";
+import type { UserInfo } from "../utils/colleagues.ts";
+
+export type MatchOperator = "Contains" | "Starts With" | "Ends With" | "Exact Match";
+
+/** One searched object of a search. The device and the server get the same question. */
+export interface SearchQuestion {
+  /** The search: its `processObjectId` and its `processId`. */
+  ProcessId: string;
+  ProcessName?: string;
+  /** The searched object: its `detailObjectId`. */
+  ObjectId: string;
+  KeyWord?: string;
+  Operator?: MatchOperator;
+  RecordLimit: number;
+  /** Tells the server's answer what is shown, and under which names. */
+  searchDetail: SearchDetail;
+}
+
+/** What was found of one searched object. */
+export interface SearchResultSet {
+  MapStringMap: SearchResult[];
+  /** One entry, "SEARCH_OBJECT_ID": the searched object's `detailObjectId`. */
+  stringMap: { key: string; value: string }[];
+  /** How many records match, also beyond the limit. */
+  totalCount: number;
+  /** Why nothing could be looked for on the device, in words for the technician. */
+  error?: string;
+}
+
+export interface SearchResult {
+  /** Of a record on the device. */
+  id?: string;
+  /** Of a record that only the server has. */
+  Id?: string;
+  /** "Id", the shown fields by their full names, and then "isRecordInConflict", or "online" for the server's records. */
+  valueMap: ResultValue[];
+}
+
+export interface ResultValue {
+  key: string;
+  value?: unknown;
+  /** The record that the value names. */
+  value1?: string;
+  /** In capitals, such as "DATETIME". */
+  type?: string | null;
+}
+
+export interface SearchLimits {
+  /** As the org has set it, if it has. */
+  maxLimit: string | null;
+  defaultLimit: number;
+}
+
+/** What is to be brought to the device. */
+export interface RecordDownload {
+  data: { recordId: string; objectName: string };
+  /** Rejecting it cancels the download, also afterwards. Who cancels hears no answer any more. */
+  dodDefer?: Outcome;
+}
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    /** All searches, with the fields that they show. */
+    "DPXSEARCHDELIVERY.GET_SEARCH_INFO": { ask: object | undefined; answer: SearchDefinition };
+    "DPXSEARCHDELIVERY.GET_USERINFO": { ask: object | undefined; answer: UserInfo };
+    "DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS": { ask: object | undefined; answer: SearchLimits };
+    /** Looks on the device. */
+    "DPXSEARCHDELIVERY.GET_SEARCH_RESULTS": { ask: SearchQuestion; answer: SearchResultSet };
+    /** Looks on the server. No answer: that has failed. An empty one: nothing was found. */
+    "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS": { ask: SearchQuestion; answer: Partial<SearchResultSet> | undefined };
+    /** Fails with {`isSuccess`: false, `error`}. */
+    "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND": {
+      ask: RecordDownload;
+      answer: { isSuccess: true; data: unknown };
+    };
+  }
+}

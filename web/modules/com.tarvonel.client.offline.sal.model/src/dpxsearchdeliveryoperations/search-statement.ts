@@ -1,0 +1,85 @@
+/** Writes the statement that finds the records of one searched object, and how many there are. */
+import { packageField } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
+import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import { logger } from "../dpxsearchutils/logger.ts";
+import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { getNameField } from "../utils/meta-data/object-maps.ts";
+import { sqlName } from "../utils/statements.ts";
+import { joinCriteria } from "./criteria.ts";
+import { type FieldPath, pathTo, referenceAt, valueAt } from "./field-path.ts";
+import { holdsKeyword } from "./keyword.ts";
+import type { SearchQuestion } from "./requests.ts";
+
+/** Besides these, a row holds what each shown field holds: "value2", and "record2" for the record that it names. */
+export interface FoundRow {
+  Id: string;
+  conflict: string | null;
+  total: number;
+  [column: string]: unknown;
+}
+
+/** All records are looked at once; only for those that are shown the rest is read. */
+export function searchStatement(
+  { objectDetails, fields }: Readonly<SearchedObject>,
+  describe: Readonly<ObjectDescribe>,
+  { KeyWord = "", Operator = "Contains", RecordLimit }: SearchQuestion,
+): string {
+  const table = sqlName(objectDetails.objectApiName);
+  const uses = (use: string) =>
+    fields.filter((row) => !isCriterion(row) && packageField(row, "Search_Object_Field_Type__c") === use);
+  const searched = uses("Search").flatMap((row) => findPath(row, describe) ?? []);
+  const logic = packageField(objectDetails, "Parent_Object_Criteria__c") ?? "";
+  const conditions = [
+    holdsKeyword(searched, KeyWord, Operator),
+    joinCriteria(fields.filter(isCriterion), logic, describe) ?? "1",
+  ];
+  const sorted = uses("OrderBy").flatMap((row) => {
+    const path = findPath(row, describe);
+    return path ? { path, isAscending: packageField(row, "Sort_Order__c") === "Ascending" } : [];
+  });
+  const sortKeys = sorted.map(({ path }, at) => `${valueAt(path)} AS key${at}`);
+  const order = sorted.map(({ isAscending }, at) => `key${at} COLLATE NOCASE ${isAscending ? "ASC" : "DESC"}`);
+  const inOrder = order.length > 0 ? `ORDER BY ${order.join(", ")}` : "";
+
+  return `WITH
+    matching AS MATERIALIZED (SELECT ${["MAIN.rowid AS place", ...sortKeys].join(", ")} FROM ${table} AS MAIN
+      WHERE ${conditions.map((condition) => `(${condition})`).join(" AND ")}),
+    shown AS (SELECT * FROM matching ${inOrder} LIMIT ${sqlLiteral(RecordLimit)})
+    SELECT ${["MAIN.Id AS Id", CONFLICT, TOTAL, ...shownColumns(fields, describe)].join(", ")}
+    FROM shown JOIN ${table} AS MAIN ON MAIN.rowid = shown.place ${inOrder}`;
+}
+
+const CONFLICT = `${columnOfRecord("ClientSyncConflict", "error_type", "MAIN.Id")} AS conflict`;
+const TOTAL = "(SELECT COUNT(*) FROM matching) AS total";
+
+export function isShown(row: SearchFieldRow): boolean {
+  return packageField(row, "Search_Object_Field_Type__c") === "Result";
+}
+
+function isCriterion(row: SearchFieldRow): boolean {
+  return Boolean(packageField(row, "Operator__c"));
+}
+
+function findPath(row: SearchFieldRow, describe: Readonly<ObjectDescribe>): FieldPath | undefined {
+  const path = packageField(row, "Object_Name2__c") ? pathTo(row, describe) : undefined;
+  if (!path) logger().error(`Minor Error: Search field ${packageField(row, "Field_Name__c")} does not exist`);
+  return path;
+}
+
+function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<ObjectDescribe>): string[] {
+  return fields.filter(isShown).flatMap((row, at) => {
+    const path = findPath(row, describe);
+    if (!path) return [];
+    const last = path.lookups.at(-1);
+    if (!last) return `${valueAt(path)} AS value${at}`;
+    const id = referenceAt(path.lookups);
+    const isName = path.field === getNameField(last.table);
+    // a record that isn't on the device may still be known by name
+    const value = isName
+      ? `IFNULL(NULLIF(${valueAt(path)}, ''), ${columnOfRecord("SFRecordName", "Name", id)})`
+      : valueAt(path);
+    return [`${value} AS value${at}`, `${columnOfRecord(last.table, "Id", id)} AS record${at}`];
+  });
+}

@@ -1,0 +1,28 @@
+/** What only the server can answer. */
+import { KLOR } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { getSyncManager } from "../utils/colleagues.ts";
+
+type Search = "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS";
+type Download = "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND";
+
+/** Finds what the device lacks. */
+export class GetOnlineResults extends Operation<Search> {
+  protected override async perform(question: Ask<Search>): Promise<Answer<Search>> {
+    return (await getSyncManager()!.getOnlineSearchResults({ data: question })).data;
+  }
+
+  /** The results of the device stand without the server's. */
+  protected override recover(): undefined {}
+}
+
+/** Brings a found record to the device. Who gives a download up hears no more of it. */
+export class DownloadRecordOnDemand extends Operation<Download> {
+  protected override perform(request: Ask<Download>): PromiseLike<Answer<Download>> {
+    return getSyncManager()!.downloadRecordOnDemand(request);
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxsearchdelivery.operations");
+operations.Class("GetOnlineResults", GetOnlineResults);
+operations.Class("DownloadRecordOnDemand", DownloadRecordOnDemand);

@@ -1,0 +1,103 @@
+/** Puts the configured searches together, once for all who need them: they leave the definition as it is. */
+import { packageField, packageName } from "#lib/utils";
+import { registerJSCache, shareFromJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
+import { readObjectFromDBCache } from "../utils/cache/table-cache.ts";
+import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
+import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { execQuery } from "../utils/query.ts";
+import { selectFrom, sqlName } from "../utils/statements.ts";
+import type { ConfigurationRow, SearchDefinition, SearchEntry, SearchedObject } from "./definition-format.ts";
+import { logger } from "./logger.ts";
+import { usableFields } from "./usable-fields.ts";
+
+/** Forgotten with everything else that came with an old configuration. */
+const CACHE = "SearchDefinition";
+const STORED = "F1-DPXSEARCH-INFO";
+
+type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
+
+/** Reads the searches anew. Fails where the device can't tell: no searches at all would look as if none were configured. */
+export async function readSearchDefinition(): Promise<Readonly<SearchDefinition>> {
+  const stored = await readObjectFromDBCache<SearchDefinition>(STORED);
+  if (stored) logger().info("Search information found in cache");
+  const definition = stored ?? (await createSearchDefinition());
+  registerJSCache(CACHE, 1);
+  writeToJSCache(CACHE, STORED, definition);
+  return definition;
+}
+
+/** With all its fields, also those that are only searched. */
+export async function findSearchedObject(objectId: string): Promise<Readonly<SearchedObject> | undefined> {
+  registerJSCache(CACHE, 1);
+  const known = shareFromJSCache<SearchDefinition>(CACHE, STORED);
+  const { lstSearchInfo } = known ?? (await readSearchDefinition());
+  return lstSearchInfo
+    .flatMap(({ searchDetails }) => searchDetails)
+    .find(({ objectDetails }) => {
+      return objectDetails.Id === objectId;
+    });
+}
+
+async function createSearchDefinition(): Promise<SearchDefinition> {
+  const searches = await readRows("Tarvonel_Processes__c", "Rule_Type__c", ["SRCH_NAMED_SEARCH"], "Name__c");
+  const objects = await readRows("Tarvonel_Processes__c", "Module__c", idsOf(searches), "Sequence__c");
+  const fields = await readRows("Tarvonel_Config_Data__c", "Expression_Rule__c", idsOf(objects), "Sequence__c");
+  const describes = await describe([
+    ...objects.map((object) => packageField(object, "Target_Object_Name__c")),
+    ...fields.map((field) => packageField(field, "Object_Name2__c") || packageField(field, "Object_Name__c")),
+  ]);
+  const entries = searches.map((searchDef): SearchEntry => {
+    const own = objects.filter((object) => packageField(object, "Module__c") === searchDef.Id);
+    return { searchDef, searchDetails: own.flatMap((object) => assemble(object, fields, describes) ?? []) };
+  });
+  return { lstSearchInfo: entries.filter(isUsable), stringMap: [] };
+}
+
+function readRows(table: string, column: string, values: string[], order: string): PromiseLike<ConfigurationRow[]> {
+  const name = packageName(table);
+  if (!isTableInDatabase(name)) return Promise.resolve([]); // an org without searches
+  const select = selectFrom<string>(name, { [packageName(column)]: values });
+  return execQuery<ConfigurationRow>({ query: `${select} ORDER BY ${sqlName(packageName(order))}` });
+}
+
+function idsOf(rows: ConfigurationRow[]): string[] {
+  return rows.map(({ Id }) => Id);
+}
+
+/** Those that the technician may see. */
+async function describe(objectNames: (string | undefined)[]): Promise<Describes> {
+  const names = new Set(objectNames.flatMap((name) => name || []));
+  const answers = await Promise.all([...names].map((name) => shareDescribe(name).catch(() => undefined)));
+  return new Map(answers.flatMap((answer) => (answer ? [[answer.name, answer]] : [])));
+}
+
+function assemble(
+  row: ConfigurationRow,
+  allFields: ConfigurationRow[],
+  describes: Describes,
+): SearchedObject | undefined {
+  const target = describes.get(packageField(row, "Target_Object_Name__c") ?? "");
+  if (!target) return undefined;
+  const label = packageField(row, "Name__c") ?? "";
+  const configured = allFields.filter((field) => packageField(field, "Expression_Rule__c") === row.Id);
+  const fields = usableFields(configured, label, target, describes);
+  if (fields.length === 0) return undefined;
+  const objectNameField = target.fields.findLast(({ nameField }) => nameField)?.name;
+  return {
+    objectDetails: { ...row, objectApiName: target.name, objectNameField },
+    fields,
+    fieldsLable: fields.map(({ Id, fldDescribe }) => ({
+      key: fldDescribe.name,
+      value: fldDescribe.label ?? fldDescribe.name,
+      value1: Id,
+    })),
+    objectLable: label,
+  };
+}
+
+function isUsable({ searchDef, searchDetails }: SearchEntry): boolean {
+  if (searchDetails.length > 0) return true;
+  const name = packageField(searchDef, "Name__c");
+  logger().error(`Major Error in Search: '${name}' had no valid search tabs and will be left out of UI`);
+  return false;
+}

@@ -1,0 +1,44 @@
+import { packageField } from "#lib/utils";
+import type { DescribedField, ObjectDescribe } from "../utils/meta-data/describes.ts";
+import type { ConfigurationRow, SearchFieldRow } from "./definition-format.ts";
+import { logger } from "./logger.ts";
+
+type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
+
+/**
+ * The fields of a searched object that the technician may see. There are none at all where a condition can't be checked:
+ * without it, the search would show what it is meant to keep away.
+ */
+export function usableFields(
+  rows: readonly ConfigurationRow[],
+  label: string,
+  target: Readonly<ObjectDescribe>,
+  describes: Describes,
+): SearchFieldRow[] {
+  const fields: SearchFieldRow[] = [];
+  for (const row of rows) {
+    const fldDescribe = findField(row, target, describes);
+    const isCondition = Boolean(packageField(row, "Operator__c"));
+    if (fldDescribe) {
+      fields.push({ ...row, fldDescribe });
+      continue;
+    }
+    const uses = `'${label}' Uses the field '${packageField(row, "Field_Name__c")}' which is not available to this user`;
+    logger().error(
+      `${isCondition ? "Major" : "Minor"} Error in Search: ${uses}${isCondition ? "; search skipped" : ""}.`,
+    );
+    if (isCondition) return [];
+  }
+  return fields;
+}
+
+function findField(
+  row: ConfigurationRow,
+  target: Readonly<ObjectDescribe>,
+  describes: Describes,
+): DescribedField | undefined {
+  const name = packageField(row, "Field_Name__c");
+  const fieldOf = (object?: Readonly<ObjectDescribe>) => object?.fields.find((field) => field.name === name);
+  const own = packageField(row, "Lookup_Field_API_Name__c") ? undefined : fieldOf(target);
+  return own ?? fieldOf(describes.get(packageField(row, "Object_Name2__c") ?? ""));
+}
