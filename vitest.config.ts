@@ -3,6 +3,7 @@ import { defineConfig } from "vitest/config";
 import type { BrowserConfigOptions } from "vitest/node";
 import { findChromium } from "./tools/chromium.mjs";
 import { css } from "./tools/signs.mjs";
+import { snippets } from "./tools/snippets.mjs";
 
 const BROWSER_TESTS = "**/*.browser.test.ts";
 /** Tests in which a true finger scrolls. In a page that others have worked in, the browser may give its scrolls to nobody. */
@@ -32,6 +33,7 @@ export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [snippets],
         test: {
           ...LIMITS,
           name: "node",
@@ -62,6 +64,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [snippets],
         test: {
           // a technician's day against the whole system: one browser and one container at a time
           ...LIMITS,

@@ -7,6 +7,7 @@ import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { css } from "./signs.mjs";
+import { buildSnippets, snippets } from "./snippets.mjs";
 
 const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 const WEB = join(ROOT, "web");
@@ -32,6 +33,7 @@ const [readable] = await Promise.all([
   buildPageScripts(),
   ...["external", "native-bridge"].map(buildBridge),
   buildPrograms(),
+  writeSnippets(),
 ]);
 completeConfigurations(/** @type {import("vite").Rolldown.RolldownOutput} */ (readable));
 writeFileSync(BUILT, "");
@@ -153,6 +155,13 @@ function buildWeb(entries, { minify, output }) {
   });
 }
 
+/** As customers put them into their org. */
+async function writeSnippets() {
+  for (const [name, text] of Object.entries(await buildSnippets())) {
+    writeFileSync(join(DIST, "web/snippets", `${name}.js`), text);
+  }
+}
+
 /** The container, the org and the measurements: programs for Node. */
 function buildPrograms() {
   const programs = ["platform/start.ts", "platform/container/main.ts", "platform/org/main.ts", "bench/bench.ts"].filter(
@@ -163,6 +172,7 @@ function buildPrograms() {
     configFile: false,
     publicDir: false,
     logLevel: "warn",
+    plugins: [snippets],
     build: {
       ssr: true,
       outDir: join(DIST, "platform"),

@@ -1,5 +1,6 @@
 /// <reference types="vite/client" />
 import { CORE_SCHEMA, load, mergeTag } from "js-yaml";
+import snippets from "stored-snippets";
 import { fullId } from "#org/crm/ids";
 
 const files: Record<string, string> = import.meta.glob("./demonstration/**/*.yaml", {
@@ -44,13 +45,9 @@ export function readContent(name: string): Buffer {
   return Buffer.from(address.slice(address.indexOf(",") + 1), "base64");
 }
 
-const snippets: Record<string, string> = import.meta.glob("../../web/snippets/*.js", {
-  query: "?raw",
-  import: "default",
-  eager: true,
-});
-
-/** A snippet that ships with the client. Until it does, pages go on unchanged. */
+/** A snippet that ships with the client. */
 export function readSnippet(name: string): string {
-  return snippets[`../../web/snippets/${name}.js`] ?? "$RETURN(context);";
+  const text = snippets[name];
+  if (!text) throw new Error(`There is no snippet ${name}`);
+  return text;
 }

@@ -1,0 +1,31 @@
+import type { Definition } from "./definition.ts";
+import type { Entitlement } from "./price-line.ts";
+import { type Terms, termsOfOrder } from "./terms.ts";
+import { clearTravelLine, processTravelLine } from "./travel.ts";
+
+/** All lines go by the contract or the warranty of their work order, but for those that have a warranty of their own. */
+export function entitleByOrder(definition: Definition): Entitlement {
+  const termsOfType = termsByRecordType(definition);
+  const idField = definition.value("KLOR_OFFLINE_MODE") === "TRUE" ? "local_id" : "Id";
+  return {
+    termsOf(line) {
+      const terms = termsOfType(line.get("RecordTypeId"));
+      const warranty = definition.rowsOfLine("IBWARRANTY", line.get(idField)).at(-1);
+      return warranty ? { ...terms, contract: undefined, warranty } : terms;
+    },
+    priceTravel(line, { isByLine, policy }) {
+      if (!line.terms.contract) processTravelLine(line);
+      else if (isByLine) processTravelLine(line, policy);
+      else clearTravelLine(line);
+    },
+  };
+}
+
+/** Lines of one record type share the terms of their work order. */
+export function termsByRecordType(definition: Definition): (recordType: unknown) => Terms {
+  const known = new Map<unknown, Terms>();
+  return (recordType) => {
+    if (!known.has(recordType)) known.set(recordType, termsOfOrder(definition, recordType));
+    return known.get(recordType)!;
+  };
+}

@@ -1,0 +1,36 @@
+import { termsByRecordType } from "./by-order.ts";
+import type { Definition } from "./definition.ts";
+import type { Fields } from "./fields.ts";
+import type { Entitlement } from "./price-line.ts";
+import { termsOfServicedProduct } from "./terms.ts";
+import { clearTravelLine, processTravelLine } from "./travel.ts";
+
+/** Lines that belong to a serviced product go by its own contract or warranty, the others by those of the work order. */
+export function entitleByServicedProduct(definition: Definition): Entitlement {
+  const termsOfType = termsByRecordType(definition);
+  const entitledBy = (key: "LINESCONTRACTENTITLED" | "LINEWARRANTYENTITLED") => {
+    const products = new Map<unknown, string>(definition.pairs(key).map((pair) => [pair.key, pair.value]));
+    return (line: Fields) => products.get(line.get("Work_Detail__c")) === "true";
+  };
+  const hasContract = entitledBy("LINESCONTRACTENTITLED");
+  const hasWarranty = entitledBy("LINEWARRANTYENTITLED");
+  return {
+    termsOf(line) {
+      const terms = termsOfType(line.get("RecordTypeId"));
+      const lineId = line.get("Id");
+      if (hasContract(line)) {
+        const hours = definition.rowsOfLine("LINECONTRACTDEFINITION", lineId)[0];
+        return { ...terms, contract: termsOfServicedProduct(definition, lineId), hours };
+      }
+      if (!hasWarranty(line)) return terms;
+      const warranty = definition.rowsOfLine("IBWARRANTY", lineId).at(-1) ?? terms.warranty;
+      return { ...terms, contract: undefined, warranty };
+    },
+    priceTravel(line, { isByLine, policy }) {
+      const isEntitled = hasContract(line) || hasWarranty(line);
+      if (isByLine) processTravelLine(line, isEntitled ? undefined : policy);
+      else if (!isEntitled && policy?.Unit__c === "Flat Rate") processTravelLine(line, policy);
+      else clearTravelLine(line);
+    },
+  };
+}

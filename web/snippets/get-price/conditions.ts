@@ -1,0 +1,66 @@
+import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee/advanced-expression";
+import type { Definition } from "./definition.ts";
+import { withoutNamespace } from "./fields.ts";
+import { get15CharId } from "./ids.ts";
+import type { WorkOrder } from "./master-work-order.ts";
+
+declare const $SORT: <Item>(items: Item[], field: keyof Item) => Item[];
+
+/** The first row that names no condition, or one that the work order meets. */
+export function firstApplying<Row extends { Named_Expression__c: string }>(
+  rows: Row[],
+  definition: Definition,
+  order: WorkOrder,
+): Row | undefined {
+  return rows.find(({ Named_Expression__c: id }) => {
+    const expression = getExpression(id, definition);
+    return !expression || executeExpression(expression, order);
+  });
+}
+
+type Expression = ReturnType<typeof getExpression> & {};
+
+function getExpression(id: string, definition: Definition) {
+  return id ? definition.pairs("RULES").find(({ key }) => get15CharId(key) === get15CharId(id)) : undefined;
+}
+
+/** Numbers of an advanced expression stand for the conditions in their order. */
+function executeExpression({ value: expression, data }: Expression, order: WorkOrder): boolean {
+  const conditions = $SORT(data.map(withoutNamespace), "Sequence__c");
+  const holds = ({ Field_Name__c: field, Operator__c: operator, Operand__c: operand }: (typeof conditions)[number]) =>
+    operators[operator]?.(order[field], operand) ?? false;
+  if (!expression) return conditions.every(holds);
+  if (/\bNOT\b/i.test(expression)) throw new Error(`The condition "${expression}" can't be read`);
+  return combine(expression, conditions.map(holds));
+}
+
+type Operator = (value: unknown, operand: unknown) => boolean;
+type Comparable = string | number | boolean;
+
+const operators: Record<string, Operator> = {
+  // biome-ignore lint/suspicious/noDoubleEquals: operands are texts, also those of numbers
+  eq: (value, operand) => value == operand,
+  ne: alike((value, operand) => value !== operand),
+  gt: alike((value, operand) => value > operand),
+  ge: alike((value, operand) => value >= operand),
+  lt: alike((value, operand) => value < operand),
+  le: alike((value, operand) => value <= operand),
+  starts: (value, operand) => textOf(value).startsWith(String(operand ?? null)),
+  contains: (value, operand) => textOf(value).includes(String(operand ?? null)),
+  isnotnull: Boolean,
+  isnull: (value) => !value,
+};
+
+/** Gives the operand the type of the value. Of numbers it holds whole ones only. */
+function alike(compare: (value: Comparable, operand: Comparable) => boolean): Operator {
+  return (given, operand) => {
+    const value = (given || "") as Comparable;
+    if (typeof value === "number") return compare(value, Number.parseInt(String(operand), 10));
+    return compare(value, typeof value === "boolean" ? Boolean(operand) : String(operand ?? null));
+  };
+}
+
+function textOf(value: unknown): string {
+  if (value && typeof value !== "string") throw new Error(`A condition looks for a text in ${value}`);
+  return (value as string) || "";
+}

@@ -1,0 +1,89 @@
+import type {
+  PricingDefinition,
+  PricingEntries,
+} from "#modules/com.tarvonel.client.offline.dpx.app.utils/src/pricingdefinition";
+import { type Own, withoutNamespace } from "./fields.ts";
+import { texts } from "./texts.ts";
+
+type Key = keyof PricingEntries;
+type KeyOf<Shape> = { [Name in Key]: PricingEntries[Name] extends Shape ? Name : never }[Key];
+
+/** `RowOf<"CONTRACT_DEFINITION">` is a contract. */
+export type RowOf<Name extends Key> = PricingEntries[Name] extends infer Entry
+  ? Entry extends { data: (infer Row)[] } | { valueMap: { record: infer Row }[] }
+    ? Own<Row>
+    : never
+  : never;
+
+interface Entry {
+  data?: object[];
+  valueMap?: unknown[];
+  value?: string;
+}
+
+interface LineRows {
+  values?: string | string[];
+  record: object;
+}
+
+/** All that prices follow from, by key. Rows go by the package's own names. */
+export class Definition {
+  readonly #entries: Map<string, Entry>;
+  readonly #rows = new Map<string, object[]>();
+  readonly #rowsOfLines = new Map<string, Map<unknown, object[]>>();
+  readonly #texts: Record<string, string | undefined>;
+  readonly #settings: Record<string, string | undefined>;
+
+  constructor(entries: PricingDefinition) {
+    this.#entries = new Map(entries.toReversed().map((entry) => [entry.key, entry]));
+    this.#texts = { ...texts, ...this.#byKey("TAGS") };
+    this.#settings = this.#byKey("SETTINGS");
+  }
+
+  /** None at all where the definition lacks the key. */
+  rows<Name extends KeyOf<{ data: unknown[] }>>(key: Name): RowOf<Name>[] | undefined {
+    const entry = this.#entries.get(key);
+    if (entry && !this.#rows.has(key)) this.#rows.set(key, (entry.data ?? []).map(withoutNamespace));
+    return this.#rows.get(key) as RowOf<Name>[] | undefined;
+  }
+
+  /** Rows that are meant for some lines only. */
+  rowsOfLine<Name extends KeyOf<{ valueMap: { record: unknown }[] }>>(key: Name, lineId: unknown): RowOf<Name>[] {
+    if (!this.#rowsOfLines.has(key)) this.#rowsOfLines.set(key, this.#groupByLine(key));
+    return (this.#rowsOfLines.get(key)!.get(lineId) ?? []) as RowOf<Name>[];
+  }
+
+  pairs<Name extends KeyOf<{ valueMap: { key: unknown }[] }>>(key: Name): PricingEntries[Name]["valueMap"] {
+    return (this.#entries.get(key)?.valueMap ?? []) as PricingEntries[Name]["valueMap"];
+  }
+
+  value(key: string): string | undefined {
+    return this.#entries.get(key)?.value;
+  }
+
+  /** As it is stored, by the full names of its fields. */
+  get workOrder(): object | undefined {
+    return this.#entries.get("WORKORDER_DATA")?.data?.[0];
+  }
+
+  text(tag: string): string {
+    return this.#texts[tag] ?? "";
+  }
+
+  setting(id: string): string | undefined {
+    return this.#settings[id];
+  }
+
+  #byKey<Name extends "TAGS" | "SETTINGS">(name: Name) {
+    return Object.fromEntries(this.pairs(name).map(({ key, value }) => [key, value]));
+  }
+
+  #groupByLine(key: string): Map<unknown, object[]> {
+    const groups = new Map<unknown, object[]>();
+    for (const { values = [], record } of [this.#entries.get(key)?.valueMap ?? []].flat() as LineRows[]) {
+      const row = withoutNamespace(record);
+      for (const lineId of [values].flat()) groups.set(lineId, [...(groups.get(lineId) ?? []), row]);
+    }
+    return groups;
+  }
+}

@@ -1,0 +1,47 @@
+import { numberIn, threeDecimals } from "./amounts.ts";
+import { applyServiceOffering, applyWarranty } from "./coverage.ts";
+import type { RowOf } from "./definition.ts";
+import type { Line } from "./line.ts";
+
+export function processExpenseLine(line: Line): void {
+  const type = line.get("Expense_Type__c");
+  if (!type) return;
+  const { contract, warranty } = line.terms;
+  const rate = contract?.expenses?.find(({ Expense_Type__c }) => Expense_Type__c === type);
+  if (rate) billByContract(line, rate);
+  else if (warranty && !contract?.expenses) billUnderWarranty(line);
+  else {
+    line.clear();
+    line.addLogWorkOrderLine("TAG022", type);
+  }
+}
+
+/** What the contract makes of the technician's own costs, by its type of rate. */
+const markups: Record<string, (rate: number) => number> = {
+  "Markup %": (rate) => (100 + rate) / 100,
+  "Discount %": (rate) => (100 - rate) / 100,
+  Actuals: () => 1,
+};
+
+function billByContract(line: Line, { Rate__c, Rate_Type__c: type }: RowOf<"CONTRACT_EXPENSE">): void {
+  const rate = numberIn(Rate__c);
+  line.set("Covered__c", 0);
+  applyServiceOffering(line, "expenses", line.terms.contract?.offering);
+  line.addLogWorkOrderLine("TAG020");
+
+  const isFlat = type === "Flat Rate";
+  const quantity = threeDecimals(line.quantity);
+  const costs = Math.max(numberIn(line.unitPrice), 0) * (markups[type]?.(rate) ?? 0);
+  if (isFlat || type === "Per Unit") line.unitPrice = rate;
+  line.set("Billable_Quantity__c", isFlat ? 1 : quantity);
+  line.bill(isFlat ? rate : Number(quantity) * (type === "Per Unit" ? rate : costs));
+  line.set("Applied_Rate_Type__c", type);
+}
+
+function billUnderWarranty(line: Line): void {
+  const quantity = threeDecimals(line.quantity);
+  line.set("Covered__c", 0);
+  applyWarranty(line, "expenses");
+  line.set("Billable_Quantity__c", quantity);
+  line.bill(Number(quantity) * numberIn(line.unitPrice));
+}

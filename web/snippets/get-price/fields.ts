@@ -1,0 +1,62 @@
+import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+
+const NAMESPACE = `${$EXPR.getOrgNamespace()}__`;
+
+/** The fields of a record, as the page hands them over. What the page doesn't hold is neither read nor written. */
+export class Fields {
+  constructor(readonly pairs: Pair[]) {}
+
+  find(name: string): Pair | undefined {
+    const fullName = getFieldAPI(name);
+    return this.pairs.find(({ key }) => key === fullName);
+  }
+
+  get(name: string): unknown {
+    return this.find(name)?.value;
+  }
+
+  set(name: string, value: unknown): void {
+    const pair = this.find(name);
+    if (pair) pair.value = value;
+  }
+
+  /** Also replaces the text that is shown. */
+  show(name: string, value: unknown): void {
+    const pair = this.find(name);
+    if (pair) Object.assign(pair, { value, value1: value });
+  }
+
+  /** Adds the field where the page doesn't hold it. */
+  put(name: string, value: unknown): void {
+    if (!this.find(name)) this.add(name, {});
+    this.show(name, value);
+  }
+
+  add(name: string, values: Omit<Pair, "key">): Pair {
+    const pair = { key: getFieldAPI(name), ...values };
+    this.pairs.push(pair);
+    return pair;
+  }
+
+  isSet(name: string): boolean {
+    const value = this.get(name);
+    return value !== undefined && value !== "false" && Number(value) !== 0;
+  }
+}
+
+/** The name by which the org knows a field: those of its package have its namespace in front. */
+export function getFieldAPI(name: string): string {
+  return name.endsWith("__c") ? NAMESPACE + name : name;
+}
+
+/** The same record by the package's own names, whatever namespace it has in this org. */
+export function withoutNamespace<Row extends object>(row: Row): Own<Row> {
+  return Object.fromEntries(
+    Object.entries(row).map(([name, value]) => [
+      name.startsWith(NAMESPACE) ? name.slice(NAMESPACE.length) : name,
+      value,
+    ]),
+  ) as Own<Row>;
+}
+
+export type Own<Row> = { [Name in keyof Row as Name extends `ZAVAZ__${infer Short}` ? Short : Name]: Row[Name] };

@@ -1,0 +1,68 @@
+import { getBillableLinePrice, numberIn } from "./amounts.ts";
+import type { Definition } from "./definition.ts";
+import { getDuration } from "./durations.ts";
+import { Fields } from "./fields.ts";
+import type { Terms } from "./terms.ts";
+
+/** What was estimated and what was used are counted in fields of their own. */
+export const countedFields: Record<string, { quantity: string; unitPrice: string }> = {
+  Estimate: { quantity: "Estimated_Quantity2__c", unitPrice: "Estimated_Price2__c" },
+  "Usage/Consumption": { quantity: "Actual_Quantity2__c", unitPrice: "Actual_Price2__c" },
+};
+
+/** A line of the work order while it is priced. */
+export class Line extends Fields {
+  /** What it adds to the price of the work order. */
+  price = 0;
+  readonly isBillable = this.isSet("Is_Billable__c");
+
+  constructor(
+    pairs: ConstructorParameters<typeof Fields>[0],
+    private readonly names: { quantity: string; unitPrice: string },
+    readonly definition: Definition,
+    /** The work order's own product, for lines that name none. */
+    readonly orderProduct: { value?: unknown } | undefined,
+    readonly terms: Terms,
+  ) {
+    super(pairs);
+  }
+
+  get quantity(): number {
+    return numberIn(this.get(this.names.quantity));
+  }
+
+  get unitPrice(): unknown {
+    return this.get(this.names.unitPrice);
+  }
+
+  set unitPrice(value: unknown) {
+    this.set(this.names.unitPrice, value);
+  }
+
+  /** Without a start and an end, the quantity stands for hours. */
+  get minutes(): number {
+    return getDuration(this) ?? this.quantity * 60;
+  }
+
+  /** Tells the technician how the price came about. */
+  addLogWorkOrderLine(tag: string, more: unknown = ""): void {
+    const text = `${this.definition.text(tag)}${more ?? ""}`;
+    this.show("Billing_Information__c", `${this.get("Billing_Information__c") ?? ""}${text}`);
+    $EXPR.Logger.info(text);
+  }
+
+  /** Takes what is covered off the amount, and the discount, where one is given. */
+  bill(amount: number, discount?: unknown): void {
+    this.charge(getBillableLinePrice(amount, discount, this.get("Covered__c")));
+  }
+
+  charge(price: string | number): void {
+    this.set("Billable_Line_Price__c", price);
+    if (this.isBillable) this.price = Number(price);
+  }
+
+  clear(): void {
+    this.unitPrice = 0;
+    for (const name of ["Billable_Line_Price__c", "Covered__c", "Billable_Quantity__c"]) this.set(name, 0);
+  }
+}

@@ -1,0 +1,16 @@
+import type { Definition } from "./definition.ts";
+import type { Fields } from "./fields.ts";
+
+/** Values by the full names of their fields. */
+export type WorkOrder = Record<string, unknown>;
+
+/** The work order as conditions see it: as stored, with names for references, and with what the page has changed. */
+export function getMasterWorkOrder(header: Fields, definition: Definition): WorkOrder {
+  const stored = definition.workOrder;
+  if (!stored) throw new Error("The work order is not on this device");
+  return {
+    ...stored,
+    ...Object.fromEntries(definition.pairs("LOOKUP_DEFINITION").map(({ key, value }) => [key, value])),
+    ...Object.fromEntries(header.pairs.map(({ key, value, value1 }) => [key, value1 || value])),
+  };
+}

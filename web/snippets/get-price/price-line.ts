@@ -1,0 +1,70 @@
+import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+import { numberIn, threeDecimals } from "./amounts.ts";
+import type { Definition } from "./definition.ts";
+import { processExpenseLine } from "./expenses.ts";
+import { Fields } from "./fields.ts";
+import { processLaborLine } from "./labour.ts";
+import { countedFields, Line } from "./line.ts";
+import type { OrderTravel } from "./order-travel.ts";
+import { processPartLine } from "./parts.ts";
+import type { Terms } from "./terms.ts";
+
+/** Who pays for a line: what sets the forms of this snippet apart. */
+export interface Entitlement {
+  termsOf(line: Fields): Terms;
+  priceTravel(line: Line, travel: OrderTravel): void;
+}
+
+interface Order {
+  definition: Definition;
+  entitlement: Entitlement;
+  travel: OrderTravel;
+  product?: Pair;
+}
+
+/** Answers what the line adds to the price of its work order. */
+export function priceLine(pairs: Pair[], { definition, entitlement, travel, product }: Order): number {
+  const fields = new Fields(pairs);
+  const names = countedFieldsOf(fields, definition);
+  if (!names) return 0;
+  const line = new Line(pairs, names, definition, product, entitlement.termsOf(fields));
+  line.show("Billing_Information__c", "");
+  if (isPricedByHand(line)) priceByHand(line);
+  else if (line.get("Line_Type__c") === "Travel") entitlement.priceTravel(line, travel);
+  else processors[String(line.get("Line_Type__c"))]?.(line);
+  if (!line.isBillable) writeOff(line);
+  return line.price;
+}
+
+const processors: Record<string, (line: Line) => void> = {
+  Parts: processPartLine,
+  Labor: processLaborLine,
+  Expenses: processExpenseLine,
+};
+
+function countedFieldsOf(line: Fields, definition: Definition) {
+  const recordType = line.get("RecordTypeId");
+  if (!recordType) return undefined;
+  const type = definition.pairs("RECORDTYPEDEFINITION").findLast(({ value }) => value === recordType);
+  return type && countedFields[type.key];
+}
+
+function isPricedByHand(line: Line): boolean {
+  const field = line.find("Use_Price_From_Pricebook__c");
+  return field !== undefined && field.value !== "true" && Number(field.value) !== 1;
+}
+
+function priceByHand(line: Line): void {
+  const quantity = threeDecimals(line.minutes / 60);
+  line.set("Covered__c", 0);
+  line.set("Billable_Quantity__c", quantity);
+  line.bill(Number(quantity) * numberIn(line.unitPrice), line.get("Discount__c"));
+}
+
+/** Keeps the unit price, so that the line can be billed later. */
+function writeOff(line: Line): void {
+  for (const name of ["Billable_Quantity__c", "Billable_Line_Price__c"]) {
+    if (line.find(name)) line.set(name, "0");
+    else line.add(name, { value: 0 });
+  }
+}

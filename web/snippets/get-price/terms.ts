@@ -1,0 +1,100 @@
+import type { Definition, RowOf } from "./definition.ts";
+
+export type Warranty = RowOf<"WARRANTYDEFINITION">;
+
+/** What a line is priced by. */
+export interface Terms {
+  /** The price books that the technician's settings name for the line's record type. */
+  standard: PriceBooks;
+  /** None for a line that goes by a warranty of its own. */
+  contract?: ContractTerms;
+  /** How a contract rounds hours, and how many it bills at least. */
+  hours?: RowOf<"CONTRACT_DEFINITION">;
+  warranty?: Warranty;
+}
+
+export interface PriceBooks {
+  parts: RowOf<"LINEPARTPRICEBOOK" | "PARTSPRICING">[];
+  labour: RowOf<"LINELABORPRICEBOOK" | "LABORPRICING">[];
+}
+
+export interface ContractTerms {
+  books: PriceBooks;
+  specialParts: RowOf<"CONTRACT_SPECIALPARTSPRICING">[];
+  partDiscounts: Partial<RowOf<"CONTRACT_PARTSDISCOUNT">>[];
+  specialLabour: RowOf<"CONTRACT_SPECIALLABORPRICING">[];
+  /** None where the contract says nothing of expenses. */
+  expenses?: RowOf<"CONTRACT_EXPENSE">[];
+  /** What the contract takes over, in general and of some types of products. */
+  offering?: ServiceOffering;
+  customCoverages?: (RowOf<"CONTRACT_CUSTOMCOVERAGE"> & { isCovered: boolean })[];
+}
+
+export type ServiceOffering = Partial<RowOf<"CONTRACT_SERVICEOFFERING">> & { isCovered: boolean };
+
+/** The terms of the work order as a whole. */
+export function termsOfOrder(definition: Definition, recordType: unknown): Terms {
+  const covered = <Row>(key: "CONTRACT_SERVICEOFFERING" | "CONTRACT_CUSTOMCOVERAGE", rows: Row[] = []) =>
+    rows.map((row) => ({ ...row, isCovered: definition.value(key) === "COVERED" }));
+  return {
+    standard: {
+      parts: partsBook(definition, "RECORDTYPEINFO_PARTS", recordType),
+      labour: labourBook(definition, "RECORDTYPEINFO_LABOR", recordType),
+    },
+    contract: {
+      books: {
+        parts: partsBook(definition, "RECORDTYPEINFO_PARTS_CONTRACT", recordType),
+        labour: labourBook(definition, "RECORDTYPEINFO_LABOR_CONTRACT", recordType),
+      },
+      specialParts: definition.rows("CONTRACT_SPECIALPARTSPRICING") ?? [],
+      partDiscounts: definition.rows("CONTRACT_PARTSDISCOUNT") ?? [],
+      specialLabour: definition.rows("CONTRACT_SPECIALLABORPRICING") ?? [],
+      expenses: definition.rows("CONTRACT_EXPENSE"),
+      offering: covered("CONTRACT_SERVICEOFFERING", definition.rows("CONTRACT_SERVICEOFFERING"))[0],
+      customCoverages: covered("CONTRACT_CUSTOMCOVERAGE", definition.rows("CONTRACT_CUSTOMCOVERAGE")),
+    },
+    hours: definition.rows("CONTRACT_DEFINITION")?.[0],
+    warranty: definition.rows("WARRANTYDEFINITION")?.[0],
+  };
+}
+
+/** The terms of the contract that a serviced product has of its own, for one of the lines that belong to it. */
+export function termsOfServicedProduct(definition: Definition, lineId: unknown): ContractTerms {
+  const expenses = definition.rowsOfLine("LINEEXPENSEPRICING", lineId);
+  return {
+    books: {
+      parts: definition.rowsOfLine("LINEPARTPRICEBOOK", lineId),
+      labour: definition.rowsOfLine("LINELABORPRICEBOOK", lineId),
+    },
+    specialParts: definition.rowsOfLine("LINEPARTSPRICING", lineId),
+    partDiscounts: definition.rowsOfLine("LINEPARTSDISCOUNTPRICING", lineId),
+    specialLabour: definition.rowsOfLine("LINELABORPRICING", lineId),
+    expenses: expenses.length > 0 ? expenses : undefined,
+  };
+}
+
+function partsBook(
+  definition: Definition,
+  books: "RECORDTYPEINFO_PARTS" | "RECORDTYPEINFO_PARTS_CONTRACT",
+  recordType: unknown,
+) {
+  const id = getPriceBookIdForRecordType(definition, books, recordType);
+  return id ? (definition.rows("PARTSPRICING") ?? []).filter(({ Pricebook2Id }) => Pricebook2Id === id) : [];
+}
+
+function labourBook(
+  definition: Definition,
+  books: "RECORDTYPEINFO_LABOR" | "RECORDTYPEINFO_LABOR_CONTRACT",
+  recordType: unknown,
+) {
+  const id = getPriceBookIdForRecordType(definition, books, recordType);
+  return id ? (definition.rows("LABORPRICING") ?? []).filter(({ Price_Book__c }) => Price_Book__c === id) : [];
+}
+
+function getPriceBookIdForRecordType(
+  definition: Definition,
+  books: `RECORDTYPEINFO_${"PARTS" | "LABOR"}${"" | "_CONTRACT"}`,
+  recordType: unknown,
+): string | undefined {
+  return definition.pairs(books).find(({ key }) => key === recordType)?.value;
+}
