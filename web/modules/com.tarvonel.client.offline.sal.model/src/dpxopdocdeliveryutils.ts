@@ -1,2 +1,25 @@
-/** What output documents need of the device. */
-export {};
+/** Reads and stores output documents: package "com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils". */
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { captureSignature, keepDrawn } from "./dpxopdocdeliveryutils/capture-signature.ts";
+import { readDocumentData } from "./dpxopdocdeliveryutils/document-data.ts";
+import { findImage } from "./dpxopdocdeliveryutils/document-images.ts";
+import { readDocumentMetadata, readTemplate } from "./dpxopdocdeliveryutils/document-template.ts";
+import { documentUser } from "./dpxopdocdeliveryutils/document-user.ts";
+import { finishDocument } from "./dpxopdocdeliveryutils/finish-document.ts";
+import { removeOrphanSignatures } from "./dpxopdocdeliveryutils/signatures.ts";
+
+export class Utils extends BaseObject {
+  readonly getUserInfo = documentUser;
+  readonly getTemplate = readTemplate;
+  readonly getDocumentMetaData = readDocumentMetadata;
+  readonly getDocumentData = readDocumentData;
+  readonly submitQuery = findImage;
+  readonly captureSignature = captureSignature;
+  readonly onCaptureHtmlSignatureComplete = keepDrawn;
+  /** Screens ask for it before a document opens and after it has closed. */
+  readonly clearOrphanSignatures = removeOrphanSignatures;
+  readonly finalize = finishDocument;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils").Class("Utils", Utils);

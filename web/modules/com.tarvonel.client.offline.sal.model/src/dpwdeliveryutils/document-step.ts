@@ -2,13 +2,14 @@
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
 import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
 import type { Qualification } from "../impl/platform-specifics.ts";
-import { Facade, File } from "../nativeservice.ts";
+import { Facade } from "../nativeservice.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
+import { copyReport } from "../utils/copy-report.ts";
 import { addFile } from "../utils/new-files.ts";
 import { logger } from "../utils/query.ts";
 import { storeAttachment } from "../utils/store-attachment.ts";
-import { Attachments, type CopiedFile, Data, MetaData, type OfflineRecord } from "../utils.ts";
+import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 import { chooseDocument } from "./choose-document.ts";
 import { orNone } from "./or-none.ts";
 import { failure, processNotFound, tell } from "./step-failure.ts";
@@ -76,27 +77,7 @@ async function keepReport(report: string, process: ProcessWithMappings, recordId
 }
 
 async function attach(report: string, title: string, recordId: string): Promise<void> {
-  const copying = copyForUpload(report);
-  Attachments.copyAttachmentIntoUploads(report, () => {});
-  const { success, targetPath, targetFileName } = await copying;
-  if (!success) throw new Error(`${report} could not be copied`);
-  const file = `${targetPath}/${targetFileName}`;
-  const name = title + (/\.[^.]*$/.exec(targetFileName)?.[0] ?? "");
-  await storeAttachment({ Id: `local_${Date.now()}`, recordId, name, file, size: await sizeOf(file) });
-}
-
-function copyForUpload(file: string): Promise<CopiedFile> {
-  return new Promise((resolve) => Attachments.copyAttachmentIntoDownloads(file, resolve));
-}
-
-async function sizeOf(file: string): Promise<number | undefined> {
-  let size: number | undefined;
-  try {
-    await new File(file).info((_, record) => {
-      size = record.size;
-    });
-  } catch {
-    // the document is worth keeping all the same
-  }
-  return size;
+  const { file, size } = await copyReport(report);
+  const name = title + (/\.[^.]*$/.exec(file)?.[0] ?? "");
+  await storeAttachment({ Id: `local_${Date.now()}`, recordId, name, file, size });
 }

@@ -1,10 +1,9 @@
 /** What a process changes in the records that its own are made from. */
-import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { TransactionRecord } from "../impl/page-data.ts";
-import type { Row } from "../tables.ts";
 import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "../utils/data/date-words.ts";
+import { changeField, readSourceUpdates, type SourceUpdate } from "../utils/data/source-update.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
@@ -12,9 +11,6 @@ import { execQuery } from "../utils/query.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
-import { logger } from "./logger.ts";
-
-export type SourceUpdate = Row<"SFSourceUpdate">;
 
 /** A record of the page, with the id of the one that it is made from. */
 export interface Descendant {
@@ -32,7 +28,8 @@ export async function changeSources(
   descendants: readonly Descendant[],
   saved: readonly WriteRequest[],
 ): Promise<WriteRequest[]> {
-  const updates = await readUpdates(salesforceProcessId);
+  const all = await readSourceUpdates(salesforceProcessId);
+  const updates = all.filter(({ configuration_type }) => configuration_type === "Source Update");
   if (updates.length === 0) return [];
   const ids = new Set(descendants.map(({ sourceId }) => currentIdOf(sourceId)).filter((id) => id !== undefined));
   const own = saved.filter(({ data }) => ids.has(currentIdOf(data.Id) ?? ""));
@@ -56,34 +53,13 @@ export async function changeSources(
 export function changeSource(
   from: Readonly<Record<string, unknown>> | undefined,
   source: OfflineRecord,
-  { source_field_name: field, target_field_name: copied, display_value: text, action }: SourceUpdate,
+  update: Omit<SourceUpdate, "component_type">,
 ): void {
-  if (field.toLowerCase() === "id") {
-    const message = "Source Update: Cannot mapping into id field. Please remove the mapping!";
-    return void KLOR.getLoggingService().getLogger().error(message);
-  }
-  const type = source.getFieldType(field);
-  if (type === null || (copied && !from)) return;
-  const value = copied ? copiedTo(type, storedPart(from?.[copied])) : fixedValue(text, type);
-  const current = Number(storedPart(source.getValue(field)) || 0);
-  const isSum = action === "Increase" || action === "Decrease";
-  const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
-  if ((isSum || NUMBER_TYPES.includes(type)) && Number.isNaN(Number(result ?? 0))) {
-    return void logger().error(`Source Update: ${field} takes a number, not "${value}". Please correct the mapping!`);
-  }
-  source.setValue(field, result);
-}
-
-function fixedValue(text: string, type: string): string {
-  return isDateWord(text) ? meaningFor(type, text) : text;
-}
-
-function readUpdates(salesforceProcessId: string) {
-  return execQuery<SourceUpdate & Pick<Row<"SFProcessComponent">, "component_type">>({
-    query: `SELECT SFSourceUpdate.*, component_type FROM SFSourceUpdate
-      JOIN SFProcessComponent ON SFProcessComponent.Id = target_process_node
-      WHERE process_id = ? AND configuration_type = 'Source Update' ORDER BY SFSourceUpdate.rowid`,
-    queryBinds: [salesforceProcessId],
+  const { target_field_name: copied, display_value: text } = update;
+  if (copied && !from) return;
+  changeField(source, update, (type) => {
+    if (copied) return copiedTo(type, storedPart(from?.[copied]));
+    return isDateWord(text) ? meaningFor(type, text) : text;
   });
 }
 

@@ -4,15 +4,11 @@ import { PlatformSpecifics as RecordOpener } from "../dpxsearchutils/platform-sp
 import { type RecordToOpen, replaceByRecord } from "../dpxsearchutils/record-views.ts";
 import { Facade } from "../nativeservice.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
-import { Data, Expressions, type OfflineRecord, type ReferenceValue } from "../utils.ts";
+import { Data, type OfflineRecord, type ReferenceValue } from "../utils.ts";
 import { isEmailAddress } from "./email-address.ts";
+import { type Qualification, qualify } from "./qualification.ts";
 
-export interface Qualification {
-  isDPXProcess: true;
-  isQualified: boolean;
-  /** Why the record doesn't qualify. */
-  errorMessage?: string;
-}
+export type { Qualification };
 
 /** The transaction engine, as far as it is opened and closed from here. */
 export interface TransactionEngine {
@@ -111,19 +107,8 @@ export class PlatformSpecifics extends RecordOpener {
     processId: string,
     callback: (qualification: Qualification) => void,
   ): void {
-    Expressions.evaluate({ recordId, data: record, processId, returnMessage: true })
-      .done(([verdict]) => {
-        const { result: isQualified, message } = verdict as { result: boolean; message?: string };
-        if (!isQualified) getConsole()?.getRoot?.()?.hideLoading?.();
-        const errorMessage = isQualified ? "" : message || translate("IPAD023_TAG005", NOT_QUALIFIED);
-        callback({ isDPXProcess: true, isQualified, errorMessage });
-      })
-      .fail(() => {
-        const source = "OFFLINE-SAL-MODEL-PlatformSpecifics";
-        const logger = KLOR.getLoggingService().getLogger(source);
-        logger.error("IGNORING ERROR: Failed to get expressions in GetObjectData");
-        callback({ isDPXProcess: true, isQualified: true });
-      });
+    const defaultMessage = () => translate("IPAD023_TAG005", NOT_QUALIFIED);
+    qualify({ recordId, record, processId, defaultMessage }, callback);
   }
 
   getBasicDisplayTags(): object {

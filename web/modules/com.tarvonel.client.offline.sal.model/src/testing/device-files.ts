@@ -3,6 +3,8 @@ export interface FileCommand {
   file?: string;
   targetPath?: string;
   targetFile?: string;
+  data?: string;
+  isBase64Encoded?: boolean;
 }
 
 /** The files of a test device: their contents by path. */
@@ -11,7 +13,8 @@ export class DeviceFiles extends Map<string, string> {
   picked?: { name: string; content: string };
 
   /** Does what a request for files asks, and answers its data. */
-  serve({ operation, file = "", targetPath, targetFile }: FileCommand): unknown {
+  serve({ operation, file = "", targetPath, targetFile, data = "", isBase64Encoded }: FileCommand): unknown {
+    if (operation === "WRITE") this.set(file, isBase64Encoded ? atob(data) : data);
     if (operation === "SELECT") return [this.#pick(targetPath!)];
     if (operation === "LIST")
       return JSON.stringify({ FileList: [...this.keys()].filter((path) => path.startsWith(file)) });
@@ -20,6 +23,12 @@ export class DeviceFiles extends Map<string, string> {
     if (operation === "COPY") this.set(`${targetPath}/${targetFile}`, content);
     if (operation === "DELETE") this.delete(file);
     return operation === "INFO" ? { FilePath: file, FileSizeInBytes: content.length } : "true";
+  }
+
+  /** What stands for a PDF, and where it is. */
+  print({ htmlContent }: { htmlContent: string }): string {
+    this.set("Prepared/report.pdf", htmlContent);
+    return "Prepared/report.pdf";
   }
 
   #pick(folder: string): object {

@@ -90,10 +90,16 @@ export class TestDevice {
     };
     if (this.requestsLeft-- <= 0) return void answer(false, "The power is gone");
     try {
-      answer(true, type === "FILE" ? this.files.serve(parameters as never) : this.#runSql(parameters as never));
+      answer(true, this.#carryOut(type, parameters));
     } catch (error) {
       answer(false, (error as Error).message);
     }
+  }
+
+  #carryOut(type: Command["type"], parameters: object): unknown {
+    if (type === "FILE") return this.files.serve(parameters as never);
+    if (type === "GENERATEPDF") return this.files.print(parameters as never);
+    return this.#runSql(parameters as never);
   }
 
   #runSql({ query = "", queryArray, doRollBack }: { query?: string; queryArray: string[]; doRollBack: boolean }) {

@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { getUserInfo } from "./colleagues.ts";
 import { insertInto } from "./statements.ts";
-import { writeSyncRecords } from "./sync-data/change-log.ts";
+import { type Changes, statementsForNew, writeSyncRecords } from "./sync-data/change-log.ts";
 import { currentIdOf } from "./sync-data/open-records.ts";
 
 export interface NewAttachment {
@@ -16,8 +16,17 @@ export interface NewAttachment {
 }
 
 /** Gives a file of the device to a record: it is either there with its upload, or not at all. */
-export async function storeAttachment({ Id, recordId, name, file, size }: NewAttachment): Promise<void> {
-  await writeSyncRecords({
+export async function storeAttachment(attachment: NewAttachment): Promise<void> {
+  await writeSyncRecords(changesFor(attachment));
+}
+
+/** The same for whoever stores something else along with it. */
+export function statementsForAttachment(attachment: NewAttachment): string[] {
+  return statementsForNew(changesFor(attachment));
+}
+
+function changesFor({ Id, recordId, name, file, size }: NewAttachment): Changes {
+  return {
     // the record is neither purged nor deleted for somebody else while a file for it waits
     insertRecords: [{ Id, parentId: recordId, isAttachment: true }],
     alongside: () => [
@@ -34,5 +43,5 @@ export async function storeAttachment({ Id, recordId, name, file, size }: NewAtt
         downloaded: "true",
       }),
     ],
-  });
+  };
 }

@@ -1,51 +1,113 @@
-import type { Outcome } from "#lib/utils";
+import { KLOR, NUMBER_TYPES, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
-import { execQuery, logger } from "../query.ts";
-import type { OfflineRecord } from "../records/record.ts";
+import { shareDescribe } from "../meta-data/describes.ts";
+import { execQuery, logger, runAsOne } from "../query.ts";
+import { OfflineRecord } from "../records/record.ts";
+import { selectFrom } from "../statements.ts";
 import { writeSyncRecords } from "../sync-data/change-log.ts";
-import { storedPart } from "./column-values.ts";
-import { dayOf, isDateWord, storedMomentOf } from "./date-words.ts";
+import { allIdsOf } from "../sync-data/open-records.ts";
+import { type RecordData, storedPart } from "./column-values.ts";
+import type { StoredRow } from "./compare-rows.ts";
+import { isDateWord, meaningFor } from "./date-words.ts";
+import { runPlans, type Written } from "./planned-writes.ts";
+import { planUpdate } from "./write-record.ts";
+
+export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type">;
 
 export interface SourceUpdateRequest {
   /** The server's id of the process. */
   processId: string;
   data: OfflineRecord;
+  /** Statements that hold together with the change, or not at all. */
+  alongside?(): string[];
 }
 
-/** Writes into a record what the process says that its end changes there. Goes on in any case. */
-export function executeSourceUpdateMapping({ processId, data }: SourceUpdateRequest): Outcome<void> {
-  return answer(
-    updateSource(processId, data).catch((reason) =>
-      logger().error(`SERIOUS ERROR IN utils executeSourceUpdateMapping: ${reason}`),
-    ),
-  );
+/**
+ * Writes into a record what the process says that its end changes there. A change that can't be written is no failure: the
+ * process has come to its end all the same. It fails only when the statements beside it do.
+ */
+export function executeSourceUpdateMapping(request: SourceUpdateRequest): Outcome<void> {
+  return answer(updateSource(request));
 }
 
-async function updateSource(processId: string, record: OfflineRecord): Promise<void> {
-  const rows = await execQuery<Row<"SFSourceUpdate">>({
-    query: `SELECT SFSourceUpdate.* FROM SFSourceUpdate
-      LEFT JOIN SFProcessComponent ON SFProcessComponent.Id = SFSourceUpdate.target_process_node
-      WHERE SFProcessComponent.process_id = ?`,
-    queryBinds: [processId],
+async function updateSource({ processId, data, alongside = () => [] }: SourceUpdateRequest): Promise<void> {
+  let written: Written;
+  try {
+    written = await write(await changedSource(processId, data), alongside);
+  } catch (reason) {
+    logger().error(`SERIOUS ERROR IN utils executeSourceUpdateMapping: ${reason}`);
+    return void (await runAlone(alongside()));
+  }
+  const { isInsert, change } = written;
+  if (!change) return;
+  // what isn't logged now will be later, since the write has left a note
+  await withFallback(writeSyncRecords({ [isInsert ? "insertRecords" : "updateRecords"]: [change] }), () => {});
+}
+
+/** The record as it is now, whoever has changed it since it was opened, with what the process changes in it. */
+async function changedSource(processId: string, data: OfflineRecord): Promise<OfflineRecord> {
+  const type = data.getTableName()!;
+  const query = selectFrom<string>(type, { Id: allIdsOf(String(data["Id"])) });
+  const [updates, [row]] = await Promise.all([readSourceUpdates(processId), execQuery<StoredRow>({ query })]);
+  const source = row ? OfflineRecord.ofRow(row, type) : new OfflineRecord(data, type);
+  await new Promise<void>((go) => source.onReady(() => go()));
+  for (const update of updates) {
+    const { target_field_name: copied, action, display_value: text } = update;
+    if (copied || !["Set", "Increase", "Decrease"].includes(action)) continue; // there is no record to copy from
+    changeField(source, update, (type) =>
+      isDateWord(text) && ["date", "datetime"].includes(type) ? meaningFor(type, text) : text,
+    );
+  }
+  return source;
+}
+
+async function write(source: OfflineRecord, alongside: () => string[]): Promise<Written> {
+  const type = source.getTableName()!;
+  const describe = await shareDescribe(type);
+  const plan = planUpdate({ data: source as RecordData, type }, describe);
+  if (!plan) {
+    await runAlone(alongside());
+    return { isInsert: false, change: null };
+  }
+  const [written] = await runPlans([plan], alongside());
+  if (written) return written;
+  // a sync has removed it while it was open here
+  return withFallback(source.writeRecord(), () => ({ isInsert: false, change: null }));
+}
+
+async function runAlone(statements: string[]): Promise<void> {
+  if (statements.length > 0) await runAsOne(statements);
+}
+
+/** What the end of a process changes, in the order in which it does. */
+export function readSourceUpdates(salesforceProcessId: string): Outcome<SourceUpdate[]> {
+  return execQuery<SourceUpdate>({
+    query: `SELECT SFSourceUpdate.*, component_type FROM SFSourceUpdate
+      JOIN SFProcessComponent ON SFProcessComponent.Id = target_process_node
+      WHERE process_id = ? ORDER BY SFSourceUpdate.rowid`,
+    queryBinds: [salesforceProcessId],
   });
-  for (const row of rows) applyRow(row, record);
-  const { isInsert, change } = await record.writeRecord();
-  if (change) writeSyncRecords({ [isInsert ? "insertRecords" : "updateRecords"]: [change] });
 }
 
-function applyRow({ source_field_name: field, display_value, action }: Row<"SFSourceUpdate">, record: OfflineRecord) {
-  const type = record.getFieldType(field);
+/** Changes a field in memory. The value may depend on the field's type. */
+export function changeField(
+  source: OfflineRecord,
+  { source_field_name: field, action }: Pick<SourceUpdate, "source_field_name" | "action">,
+  valueFor: (type: string) => unknown,
+): void {
+  if (field.toLowerCase() === "id") {
+    const message = "Source Update: Cannot mapping into id field. Please remove the mapping!";
+    return void KLOR.getLoggingService().getLogger().error(message);
+  }
+  const type = source.getFieldType(field);
   if (type === null) return;
-  const value = valueFor(type, display_value);
-  const current = Number(storedPart(record.getValue(field)) || 0);
-  if (action === "Set") record.setValue(field, value);
-  if (action === "Increase") record.setValue(field, current + Number(value));
-  if (action === "Decrease") record.setValue(field, current - Number(value));
-}
-
-function valueFor(type: string, text: string): string {
-  if (!isDateWord(text)) return text;
-  if (type === "datetime") return storedMomentOf(text);
-  return type === "date" ? dayOf(text) : text;
+  const value = valueFor(type);
+  const current = Number(storedPart(source.getValue(field)) || 0);
+  const isSum = action === "Increase" || action === "Decrease";
+  const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
+  if ((isSum || NUMBER_TYPES.includes(type)) && Number.isNaN(Number(result ?? 0))) {
+    return void logger().error(`Source Update: ${field} takes a number, not "${value}". Please correct the mapping!`);
+  }
+  source.setValue(field, result);
 }

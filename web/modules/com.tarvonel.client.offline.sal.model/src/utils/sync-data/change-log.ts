@@ -52,6 +52,11 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   return outcome.promise();
 }
 
+/** What writes down changes of which the logs can't hold anything yet, for a list of statements that is run elsewhere. */
+export function statementsForNew(changes: Changes): string[] {
+  return merge(changes, []);
+}
+
 async function write(changes: Changes): Promise<void> {
   const all = listsOf(changes).flat();
   const logged = all[0]?.logged;

@@ -1,0 +1,63 @@
+/** What becomes of a document that was filled in and signed. */
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
+import { logger } from "../dpxopdocdeliveryutils/logger.ts";
+import { Utils } from "../dpxopdocdeliveryutils.ts";
+import { getConsole } from "../utils/colleagues.ts";
+import type { CapturedSignature, FinishedDocument } from "./requests.ts";
+
+export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> {
+  protected override perform(place: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE">): Promise<CapturedSignature> {
+    return new Utils().captureSignature(place);
+  }
+}
+
+/** Nobody gets an answer: the document calls its screen back itself. */
+export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
+  override performAsync(document: FinishedDocument): void {
+    void this.#finish(document);
+  }
+
+  async #finish(document: FinishedDocument): Promise<void> {
+    const { processId, recordId, requestClose, requestFailed } = document;
+    const process = await findDocumentProcess(processId);
+    let showResult: () => void;
+    try {
+      if (!process) throw new Error(`There is no process ${processId}`);
+      showResult = await new Utils().finalize(document, process.id);
+    } catch (reason) {
+      logger().error(`A document could not be finished: ${reason}`);
+      const message = `The document "${process?.name ?? processId}" could not be stored${explanationOf(reason)}`;
+      return requestFailed?.handler.call(requestFailed.context, message);
+    }
+    KLOR.getLoggingService()
+      .getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics")
+      .info("PDF Generated Successfully!");
+    const request = { processId, recordId };
+    getConsole()?.triggerEvent(new Event("DPXOPDOCDELIVERY.NOTIFY_DATA_CHANGE", undefined, { request }));
+    requestClose.handler.call(requestClose.context);
+    this._performAggressiveSync();
+    showResult();
+  }
+
+  _performAggressiveSync(): void {
+    getConsole()?.getSyncImpl?.()?.performAggressiveSync();
+  }
+}
+
+/** The technician can do something about a full disk. */
+function explanationOf(reason: unknown): string {
+  return /Error Code: 10$|disk is full|no space/i.test(String(reason)) ? ": there is no space left on this device" : "";
+}
+
+/** Takes the request of a draft and leaves it at that: devices make no drafts. */
+export class CreatePDF extends Operation<"DPXOPDOCDELIVERY.CREATE_PDF"> {
+  override performAsync(): void {}
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations");
+operations.Class("CaptureSignature", CaptureSignature);
+operations.Class("Finalize", Finalize);
+operations.Class("CreatePDF", CreatePDF);

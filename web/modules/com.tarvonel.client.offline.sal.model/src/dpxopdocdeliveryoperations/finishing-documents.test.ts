@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
+import { Utils } from "../dpxopdocdeliveryutils.ts";
+import { TestDevice } from "../testing/device.ts";
+import { logInterruptedWrites } from "../utils/data/interrupted-writes.ts";
+import { OfflineRecord } from "../utils.ts";
+import { Finalize } from "./finish-document.ts";
+import type { CapturedSignature } from "./requests.ts";
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const recordId = "a0W000000000001AAA";
+const processId = "REPORT";
+const PLACE = { processId, recordId, uniqueName: "Customer signature/1", imgHeight: "96px", imgWidth: "320px" };
+
+let device: TestDevice;
+beforeEach(async () => {
+  device = await TestDevice.start();
+  KLOR.getClient().addApplicationParameter("klor-mobile", "true");
+  device.fill(ORDER, [{ Id: recordId, ZAVAZ__Latitude__c: 3 }]);
+  device.fill("SFProcess", [{ process_unique_id: processId, process_id: "a2P1", process_name: "Report" }]);
+  device.fill("SFProcessComponent", [{ Id: "C1", process_id: "a2P1" }]);
+  const source_field_name = "ZAVAZ__Latitude__c";
+  device.fill("SFSourceUpdate", [
+    { target_process_node: "C1", source_field_name, action: "Increase", display_value: "1" },
+  ]);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  device.stop();
+});
+
+/** Resolves with what the document gets to hear; nothing after a dismissed dialog. */
+async function sign(data?: string, place = PLACE, success = true): Promise<CapturedSignature | undefined> {
+  let captured: CapturedSignature | undefined;
+  const callback = (signature: CapturedSignature) => {
+    captured = signature;
+  };
+  const drawn = { ...place, watermark: "", callback, handler: () => {}, success, data, isBase64Encoded: Boolean(data) };
+  await new Utils().onCaptureHtmlSignatureComplete(drawn);
+  return captured;
+}
+
+/** Resolves with the reason when the page stays open. */
+async function finish(): Promise<string | undefined> {
+  const sourceRecord = new OfflineRecord({ Id: recordId, ZAVAZ__Latitude__c: 3 }, ORDER);
+  return new Promise((resolve) => {
+    const requestClose = { handler: () => resolve(undefined) };
+    const document = { processId, recordId, htmlContent: "<style>p{}</style><p>Done</p>", sourceRecord, requestClose };
+    new Finalize().performAsync({ ...document, requestFailed: { handler: resolve } });
+  });
+}
+
+/** How often the record was changed, the files of finished documents, and the documents that signatures belong to. */
+function state() {
+  const [order] = device.read<{ visits: number }>(`SELECT ZAVAZ__Latitude__c AS visits FROM ${ORDER}`);
+  const documents = device.read<{ path: string }>(
+    `SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetHTML WHERE submitted IS NULL
+     UNION SELECT file_path FROM SFAttachments JOIN ClientSyncLog ON ClientSyncLog.Id = SFAttachments.Id`,
+  );
+  const signatures = device.read<{ path: string }>("SELECT '{UploadDirectory}/' || html_name AS path FROM QuillsheetSignature");
+  return { visits: order!.visits, documents: documents.map(({ path }) => path), signed: signatures.map(({ path }) => path) };
+}
+
+it("keeps one signature for each place until its document is finished", async () => {
+  const first = await sign(btoa("first"));
+  expect(first).toMatchObject({ uniqueName: PLACE.uniqueName, width: "320px", height: "96px" });
+  const second = await sign(btoa("second"));
+  const other = await sign(btoa("other"), { ...PLACE, uniqueName: "Technician" });
+  expect([...device.files]).toEqual([
+    [second!.path, "second"],
+    [other!.path, "other"],
+  ]);
+  expect(second!.path).toMatch(/^[^/]+\/REPORT_Customer_signature_1_\d+\.png$/);
+  expect(await sign(btoa("x"), PLACE, false)).toBeUndefined();
+  expect(await sign(undefined)).toEqual({ uniqueName: PLACE.uniqueName });
+  expect([...device.files.values()]).toEqual(["other"]);
+  await finish();
+  await sign(btoa("given up"));
+  await new Utils().clearOrphanSignatures();
+  expect([...device.files.values()]).toEqual(["other", expect.stringContaining("<p>Done</p>")]);
+  expect(state().signed).toEqual(state().documents);
+});
+
+it("tells of a signature that could not be stored, and leaves nothing of it", async () => {
+  device.run("DROP TABLE QuillsheetSignature");
+  expect(await sign(btoa("x"))).toEqual({ uniqueName: PLACE.uniqueName });
+  expect(device.files.size).toBe(0);
+});
+
+it.each([
+  { maker: "server", mishap: "the power goes" },
+  { maker: "server", mishap: "the disk is full" },
+  { maker: "device", mishap: "the power goes" },
+  { maker: "device", mishap: "the disk is full" },
+])("finishes a document for the $maker once, with the change of its record, whenever $mishap", async (given) => {
+  KLOR.getClient().addApplicationParameter("klor-mobile", String(given.maker === "server"));
+  vi.useFakeTimers({ toFake: ["Date"] });
+  let isDone = false;
+  for (let requests = 0; !isDone; requests++) {
+    vi.setSystemTime(Date.UTC(2026, 4, 5, 8, 0, requests));
+    await new Utils().clearOrphanSignatures();
+    await sign(btoa("ink"));
+    const before = state();
+    device.requestsLeft = requests;
+    const reason = await finish();
+    isDone = device.requestsLeft >= 0;
+    if (given.mishap === "the power goes") device.restart();
+    device.requestsLeft = Number.POSITIVE_INFINITY;
+    await logInterruptedWrites();
+
+    const { visits, documents, signed } = state();
+    const added = documents.filter((path) => !before.documents.includes(path));
+    expect(added).toHaveLength(reason ? 0 : 1);
+    expect(visits - before.visits).toBe(added.length);
+    expect(added.filter((path) => !device.files.has(path))).toEqual([]);
+    if (given.maker === "server") expect(signed.filter((path) => added.includes(path))).toEqual(added);
+  }
+  expect(state().documents.length).toBeGreaterThan(0);
+  expect(device.read(`SELECT operation FROM ClientSyncLog WHERE Id = '${recordId}'`)).toEqual([{ operation: "update" }]);
+});

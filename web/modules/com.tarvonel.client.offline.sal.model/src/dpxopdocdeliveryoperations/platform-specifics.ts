@@ -1,0 +1,53 @@
+import { BaseObject } from "#lib/api";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { type Qualification, qualify } from "../impl/qualification.ts";
+import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import type { Callback } from "./requests.ts";
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.dpxopdoc.platformspecifics": PlatformSpecifics;
+  }
+}
+
+const NOT_QUALIFIED = "This record does not meet the qualification criteria for this Output Document";
+
+/** What output documents do differently on a device. */
+export class PlatformSpecifics extends BaseObject {
+  getQualificationInfo(
+    recordId: string,
+    processId: string,
+    callback: (qualification: Qualification) => void,
+    context?: unknown,
+  ): void {
+    const defaultMessage = () => getTranslations().getDictionary("DPXDELIVERY").T("DPX004_TAG003", NOT_QUALIFIED);
+    qualify({ recordId, processId, defaultMessage }, (qualification) => callback.call(context, qualification));
+  }
+
+  /** Calls the handler when the technician has read the message. */
+  alert(message: string, { handler, context }: Callback): void {
+    getConsole()!
+      .getApplicationMessageUIHandler()
+      .showMessage({
+        type: "INFO",
+        title: " ",
+        text: escapeMarkup(message),
+        buttons: ["OK"],
+        backAnswers: true,
+        handler: () => handler.call(context),
+      });
+  }
+
+  /** The page closes by itself. */
+  navigateBack(_returnUrl?: unknown): void {}
+
+  /** Nothing is set for documents that are signed later. */
+  getSettingsInfo(): Record<string, never> {
+    return {};
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations").Class(
+  "PlatformSpecifics",
+  PlatformSpecifics,
+);

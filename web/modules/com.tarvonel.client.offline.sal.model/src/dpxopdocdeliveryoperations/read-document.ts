@@ -1,0 +1,66 @@
+/** What an output document is made of. */
+import { KLOR, withFallback } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Utils } from "../dpxopdocdeliveryutils.ts";
+import { getTranslations } from "../utils/colleagues.ts";
+import { describeObject } from "../utils/meta-data/describes.ts";
+import type { DisplayTag, DocumentData, DocumentMetadata, DocumentTemplate, DocumentUser } from "./requests.ts";
+
+const TEXTS: Record<DisplayTag, string> = {
+  DPX004_TAG003: "This record does not meet the qualification criteria for this Output Document",
+  DPX004_TAG006: "Finalize",
+  DPX004_TAG009: "Checklist result for",
+  DPX004_TAG010: "Section",
+  DPX004_TAG011: "Question",
+  DPX004_TAG012: "Answer",
+};
+
+export class GetUserInfo extends Operation<"DPXOPDOCDELIVERY.GET_USERINFO"> {
+  protected override perform(): DocumentUser {
+    return new Utils().getUserInfo();
+  }
+}
+
+export class GetDisplayTags extends Operation<"DPXOPDOCDELIVERY.GET_DISPLAY_TAGS"> {
+  protected override perform(): Record<DisplayTag, string> {
+    const dictionary = getTranslations().getDictionary("IPAD");
+    const texts = Object.entries(TEXTS).map(([tag, text]) => [tag, dictionary.T(tag, text)]);
+    return Object.fromEntries(texts);
+  }
+}
+
+export class GetTemplate extends Operation<"DPXOPDOCDELIVERY.GET_TEMPLATE"> {
+  protected override perform({ processId }: Ask<"DPXOPDOCDELIVERY.GET_TEMPLATE">): Promise<DocumentTemplate | false> {
+    return new Utils().getTemplate(processId);
+  }
+}
+
+export class GetDocumentMetadata extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA"> {
+  protected override perform({
+    processId,
+  }: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA">): Promise<DocumentMetadata> {
+    return new Utils().getDocumentMetaData(processId);
+  }
+}
+
+export class GetDocumentData extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA"> {
+  protected override perform(request: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA">): Promise<DocumentData> {
+    return new Utils().getDocumentData(request.processId, request.recordId);
+  }
+}
+
+export class DescribeObject extends Operation<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT"> {
+  protected override perform({
+    objectName,
+  }: Ask<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT">): PromiseLike<Answer<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT">> {
+    return withFallback(describeObject({ objectName }), () => ({}));
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations");
+operations.Class("GetUserInfo", GetUserInfo);
+operations.Class("GetDisplayTags", GetDisplayTags);
+operations.Class("GetTemplate", GetTemplate);
+operations.Class("GetDocumentMetadata", GetDocumentMetadata);
+operations.Class("GetDocumentData", GetDocumentData);
+operations.Class("DescribeObject", DescribeObject);

@@ -1,0 +1,52 @@
+import type { SpecialField, TemplateField } from "../dpxopdocdeliveryoperations/requests.ts";
+
+/** What a template shows of the records that it knows by one name. */
+export interface AliasPlan {
+  columns: string[];
+  references: Reference[];
+  /** Fields that hold dates and times: "Name", or "Relation.Name" for one of a related record. */
+  times: Pick<SpecialField, "Key" | "Info">[];
+}
+
+export interface Reference {
+  /** The field that holds the related record's id. */
+  field: string;
+  /** The member that gets the related record. */
+  member: string;
+  table: string;
+  columns: string[];
+  /** Those of the related record. */
+  references: Reference[];
+}
+
+/** Sorts the fields of a template by the records that hold them. */
+export function planAlias(fields: readonly TemplateField[]): AliasPlan {
+  const columns = new Set(fields.flatMap(({ FN }) => FN ?? []));
+  const references: Reference[] = [];
+  const times = new Map<string, SpecialField["Info"]>();
+  for (const { FN, TYP, RLN, ROBJ, RFN, RTYP, RLN2, ROBJ2, RFN2 } of fields) {
+    if (!FN) continue;
+    if (isTime(TYP)) times.set(FN, TYP);
+    if (TYP !== "reference" || !RLN || !ROBJ || !RFN) continue;
+    const related = findOrAdd(references, { field: FN, member: RLN, table: ROBJ }, RFN);
+    if (isTime(RTYP)) times.set(`${RLN}.${RFN}`, RTYP);
+    if (RTYP !== "reference" || !RLN2 || !ROBJ2 || !RFN2) continue;
+    findOrAdd(related.references, { field: RFN, member: RLN2, table: ROBJ2 }, RFN2);
+  }
+  return { columns: [...columns, "Id"], references, times: [...times].map(([Key, Info]) => ({ Key, Info })) };
+}
+
+function isTime(type?: string): type is SpecialField["Info"] {
+  return type === "date" || type === "datetime";
+}
+
+function findOrAdd(
+  references: Reference[],
+  place: Pick<Reference, "field" | "member" | "table">,
+  column: string,
+): Reference {
+  let reference = references.find(({ field, member }) => field === place.field && member === place.member);
+  if (!reference) references.push((reference = { ...place, columns: ["Id"], references: [] }));
+  if (!reference.columns.includes(column)) reference.columns.push(column);
+  return reference;
+}

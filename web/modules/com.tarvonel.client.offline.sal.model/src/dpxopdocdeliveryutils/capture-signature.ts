@@ -1,0 +1,81 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, withFallback } from "#lib/utils";
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { CapturedSignature, DrawnSignature, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
+import { Facade } from "../nativeservice.ts";
+import { getConsole } from "../utils/colleagues.ts";
+import { Data } from "../utils.ts";
+import { logger } from "./logger.ts";
+import { keepSignature, removeSignature } from "./signatures.ts";
+
+/** How long a device may take to say whether it has a signature pad. */
+const PATIENCE = 100;
+
+/** Lets the customer sign. There is no answer when nobody has signed and all is as before. */
+export async function captureSignature(place: SignaturePlace): Promise<CapturedSignature> {
+  return (await usesDialog()) ? captureInDialog(place) : captureOnDevice(place);
+}
+
+async function usesDialog(): Promise<boolean> {
+  if (KLOR.getClient().getApplicationParameter("klor-dpx-opdoc-sig-capture") !== "html") return false;
+  const check = Facade.createSignatureDeviceCheckRequest().execute({ async: false });
+  const answer = withFallback(
+    check.then(({ data }) => data),
+    (reason) => {
+      console.warn(`error${reason}`);
+      return "False";
+    },
+  );
+  const silence = new Promise<string>((resolve) => setTimeout(resolve, PATIENCE, "False"));
+  return (await Promise.race([answer, silence])) === "False";
+}
+
+/** The device has a pad of its own, and keeps what is signed there. */
+async function captureOnDevice({ imgHeight, imgWidth, ...place }: SignaturePlace): Promise<CapturedSignature> {
+  const { recordId, processId, uniqueName } = place;
+  const request = Facade.createSignatureCaptureRequest().execute({ recordId, processId, uniqueName });
+  return new Promise((resolve) => {
+    request
+      .done(({ fileLocation }) => {
+        resolve({ uniqueName, path: fileLocation.replaceAll("\\", "/"), width: imgWidth, height: imgHeight });
+      })
+      .fail((reason) => logger().error(`Nothing was signed: ${reason}`));
+  });
+}
+
+async function captureInDialog(place: SignaturePlace): Promise<CapturedSignature> {
+  const watermark = await watermarkFor(place.recordId);
+  return new Promise((callback, fail) => {
+    const { recordId, processId, uniqueName, imgHeight, imgWidth } = place;
+    const asked = { recordId, processId, uniqueName, imgHeight, imgWidth, watermark, callback, handler: keepDrawn };
+    request(getConsole()!, "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE", asked).fail(fail);
+  });
+}
+
+/** So that nobody can use a signature for something else. */
+async function watermarkFor(recordId: string): Promise<string> {
+  const record = await withFallback(Data.getRecord({ Id: recordId }), () => undefined);
+  const name = unwrap(record?.["Name"]) || unwrap(record?.["CaseNumber"]);
+  const now = DatetimeUtil.getCurrentDatetime(DatetimeUtil.getDisplayDatetimeFormat());
+  return `${name ? `${name} ` : ""}${now}   `;
+}
+
+/** Takes what the dialog brings. An empty pad removes the signature, a dismissed dialog leaves it. */
+export async function keepDrawn(drawn: DrawnSignature): Promise<void> {
+  const { success, data, isBase64Encoded = false, uniqueName, imgWidth: width, imgHeight: height, callback } = drawn;
+  if (!success) return;
+  if (!data) {
+    await removeSignature(drawn);
+    return callback({ uniqueName });
+  }
+  try {
+    callback({ uniqueName, path: await keepSignature(drawn, data, isBase64Encoded), width, height });
+  } catch (reason) {
+    logger().error(`A signature can't be stored: ${reason}`);
+    callback({ uniqueName });
+    getConsole()!
+      .getApplicationMessageUIHandler()
+      .showMessage({ type: "ERROR", text: "The signature could not be saved. Please sign again." });
+  }
+}

@@ -1,0 +1,119 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { GetDocumentData, GetDocumentMetadata, GetTemplate } from "../dpxopdocdeliveryoperations.ts";
+import type { Row } from "../tables.ts";
+import { TestDevice } from "../testing/device.ts";
+
+const [ORDER, LINE] = ["ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"] as const;
+const [FIRST, SECOND] = ["a0W000000000001AAA", "a0W000000000002AAA"];
+const REPORT = { processId: "REPORT" };
+
+let device: TestDevice;
+beforeEach(async () => {
+  device = await TestDevice.start();
+  DatetimeUtil.setTimezoneOffset("-07:00");
+  device.fill("SFProcess", [{ process_unique_id: "REPORT", process_id: "a2P1", doc_template_id: "a2T1" }]);
+  device.fill("Account", [{ Id: "001000000000001AAA", Name: "O'Neill", ParentId: "001000000000002AAA" }]);
+  device.fill("Account", [{ Id: "001000000000002AAA", Name: "Holding" }]);
+  device.fill(ORDER, [
+    {
+      Id: FIRST,
+      Name: "WO-1",
+      ZAVAZ__Company__c: "001000000000001AAA",
+      ZAVAZ__Scheduled_Date_Time__c: "2015-11-01 07:00:00",
+    },
+    { Id: SECOND, Name: "WO-2" },
+  ]);
+});
+afterEach(() => device.stop());
+
+function describe(
+  detail: Partial<Row<"SFDocTemplateDetail">>,
+  fields: object[],
+  component?: Partial<Row<"SFProcessComponent">>,
+): void {
+  const Id = `DTD_${detail.alias}`;
+  device.fill("SFDocTemplateDetail", [
+    { Id, doc_template: "a2T1", ...detail, fields: JSON.stringify({ Metadata: fields }) },
+  ]);
+  if (!component) return;
+  device.fill("SFProcessComponent", [{ Id: `C_${Id}`, process_id: "a2P1", doc_template_detail_id: Id, ...component }]);
+}
+
+async function read(recordId = FIRST) {
+  return (await ask(GetDocumentData, { ...REPORT, recordId })).DocumentData;
+}
+
+it("reads a record with those that it refers to, and its times by the technician's clock", async () => {
+  const company = { FN: "ZAVAZ__Company__c", TYP: "reference", RLN: "Company", ROBJ: "Account" };
+  const parent = { RFN: "ParentId", RTYP: "reference", RLN2: "Parent", ROBJ2: "Account", RFN2: "Name" };
+  describe({ alias: "WO", type: "Header_Object", object_name: ORDER, header_ref_fld: "Id" }, [
+    { FN: "ZAVAZ__Scheduled_Date_Time__c", TYP: "datetime" },
+    { ...company, RFN: "Name", RTYP: "string" },
+    { ...company, ...parent },
+  ]);
+  const [order] = await read();
+  expect(order).toMatchObject({ Key: "WO", docTemplateDetailId: "DTD_WO" });
+  expect(order!.Records).toMatchObject([
+    { Name: "WO-1", Company: { Name: "O'Neill", Parent: { Name: "Holding" } } },
+  ]);
+  const time = { Key: "ZAVAZ__Scheduled_Date_Time__c", Info: "datetime" };
+  expect(order!.SpecialFields).toEqual([{ Key: FIRST, Value: [{ ...time, Value: "2015-11-01 00:00:00" }] }]);
+  expect((await read(SECOND))[0]!.Records).toMatchObject([{ Company: { Parent: {} } }]);
+});
+
+it("keeps the day of a date, wherever the technician is", async () => {
+  const day = "ZAVAZ__Date_Requested__c";
+  device.fill(LINE, [{ Id: "a0L000000000001AAA", ZAVAZ__Service_Order__c: FIRST, [day]: "2026-03-05" }]);
+  describe({ alias: "PARTS", object_name: LINE, header_ref_fld: "ZAVAZ__Service_Order__c" }, [{ FN: day, TYP: "date" }]);
+  expect((await read())[0]!.SpecialFields[0]!.Value).toEqual([{ Key: day, Info: "date", Value: "2026-03-05" }]);
+});
+
+it("shows the lines that qualify, in their order", async () => {
+  const [price, type] = ["ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Line_Type__c"];
+  const lines = [
+    { Name: "b", [price]: 9, [type]: "Parts" },
+    { Name: "A", [price]: 10, [type]: "Parts" },
+    { Name: "c", [price]: 10, [type]: "Parts" },
+    { Name: "d", [price]: 10, [type]: "Labor" },
+    { Name: "e", [type]: "Parts" },
+  ].map((line, index) => ({ Id: `a0L00000000000${index}AAA`, ZAVAZ__Service_Order__c: FIRST, ...line }));
+  device.fill(LINE, lines);
+  device.fill("SFExpression", [{ expression_id: "EXP_PARTS" }]);
+  const condition = { source_field_name: type, field_type: "PICKLIST", operator: "eq", value: "Parts" };
+  device.fill("SFExpressionComponent", [{ expression_id: "EXP_PARTS", sequence: "1", ...condition }]);
+  const lstSortingRec = [
+    { queryField: price, fieldAPIName: price, sortingOrder: "DESC", dataType: "CURRENCY" },
+    { queryField: "Name", fieldAPIName: "Name", sortingOrder: "ASC", dataType: "STRING" },
+  ];
+  const component = { expression_id: "EXP_PARTS", advanced_options: JSON.stringify({ lstSortingRec }) };
+  const detail = { alias: "PARTS", object_name: LINE, header_ref_fld: "ZAVAZ__Service_Order__c" };
+  describe(detail, [{ FN: "Name", TYP: "string" }], component);
+  const [parts] = await read();
+  expect(parts!.Records.map(({ Name }) => Name)).toEqual(["e", "A", "c", "b"]);
+  expect(parts!.Records[0]).toEqual({ Name: "e", Id: "a0L000000000004AAA" });
+  device.run("UPDATE SFProcessComponent SET expression_id = ''");
+  expect((await read())[0]!.Records.map(({ Name }) => Name)).toEqual(["e", "A", "c", "d", "b"]);
+});
+
+it("takes the latest of a template's files, and says so when there is none", async () => {
+  const file = (name: string, last_modified_date: string) => {
+    const file_path = `{DownloadDirectory}/${name}`;
+    device.files.set(file_path, name);
+    device.fill("SFAttachments", [{ Id: name, parent_id: "a2T1", file_path, last_modified_date }]);
+  };
+  expect(await ask(GetTemplate, REPORT)).toBe(false);
+  file("new.html", "2026-03-05 10:00:00");
+  file("old.html", "2026-03-05 09:00:00");
+  expect(await ask(GetTemplate, REPORT)).toEqual({ Template: "new.html" });
+  device.files.clear();
+  expect(await ask(GetTemplate, REPORT)).toBe(false);
+  expect(await ask(GetTemplate, { processId: "Nothing" })).toBe(false);
+});
+
+it("opens without data when the template's details can't be read", async () => {
+  device.run("DROP TABLE SFDocTemplateDetail");
+  expect(await ask(GetDocumentMetadata, REPORT)).toEqual({ AllObjectInfo: [] });
+  expect(await read()).toEqual([]);
+});

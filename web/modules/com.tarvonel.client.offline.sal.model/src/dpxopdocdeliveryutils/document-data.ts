@@ -1,0 +1,90 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, packageName, withFallback } from "#lib/utils";
+import type {
+  AliasData,
+  DocumentData,
+  DocumentRecord,
+  SpecialFields,
+  TemplateFields,
+} from "../dpxopdocdeliveryoperations/requests.ts";
+import type { Row } from "../tables.ts";
+import { execQuery } from "../utils/query.ts";
+import { selectFrom } from "../utils/statements.ts";
+import { allIdsOf } from "../utils/sync-data/open-records.ts";
+import { Data, Expressions } from "../utils.ts";
+import { type AliasPlan, planAlias } from "./alias-plan.ts";
+import { findDocumentProcess } from "./document-process.ts";
+import { readTemplateDetails } from "./document-template.ts";
+import { attachRelated, only } from "./related-records.ts";
+import { type SortCriterion, sortRecords } from "./sort-records.ts";
+
+type Detail = Row<"SFDocTemplateDetail">;
+type Component = Row<"SFProcessComponent">;
+
+/** Reads everything that the template of a process shows of a record. What can't be read is empty in the document. */
+export async function readDocumentData(processId: string, recordId: string): Promise<DocumentData> {
+  const process = await findDocumentProcess(processId);
+  const [details, components] = await Promise.all([
+    readTemplateDetails(process?.templateId),
+    process ? readComponents(process.id) : [],
+  ]);
+  const aliases = await Promise.all(
+    details.map((detail) => {
+      const component = components.findLast(({ doc_template_detail_id }) => doc_template_detail_id === detail.Id);
+      return readAlias(detail, recordId, component);
+    }),
+  );
+  const data = new Map(aliases.map((alias) => [alias.Key, alias]));
+  return { Status: true, Message: "", DocumentData: [...data.values()] };
+}
+
+function readComponents(process_id: string): PromiseLike<Component[]> {
+  return withFallback(execQuery<Component>({ query: selectFrom("SFProcessComponent", { process_id }) }), () => []);
+}
+
+async function readAlias(detail: Detail, recordId: string, component?: Component): Promise<AliasData> {
+  const { Id, alias, object_name, header_ref_fld, fields } = detail;
+  const plan = planAlias(KLOR.toObject<TemplateFields | null>(fields)?.Metadata ?? []);
+  const query = selectFrom<string>(object_name, { [header_ref_fld]: allIdsOf(recordId) });
+  const rows = await withFallback(execQuery<DocumentRecord>({ query }), () => []);
+  const expressionId = component?.expression_id;
+  const records = expressionId ? await qualifying(rows, expressionId, object_name) : rows;
+  await attachRelated(records, plan.references);
+  const sorted = sortRecords(records, criteriaIn(component?.advanced_options));
+  return {
+    Key: alias,
+    Records: expressionId ? sorted.map((record) => only(record, shownMembers(plan, object_name))) : sorted,
+    SpecialFields: records.map((record) => timesOf(record, plan)),
+    docTemplateDetailId: Id,
+  };
+}
+
+async function qualifying(rows: DocumentRecord[], expressionId: string, type: string): Promise<DocumentRecord[]> {
+  // conditions look at the names of related records
+  const named = Data.getAllReferences({ data: rows.map((row) => ({ ...row, attributes: { type } })) });
+  const data = await withFallback(named, () => []);
+  const verdicts = await withFallback(Expressions.evaluate({ expressionId, data, returnMessage: true }), () => []);
+  return rows.filter((_, index) => (verdicts[index] as { result: boolean } | undefined)?.result === true);
+}
+
+/** What the template reads. The answers of a checklist are in it without being named. */
+function shownMembers({ columns, references }: AliasPlan, type: string): string[] {
+  const answers = type === packageName("Checklist__c") ? ["ChecklistJSON__c", "ChecklistMetaJSON__c"] : [];
+  return [...columns, ...references.map(({ member }) => member), ...answers.map(packageName)];
+}
+
+function criteriaIn(options?: string | null): SortCriterion[] {
+  const { lstSortingRec } = KLOR.toObject<{ lstSortingRec?: SortCriterion[] } | null>(options || null) ?? {};
+  return Array.isArray(lstSortingRec) ? lstSortingRec : [];
+}
+
+/** Points in time by the technician's clock. A day is the same everywhere. */
+function timesOf(record: DocumentRecord, { times }: AliasPlan): SpecialFields {
+  const values = times.map(({ Key, Info }) => {
+    const [relation = "", field] = Key.split(".");
+    const value = field ? (record[relation] as Partial<DocumentRecord>)[field] : record[Key];
+    const isMoment = Info === "datetime" && value;
+    return { Key, Info, Value: isMoment ? DatetimeUtil.convertToTimezone(String(value)) : value };
+  });
+  return { Key: record.Id, Value: values };
+}

@@ -1,0 +1,70 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { packageName } from "#lib/utils";
+import type { DocumentMetadata, DocumentTemplate } from "../dpxopdocdeliveryoperations/requests.ts";
+import { Facade } from "../nativeservice.ts";
+import type { Row } from "../tables.ts";
+import { execQuery } from "../utils/query.ts";
+import { selectFrom } from "../utils/statements.ts";
+import { findDocumentProcess } from "./document-process.ts";
+import { logger } from "./logger.ts";
+
+/** Reads the markup of a process's template; false without one. */
+export async function readTemplate(processId: string): Promise<DocumentTemplate | false> {
+  const process = await findDocumentProcess(processId);
+  if (!process?.templateId) return missing(`Unable to retrieve o/p doc template for process.id: ${processId}`);
+  const file = await findTemplateFile(process.templateId);
+  if (!file) return missing(`Unable to retrieve o/p doc template  file path for process.id: ${processId}`);
+  try {
+    const { data: Template } = await Facade.createFileRequest().execute({ operation: "READ", file });
+    return { Template };
+  } catch (reason) {
+    logger().error(` __readTemplate  Failed. Error Info : ${reason}`);
+    return missing(`Read template failed for process.id: ${processId}`);
+  }
+}
+
+function missing(reason: string): false {
+  console.error(reason);
+  return false;
+}
+
+/** The latest of the files that hang at the template. */
+async function findTemplateFile(templateId: string): Promise<string | undefined> {
+  try {
+    const files = await execQuery<Row<"SFAttachments">>({
+      query: selectFrom("SFAttachments", { parent_id: templateId }),
+    });
+    const time = (file: Row<"SFAttachments">) => DatetimeUtil.parseGMTDate(file.last_modified_date).getTime() || 0;
+    return files.toSorted((a, b) => time(b) - time(a))[0]?.file_path;
+  } catch (reason) {
+    logger().error(` __getTemplateLocation Failed. Error : ${reason}`);
+    return undefined;
+  }
+}
+
+/** Reads by which names a template knows records, and which of their fields it shows. */
+export async function readDocumentMetadata(processId: string): Promise<DocumentMetadata> {
+  const details = await readTemplateDetails((await findDocumentProcess(processId))?.templateId);
+  return {
+    AllObjectInfo: details.map(({ fields, object_name, alias, type }) => ({
+      Id: "",
+      [packageName("Fields__c")]: fields || null,
+      [packageName("Object_Name__c")]: object_name,
+      [packageName("Alias__c")]: alias,
+      [packageName("Type__c")]: type,
+    })),
+  };
+}
+
+/** None where they can't be read: the document then opens without data. */
+export async function readTemplateDetails(templateId?: string | null): Promise<Row<"SFDocTemplateDetail">[]> {
+  if (!templateId) return [];
+  try {
+    return await execQuery<Row<"SFDocTemplateDetail">>({
+      query: selectFrom("SFDocTemplateDetail", { doc_template: templateId }),
+    });
+  } catch (reason) {
+    logger().error(`The details of template ${templateId} can't be read: ${reason}`);
+    return [];
+  }
+}

@@ -1,0 +1,23 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type { DocumentUser } from "../dpxopdocdeliveryoperations/requests.ts";
+import { getUserInfo } from "../utils/colleagues.ts";
+
+/** The technician, and today's words in the form in which the technician reads dates. */
+export function documentUser(): DocumentUser {
+  const user = getUserInfo();
+  const DateFormat = String(user["DateFormat"] || DatetimeUtil.getDefaultDateFormat());
+  const TimeFormat = String(user["TimeFormat"] || DatetimeUtil.getDefaultTimeFormat());
+  const day = (word: string) => DatetimeUtil.macroDrivenDatetime(word, DateFormat, TimeFormat, "date");
+  return {
+    ...user,
+    DateFormat,
+    TimeFormat,
+    Today: day("Today"),
+    Tomorrow: day("Tomorrow"),
+    Yesterday: day("Yesterday"),
+    Now: DatetimeUtil.getCurrentDatetime(`${DateFormat} ${TimeFormat}`),
+    Locale: String(user["Language"] ?? ""),
+    amText: "AM",
+    pmText: "PM",
+  };
+}

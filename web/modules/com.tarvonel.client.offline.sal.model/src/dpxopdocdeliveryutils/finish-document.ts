@@ -1,0 +1,73 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { bindSqlValues } from "#lib/utils/sql-literal";
+import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
+import type { FinishedDocument } from "../dpxopdocdeliveryoperations/requests.ts";
+import { Facade, File } from "../nativeservice.ts";
+import { copyReport } from "../utils/copy-report.ts";
+import { addFile } from "../utils/new-files.ts";
+import { insertInto } from "../utils/statements.ts";
+import { statementsForAttachment } from "../utils/store-attachment.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { Data } from "../utils.ts";
+import { documentFileName } from "./file-names.ts";
+import { IS_UNBOUND } from "./signatures.ts";
+import { withoutPage, wrapDocument } from "./wrap-document.ts";
+
+type Finished = Omit<FinishedDocument, "requestClose" | "requestFailed">;
+
+/**
+ * Keeps a document that the technician has finished, in one piece with what its process changes in the record: if anything
+ * comes in between, neither is there, and the document can be finished once more. Answers what remains to be done when
+ * its page has closed. `salesforceProcessId` is the server's id of the process.
+ */
+export async function finishDocument(document: Finished, salesforceProcessId: string): Promise<() => void> {
+  const client = KLOR.getClient();
+  const isMobile = String(client.getApplicationParameter("klor-mobile")) === "true" && !client.isLaptop();
+  const { sourceRecord: data } = document;
+  const store = (alongside: () => string[]) =>
+    Data.executeSourceUpdateMapping({ processId: salesforceProcessId, data, alongside });
+  return addFile(() => (isMobile ? keepForServer(document, store) : keepPdf(document, store)));
+}
+
+/** Runs statements together with the change of the record. */
+type Store = (statements: () => string[]) => PromiseLike<void>;
+
+/** The next sync takes the text and its signatures to the server, which makes the PDF. */
+async function keepForServer({ processId, recordId, htmlContent }: Finished, store: Store): Promise<() => void> {
+  const time = DatetimeUtil.getFormattedDatetime(new Date(), "YYYYMMDDHHmmss");
+  const name = documentFileName([processId, recordId, time], "html");
+  const file = `{UploadDirectory}/${name}`;
+  const data = withoutPage(wrapDocument(htmlContent));
+  try {
+    await Facade.createFileRequest().execute({ operation: "WRITE", file, data, isQuillsheet: true });
+    const Id = `qvt_local_${Date.now()}`;
+    await store(() => [
+      // the column that tells when the server has got it stays NULL
+      insertInto("QuillsheetHTML", { Id, name, process_id: processId, record_id: currentIdOf(recordId) }),
+      bindSqlValues(`UPDATE QuillsheetSignature SET html_name = ? WHERE ${IS_UNBOUND}`, [name]),
+    ]);
+  } catch (reason) {
+    console.error(`Unable to upload output document at ${name}`);
+    await new File(file).deleteFile();
+    throw reason;
+  }
+  announceChangedFiles(currentIdOf(recordId));
+  return () => {};
+}
+
+/** The device makes the PDF itself. It is a file of the record like any other, and the technician sees it at once. */
+async function keepPdf(document: Finished, store: Store): Promise<() => void> {
+  const { processId, recordId, sourceRecord } = document;
+  const htmlContent = wrapDocument(document.htmlContent);
+  const request = Facade.createPDFRequest();
+  const { data: report } = await request.execute({ recordId, processId, sourceRecord, htmlContent });
+  const { file, size } = await copyReport(report);
+  const name = documentFileName([processId, recordId, DatetimeUtil.getCurrentDatetimeGMT("YYYYMMDDHHmmss")], "pdf");
+  const Id = `local_${Date.now()}`;
+  await store(() => statementsForAttachment({ Id, recordId, name, file, size }));
+  return () => {
+    void new File(file).execute();
+    announceChangedFiles(currentIdOf(recordId));
+  };
+}

@@ -1,0 +1,47 @@
+import { withFallback } from "#lib/utils";
+import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
+import { execQuery } from "../utils/query.ts";
+import { selectFrom } from "../utils/statements.ts";
+import type { Reference } from "./alias-plan.ts";
+
+type Related = Partial<DocumentRecord>;
+
+/**
+ * Makes the records that others refer to members of those. Each is read once, however many refer to it, with one statement
+ * for each table. One that isn't on the device is an empty record.
+ */
+export async function attachRelated(records: readonly Related[], references: readonly Reference[]): Promise<void> {
+  const found = await readRelated(records, references);
+  for (const { field, member } of references) {
+    for (const record of records) record[member] = found.get(record[field]) ?? {};
+  }
+  for (const { member, references: further } of references) {
+    const related = new Set(records.map((record) => record[member] as Related));
+    if (further.length > 0) await attachRelated([...related], further);
+  }
+}
+
+/** By id. */
+async function readRelated(
+  records: readonly Related[],
+  references: readonly Reference[],
+): Promise<Map<unknown, Related>> {
+  const tables = [...new Set(references.map(({ table }) => table))];
+  const found = tables.map(async (table) => {
+    const own = references.filter((reference) => reference.table === table);
+    const ids = new Set(own.flatMap(({ field }) => records.map((record) => record[field])).filter(Boolean));
+    if (ids.size === 0) return [];
+    const columns = [...new Set(own.flatMap((reference) => reference.columns))];
+    // names of fields that the technician may not see are no columns here
+    const query = selectFrom<string>(table, { Id: [...ids] as string[] });
+    const rows = await withFallback(execQuery<DocumentRecord>({ query }), () => []);
+    return rows.map((row) => [row.Id, only(row, columns)] as const);
+  });
+  return new Map((await Promise.all(found)).flat());
+}
+
+/** The row with these of its columns. */
+export function only(row: DocumentRecord, columns: readonly string[]): DocumentRecord {
+  const kept = columns.filter((column) => column in row).map((column) => [column, row[column]]);
+  return Object.fromEntries(kept) as DocumentRecord;
+}

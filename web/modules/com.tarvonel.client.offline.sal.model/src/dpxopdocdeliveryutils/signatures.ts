@@ -1,0 +1,59 @@
+/** Signatures that were drawn for a document which isn't finished yet: a picture in the upload folder and a row for each. */
+import { type Outcome, withFallback } from "#lib/utils";
+import { bindSqlValues } from "#lib/utils/sql-literal";
+import type { SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
+import { Facade, File } from "../nativeservice.ts";
+import type { Row } from "../tables.ts";
+import { answer } from "../utils/answer.ts";
+import { addFile } from "../utils/new-files.ts";
+import { execQuery, runAsOne } from "../utils/query.ts";
+import { insertInto } from "../utils/statements.ts";
+import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { documentFileName } from "./file-names.ts";
+import { logger } from "./logger.ts";
+
+type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
+
+/** By this a signature belongs to no finished document. */
+export const IS_UNBOUND = "ifnull(html_name, '') = ''";
+
+/** Stores a drawn signature in the place of the one before, and answers where the page finds its picture. */
+export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
+  await removeSignature(place);
+  const { processId, recordId, uniqueName } = place;
+  const time = Date.now();
+  const name = documentFileName([processId, uniqueName, time], "png");
+  const file = `{UploadDirectory}/${name}`;
+  return addFile(async () => {
+    try {
+      await Facade.createFileRequest().execute({ operation: "WRITE", file, data, isBase64Encoded });
+      const { data: info } = await Facade.createFileRequest().execute({ operation: "INFO", file });
+      const key = { process_id: processId, record_id: currentIdOf(recordId), unique_id: uniqueName };
+      // the column that names the finished document stays NULL
+      await execQuery({ query: insertInto("QuillsheetSignature", { Id: `sig_local_${time}`, name, ...key }) });
+      return info.FilePath;
+    } catch (reason) {
+      await new File(file).deleteFile();
+      throw reason;
+    }
+  });
+}
+
+export function removeSignature({ processId, recordId, uniqueName }: Place): Outcome<void> {
+  const condition = "process_id = ? AND record_id IN (?) AND unique_id = ?";
+  return removeUnbound(bindSqlValues(condition, [processId, allIdsOf(recordId), uniqueName]));
+}
+
+/** Removes the signatures of all documents that were given up. */
+export function removeOrphanSignatures(): Outcome<void> {
+  return removeUnbound("1 = 1");
+}
+
+/** The rows go first: a document that is just being finished may have taken its signatures meanwhile. */
+function removeUnbound(condition: string): Outcome<void> {
+  const statement = `DELETE FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${condition} RETURNING name`;
+  const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([statement]).then(async (rows) => {
+    for (const { name } of rows) await new File(`{UploadDirectory}/${name}`).deleteFile();
+  });
+  return withFallback(answer(removing), (reason) => logger().error(`Signatures are left for later: ${reason}`));
+}

@@ -1,0 +1,37 @@
+import { KLOR } from "#lib/utils";
+import { getConsole } from "../utils/colleagues.ts";
+import { Expressions, type OfflineRecord } from "../utils.ts";
+
+export interface Qualification {
+  isDPXProcess: true;
+  isQualified: boolean;
+  /** Why the record doesn't qualify. */
+  errorMessage?: string;
+}
+
+export interface QualificationRequest {
+  recordId: string | null;
+  /** The record itself, where there is no id. */
+  record?: OfflineRecord | null;
+  processId: string;
+  /** What the technician is told where the process gives no reason. */
+  defaultMessage(): string;
+}
+
+/** Calls back with whether the process may open on the record. What can't be found out is no obstacle. */
+export function qualify(
+  { recordId, record: data, processId, defaultMessage }: QualificationRequest,
+  callback: (qualification: Qualification) => void,
+): void {
+  Expressions.evaluate({ recordId, data, processId, returnMessage: true })
+    .done(([verdict]) => {
+      const { result: isQualified, message } = verdict as { result: boolean; message?: string };
+      if (!isQualified) getConsole()?.getRoot?.()?.hideLoading?.();
+      callback({ isDPXProcess: true, isQualified, errorMessage: isQualified ? "" : message || defaultMessage() });
+    })
+    .fail(() => {
+      const logger = KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics");
+      logger.error("IGNORING ERROR: Failed to get expressions in GetObjectData");
+      callback({ isDPXProcess: true, isQualified: true });
+    });
+}
