@@ -9,7 +9,7 @@ import { documentUser } from "./dpxopdocdeliveryutils/document-user.ts";
 import { finishDocument } from "./dpxopdocdeliveryutils/finish-document.ts";
 import { removeOrphanSignatures } from "./dpxopdocdeliveryutils/signatures.ts";
 
-export class Utils extends BaseObject {
+export class DocumentUtils extends BaseObject {
   readonly getUserInfo = documentUser;
   readonly getTemplate = readTemplate;
   readonly getDocumentMetaData = readDocumentMetadata;
@@ -22,4 +22,4 @@ export class Utils extends BaseObject {
   readonly finalize = finishDocument;
 }
 
-KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils").Class("Utils", Utils);
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils").Class("Utils", DocumentUtils);

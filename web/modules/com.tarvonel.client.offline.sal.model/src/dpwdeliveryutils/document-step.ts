@@ -4,8 +4,8 @@ import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-
 import type { Qualification } from "../impl/platform-specifics.ts";
 import { Facade } from "../nativeservice.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
-import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { copyReport } from "../utils/copy-report.ts";
+import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { addFile } from "../utils/new-files.ts";
 import { logger } from "../utils/query.ts";
 import { storeAttachment } from "../utils/store-attachment.ts";

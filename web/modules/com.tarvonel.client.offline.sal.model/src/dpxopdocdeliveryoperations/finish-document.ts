@@ -4,13 +4,13 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
 import { logger } from "../dpxopdocdeliveryutils/logger.ts";
-import { Utils } from "../dpxopdocdeliveryutils.ts";
+import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { getConsole } from "../utils/colleagues.ts";
 import type { CapturedSignature, FinishedDocument } from "./requests.ts";
 
 export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> {
   protected override perform(place: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE">): Promise<CapturedSignature> {
-    return new Utils().captureSignature(place);
+    return new DocumentUtils().captureSignature(place);
   }
 }
 
@@ -26,15 +26,13 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
     let showResult: () => void;
     try {
       if (!process) throw new Error(`There is no process ${processId}`);
-      showResult = await new Utils().finalize(document, process.id);
+      showResult = await new DocumentUtils().finalize(document, process.id);
     } catch (reason) {
       logger().error(`A document could not be finished: ${reason}`);
       const message = `The document "${process?.name ?? processId}" could not be stored${explanationOf(reason)}`;
       return requestFailed?.handler.call(requestFailed.context, message);
     }
-    KLOR.getLoggingService()
-      .getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics")
-      .info("PDF Generated Successfully!");
+    KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics").info("PDF Generated Successfully!");
     const request = { processId, recordId };
     getConsole()?.triggerEvent(new Event("DPXOPDOCDELIVERY.NOTIFY_DATA_CHANGE", undefined, { request }));
     requestClose.handler.call(requestClose.context);

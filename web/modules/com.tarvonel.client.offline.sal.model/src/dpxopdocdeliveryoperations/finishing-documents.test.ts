@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
-import { Utils } from "../dpxopdocdeliveryutils.ts";
+import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { TestDevice } from "../testing/device.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { logInterruptedWrites } from "../utils/data/interrupted-writes.ts";
 import { OfflineRecord } from "../utils.ts";
 import { Finalize } from "./finish-document.ts";
@@ -36,7 +37,7 @@ async function sign(data?: string, place = PLACE, success = true): Promise<Captu
     captured = signature;
   };
   const drawn = { ...place, watermark: "", callback, handler: () => {}, success, data, isBase64Encoded: Boolean(data) };
-  await new Utils().onCaptureHtmlSignatureComplete(drawn);
+  await new DocumentUtils().onCaptureHtmlSignatureComplete(drawn);
   return captured;
 }
 
@@ -57,8 +58,14 @@ function state() {
     `SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetHTML WHERE submitted IS NULL
      UNION SELECT file_path FROM SFAttachments JOIN ClientSyncLog ON ClientSyncLog.Id = SFAttachments.Id`,
   );
-  const signatures = device.read<{ path: string }>("SELECT '{UploadDirectory}/' || html_name AS path FROM QuillsheetSignature");
-  return { visits: order!.visits, documents: documents.map(({ path }) => path), signed: signatures.map(({ path }) => path) };
+  const signatures = device.read<{ path: string }>(
+    "SELECT '{UploadDirectory}/' || html_name AS path FROM QuillsheetSignature",
+  );
+  return {
+    visits: order!.visits,
+    documents: documents.map(({ path }) => path),
+    signed: signatures.map(({ path }) => path),
+  };
 }
 
 it("keeps one signature for each place until its document is finished", async () => {
@@ -76,15 +83,18 @@ it("keeps one signature for each place until its document is finished", async ()
   expect([...device.files.values()]).toEqual(["other"]);
   await finish();
   await sign(btoa("given up"));
-  await new Utils().clearOrphanSignatures();
+  await new DocumentUtils().clearOrphanSignatures();
   expect([...device.files.values()]).toEqual(["other", expect.stringContaining("<p>Done</p>")]);
   expect(state().signed).toEqual(state().documents);
 });
 
 it("tells of a signature that could not be stored, and leaves nothing of it", async () => {
+  const shown: { text: string }[] = [];
+  const showMessage = (message: { text: string }) => shown.push(message);
+  Object.assign(getConsole()!, { getApplicationMessageUIHandler: () => ({ showMessage }) });
   device.run("DROP TABLE QuillsheetSignature");
   expect(await sign(btoa("x"))).toEqual({ uniqueName: PLACE.uniqueName });
-  expect(device.files.size).toBe(0);
+  expect([device.files.size, shown.length]).toEqual([0, 1]);
 });
 
 it.each([
@@ -98,7 +108,7 @@ it.each([
   let isDone = false;
   for (let requests = 0; !isDone; requests++) {
     vi.setSystemTime(Date.UTC(2026, 4, 5, 8, 0, requests));
-    await new Utils().clearOrphanSignatures();
+    await new DocumentUtils().clearOrphanSignatures();
     await sign(btoa("ink"));
     const before = state();
     device.requestsLeft = requests;
@@ -116,5 +126,7 @@ it.each([
     if (given.maker === "server") expect(signed.filter((path) => added.includes(path))).toEqual(added);
   }
   expect(state().documents.length).toBeGreaterThan(0);
-  expect(device.read(`SELECT operation FROM ClientSyncLog WHERE Id = '${recordId}'`)).toEqual([{ operation: "update" }]);
+  expect(device.read(`SELECT operation FROM ClientSyncLog WHERE Id = '${recordId}'`)).toEqual([
+    { operation: "update" },
+  ]);
 });

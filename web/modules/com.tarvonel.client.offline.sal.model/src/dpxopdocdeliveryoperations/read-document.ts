@@ -1,7 +1,7 @@
 /** What an output document is made of. */
 import { KLOR, withFallback } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { Utils } from "../dpxopdocdeliveryutils.ts";
+import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { getTranslations } from "../utils/colleagues.ts";
 import { describeObject } from "../utils/meta-data/describes.ts";
 import type { DisplayTag, DocumentData, DocumentMetadata, DocumentTemplate, DocumentUser } from "./requests.ts";
@@ -17,7 +17,7 @@ const TEXTS: Record<DisplayTag, string> = {
 
 export class GetUserInfo extends Operation<"DPXOPDOCDELIVERY.GET_USERINFO"> {
   protected override perform(): DocumentUser {
-    return new Utils().getUserInfo();
+    return new DocumentUtils().getUserInfo();
   }
 }
 
@@ -31,21 +31,19 @@ export class GetDisplayTags extends Operation<"DPXOPDOCDELIVERY.GET_DISPLAY_TAGS
 
 export class GetTemplate extends Operation<"DPXOPDOCDELIVERY.GET_TEMPLATE"> {
   protected override perform({ processId }: Ask<"DPXOPDOCDELIVERY.GET_TEMPLATE">): Promise<DocumentTemplate | false> {
-    return new Utils().getTemplate(processId);
+    return new DocumentUtils().getTemplate(processId);
   }
 }
 
 export class GetDocumentMetadata extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA"> {
-  protected override perform({
-    processId,
-  }: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA">): Promise<DocumentMetadata> {
-    return new Utils().getDocumentMetaData(processId);
+  protected override perform({ processId }: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA">): Promise<DocumentMetadata> {
+    return new DocumentUtils().getDocumentMetaData(processId);
   }
 }
 
 export class GetDocumentData extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA"> {
   protected override perform(request: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA">): Promise<DocumentData> {
-    return new Utils().getDocumentData(request.processId, request.recordId);
+    return new DocumentUtils().getDocumentData(request.processId, request.recordId);
   }
 }
 

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { ImageQuery } from "../dpxopdocdeliveryutils/document-images.ts";
-import { Utils } from "../dpxopdocdeliveryutils.ts";
+import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 
 /** Finds the pictures of templates. Whoever fills a document asks it directly; as an operation it does nothing. */
 export class SubmitQuery extends Operation {
@@ -12,7 +12,7 @@ export class SubmitQuery extends Operation {
     callback: (path?: string) => void,
     context?: unknown,
   ): void {
-    void new Utils().submitQuery(queryConfig).then((path) => callback.call(context, path));
+    void new DocumentUtils().submitQuery(queryConfig).then((path) => callback.call(context, path));
   }
 }
 

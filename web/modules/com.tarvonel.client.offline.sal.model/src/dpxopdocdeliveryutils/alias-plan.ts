@@ -45,8 +45,9 @@ function findOrAdd(
   place: Pick<Reference, "field" | "member" | "table">,
   column: string,
 ): Reference {
-  let reference = references.find(({ field, member }) => field === place.field && member === place.member);
-  if (!reference) references.push((reference = { ...place, columns: ["Id"], references: [] }));
+  const known = references.find(({ field, member }) => field === place.field && member === place.member);
+  const reference = known ?? { ...place, columns: ["Id"], references: [] };
+  if (!known) references.push(reference);
   if (!reference.columns.includes(column)) reference.columns.push(column);
   return reference;
 }

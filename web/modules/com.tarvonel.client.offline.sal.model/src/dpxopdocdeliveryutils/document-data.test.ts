@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { GetDocumentData, GetDocumentMetadata, GetTemplate } from "../dpxopdocdeliveryoperations.ts";
+import { GetDocumentData, GetDocumentMetadata, GetTemplate } from "../dpxopdocdeliveryoperations/read-document.ts";
 import type { Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
 
@@ -14,8 +14,7 @@ beforeEach(async () => {
   device = await TestDevice.start();
   DatetimeUtil.setTimezoneOffset("-07:00");
   device.fill("SFProcess", [{ process_unique_id: "REPORT", process_id: "a2P1", doc_template_id: "a2T1" }]);
-  device.fill("Account", [{ Id: "001000000000001AAA", Name: "O'Neill", ParentId: "001000000000002AAA" }]);
-  device.fill("Account", [{ Id: "001000000000002AAA", Name: "Holding" }]);
+  device.fill("Account", [{ Id: "001000000000001AAA", Name: "O'Neill" }]);
   device.fill(ORDER, [
     {
       Id: FIRST,
@@ -45,33 +44,31 @@ async function read(recordId = FIRST) {
   return (await ask(GetDocumentData, { ...REPORT, recordId })).DocumentData;
 }
 
-it("reads a record with those that it refers to, and its times by the technician's clock", async () => {
-  const company = { FN: "ZAVAZ__Company__c", TYP: "reference", RLN: "Company", ROBJ: "Account" };
-  const parent = { RFN: "ParentId", RTYP: "reference", RLN2: "Parent", ROBJ2: "Account", RFN2: "Name" };
-  describe({ alias: "WO", type: "Header_Object", object_name: ORDER, header_ref_fld: "Id" }, [
-    { FN: "ZAVAZ__Scheduled_Date_Time__c", TYP: "datetime" },
-    { ...company, RFN: "Name", RTYP: "string" },
-    { ...company, ...parent },
+it("reads records with those that they refer to, and the technician's times and days", async () => {
+  const day = "ZAVAZ__Start_Date_and_Time__c";
+  const [Id, other] = ["a0L000000000001AAA", "a0L000000000002AAA"];
+  device.fill(LINE, [{ Id, ZAVAZ__Service_Order__c: FIRST, [day]: "2026-03-05" }]);
+  device.fill(LINE, [{ Id: other, ZAVAZ__Service_Order__c: SECOND }]);
+  const order = { FN: "ZAVAZ__Service_Order__c", TYP: "reference", RLN: "Order", ROBJ: ORDER };
+  const company = { RFN: "ZAVAZ__Company__c", RTYP: "reference", RLN2: "Company", ROBJ2: "Account", RFN2: "Name" };
+  describe({ alias: "PARTS", object_name: LINE, header_ref_fld: "ZAVAZ__Service_Order__c" }, [
+    { FN: day, TYP: "date" },
+    { ...order, RFN: "ZAVAZ__Scheduled_Date_Time__c", RTYP: "datetime" },
+    { ...order, ...company },
   ]);
-  const [order] = await read();
-  expect(order).toMatchObject({ Key: "WO", docTemplateDetailId: "DTD_WO" });
-  expect(order!.Records).toMatchObject([
-    { Name: "WO-1", Company: { Name: "O'Neill", Parent: { Name: "Holding" } } },
-  ]);
-  const time = { Key: "ZAVAZ__Scheduled_Date_Time__c", Info: "datetime" };
-  expect(order!.SpecialFields).toEqual([{ Key: FIRST, Value: [{ ...time, Value: "2015-11-01 00:00:00" }] }]);
-  expect((await read(SECOND))[0]!.Records).toMatchObject([{ Company: { Parent: {} } }]);
-});
-
-it("keeps the day of a date, wherever the technician is", async () => {
-  const day = "ZAVAZ__Date_Requested__c";
-  device.fill(LINE, [{ Id: "a0L000000000001AAA", ZAVAZ__Service_Order__c: FIRST, [day]: "2026-03-05" }]);
-  describe({ alias: "PARTS", object_name: LINE, header_ref_fld: "ZAVAZ__Service_Order__c" }, [{ FN: day, TYP: "date" }]);
-  expect((await read())[0]!.SpecialFields[0]!.Value).toEqual([{ Key: day, Info: "date", Value: "2026-03-05" }]);
+  const [parts] = await read();
+  expect(parts).toMatchObject({ Key: "PARTS", docTemplateDetailId: "DTD_PARTS" });
+  expect(parts!.Records).toMatchObject([{ Id, Order: { Id: FIRST, Company: { Name: "O'Neill" } } }]);
+  const Value = [
+    { Key: day, Info: "date", Value: "2026-03-05" },
+    { Key: "Order.ZAVAZ__Scheduled_Date_Time__c", Info: "datetime", Value: "2015-11-01 00:00:00" },
+  ];
+  expect(parts!.SpecialFields).toEqual([{ Key: Id, Value }]);
+  expect((await read(SECOND))[0]!.Records).toMatchObject([{ Order: { Id: SECOND, Company: {} } }]);
 });
 
 it("shows the lines that qualify, in their order", async () => {
-  const [price, type] = ["ZAVAZ__Estimated_Line_Total__c", "ZAVAZ__Line_Type__c"];
+  const [price, type] = ["ZAVAZ__Actual_Price2__c", "ZAVAZ__Line_Type__c"];
   const lines = [
     { Name: "b", [price]: 9, [type]: "Parts" },
     { Name: "A", [price]: 10, [type]: "Parts" },

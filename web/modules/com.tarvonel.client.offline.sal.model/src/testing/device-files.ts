@@ -22,6 +22,7 @@ export class DeviceFiles extends Map<string, string> {
     if (content === undefined) throw new Error("File Not Found");
     if (operation === "COPY") this.set(`${targetPath}/${targetFile}`, content);
     if (operation === "DELETE") this.delete(file);
+    if (operation === "READ") return content;
     return operation === "INFO" ? { FilePath: file, FileSizeInBytes: content.length } : "true";
   }
 
