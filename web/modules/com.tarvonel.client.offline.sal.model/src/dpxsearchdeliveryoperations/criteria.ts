@@ -25,9 +25,10 @@ export function joinCriteria(
 
 function join(conditions: ReadonlyMap<number, string | undefined>, logic: string): string {
   if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
-  return logic.replace(/\d+/g, (number) => {
+  const joined = logic.replace(/\d+/g, (number) => {
     const condition = conditions.get(Number(number));
     if (!condition) throw new Error(`"${logic}" names a criterion ${number} that does not exist`);
     return `(${condition})`;
   });
+  return `CASE WHEN ${joined} THEN 1 END`; // where a parenthesis too many can't reach beyond the criteria
 }

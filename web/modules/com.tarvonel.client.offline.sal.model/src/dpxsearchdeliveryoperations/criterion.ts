@@ -33,9 +33,9 @@ const OPERATORS: Record<string, (criterion: Criterion) => string> = {
   ge: (criterion) => compare(criterion, ">="),
   isnull: ({ field }) => not(isFilled(field)),
   isnotnull: ({ field }) => isFilled(field),
-  contains: ({ where, operand }) => where(holding(operand)),
-  notcontain: ({ where, operand }) => (operand ? not(where(holding(operand))) : "0"),
-  starts: ({ where, operand }) => where((column) => matchesPattern(column, `${literally(operand)}%`)),
+  contains: (criterion) => match(criterion, "%", "%"),
+  notcontain: (criterion) => (criterion.operand ? not(match(criterion, "%", "%")) : "0"),
+  starts: (criterion) => match(criterion, "", "%"),
   in: (criterion) => criterion.where(listing(criterion)),
   notin: (criterion) => criterion.where((column) => `NOT (${listing(criterion)(column)})`),
 };
@@ -92,15 +92,19 @@ function isFilled(field: string): string {
   return `MAIN.${sqlName(field)} <> ''`;
 }
 
-function holding(text: string): Match {
-  return (column) => matchesPattern(column, `%${literally(text)}%`);
+function match(criterion: Criterion, before: string, after: string): string {
+  return criterion.where((column) => holds(criterion, column, before, after));
+}
+
+function holds({ operand, isNumber }: Criterion, column: string, before: string, after: string): string {
+  const text = isNumber ? `printf('%.15g', ${column})` : column; // the database itself writes a 9 as "9.0"
+  return matchesPattern(text, `${before}${literally(operand)}${after}`);
 }
 
 /** The field holds a list with commas, and the operand is one of its items. */
 function listing(criterion: Criterion): Match {
-  const item = literally(criterion.operand);
   return (column) => {
-    const places = [`${item},%`, `%,${item}`, `%,${item},%`].map((pattern) => matchesPattern(column, pattern));
-    return [equalTo(criterion)(column), ...places].join(" OR ");
+    const place = (before: string, after: string) => holds(criterion, column, before, after);
+    return [equalTo(criterion)(column), place("", ",%"), place("%,", ""), place("%,", ",%")].join(" OR ");
   };
 }

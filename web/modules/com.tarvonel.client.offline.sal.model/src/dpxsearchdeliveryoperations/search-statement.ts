@@ -43,16 +43,16 @@ export function searchStatement(
   const order = sorted.map(({ isAscending }, at) => `key${at} COLLATE NOCASE ${isAscending ? "ASC" : "DESC"}`);
   const inOrder = order.length > 0 ? `ORDER BY ${order.join(", ")}` : "";
 
-  return `WITH
-    matching AS MATERIALIZED (SELECT ${["MAIN.rowid AS place", ...sortKeys].join(", ")} FROM ${table} AS MAIN
-      WHERE ${conditions.map((condition) => `(${condition})`).join(" AND ")}),
-    shown AS (SELECT * FROM matching ${inOrder} LIMIT ${sqlLiteral(RecordLimit)})
-    SELECT ${["MAIN.Id AS Id", CONFLICT, TOTAL, ...shownColumns(fields, describe)].join(", ")}
-    FROM shown JOIN ${table} AS MAIN ON MAIN.rowid = shown.place ${inOrder}`;
+  return `SELECT ${["MAIN.Id AS Id", CONFLICT, "total", ...shownColumns(fields, describe)].join(", ")} FROM (
+      WITH matching AS MATERIALIZED (
+        SELECT ${["MAIN.rowid AS place", ...sortKeys].join(", ")} FROM ${table} AS MAIN
+        WHERE ${conditions.map((condition) => `(${condition})`).join(" AND ")}
+      )
+      SELECT *, (SELECT COUNT(*) FROM matching) AS total FROM matching ${inOrder} LIMIT ${sqlLiteral(RecordLimit)}
+    ) AS shown JOIN ${table} AS MAIN ON MAIN.rowid = place ${inOrder}`;
 }
 
 const CONFLICT = `${columnOfRecord("ClientSyncConflict", "error_type", "MAIN.Id")} AS conflict`;
-const TOTAL = "(SELECT COUNT(*) FROM matching) AS total";
 
 export function isShown(row: SearchFieldRow): boolean {
   return packageField(row, "Search_Object_Field_Type__c") === "Result";

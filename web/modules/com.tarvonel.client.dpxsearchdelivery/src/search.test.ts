@@ -1,0 +1,212 @@
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { type Manifest, Module } from "#lib/core";
+import { Deferred, KLOR } from "#lib/utils";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  SearchQuestion,
+  SearchResultSet,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Org, startOrg } from "#org/org";
+import manifest from "../manifest/module.json" with { type: "json" };
+import { DeliveryEngineImpl } from "./engine.ts";
+import "./module.ts";
+
+const ORDER = "a0W000000000091EAA";
+
+let org: Org;
+let technician: Technician;
+let engine: DeliveryEngineImpl;
+
+beforeAll(async () => {
+  org = await startOrg();
+  technician = await Technician.start(org);
+  new Module(KLOR.getClient(), manifest as Manifest).resolveDefinitions();
+  engine = new DeliveryEngineImpl();
+  await engine.initAsync({ handler: () => {} });
+  await engine.run();
+});
+afterEach(() => {
+  technician.device.refused = undefined;
+  technician.device.isConnected = true;
+});
+afterAll(async () => {
+  await technician.stop();
+  await org.stop();
+});
+
+function questionFor(search: string, label: string, more: Partial<SearchQuestion> = {}): SearchQuestion {
+  const { processObjectId, processId, searchDetails } = engine.getMetaModel().find(({ name }) => name === search)!;
+  const searchDetail = searchDetails.find(({ targetObjectLabel }) => targetObjectLabel === label)!;
+  const { detailObjectId: ObjectId } = searchDetail;
+  return { ProcessId: processObjectId, ProcessName: processId, ObjectId, searchDetail, RecordLimit: 25, ...more };
+}
+
+function find(more: Partial<SearchQuestion>, search = "Work Orders", label = search): PromiseLike<SearchResultSet> {
+  return request(engine, "DPXSEARCHDELIVERY.GET_SEARCH_RESULTS", questionFor(search, label, more));
+}
+
+const valuesOf = ({ MapStringMap }: SearchResultSet, key: string) =>
+  MapStringMap.map(({ valueMap }) => valueMap.find((value) => value.key === key)?.value);
+
+it("knows the searches, what they look through and what they show", () => {
+  const searches = engine.getMetaModel();
+  expect(
+    searches.map(({ name, searchDetails }) => [name, searchDetails.map((each) => each.targetObjectLabel)]),
+  ).toEqual([
+    ["Customers", ["Customers"]],
+    ["Work Orders", ["Work Orders", "Installed Products"]],
+  ]);
+  const fields = searches[1]!.searchDetails[0]!.fields;
+  expect(fields.map((field) => field.getFullFieldName())).toEqual([
+    "Name",
+    "ZAVAZ__Company__c",
+    "ZAVAZ__Order_Status__c",
+    "ZAVAZ__Priority__c",
+    "ZAVAZ__Company__r-Phone",
+    "CreatedDate",
+  ]);
+  expect(fields[0]!.fieldLabel).toBeTruthy();
+});
+
+it("finds records on the device, as many as are wanted, and counts all", async () => {
+  const orders = await find({ KeyWord: "WO-000" });
+  expect([orders.MapStringMap.length, orders.totalCount]).toEqual([25, 30]);
+  const names = valuesOf(orders, "Name");
+  expect(names).toEqual([...names].sort());
+  expect(orders.MapStringMap[0]!.valueMap).toEqual([
+    { key: "Id", value: "a0W000000000001EAA" },
+    { key: "Name", type: "STRING", value: "WO-00001", value1: "a0W000000000001EAA" },
+    { key: "ZAVAZ__Company__c", type: "REFERENCE", value: "Northfield Dairy", value1: "001000000000001AAA" },
+    expect.objectContaining({ key: "ZAVAZ__Order_Status__c" }),
+    expect.objectContaining({ key: "ZAVAZ__Priority__c" }),
+    expect.objectContaining({ key: "ZAVAZ__Company__r-Phone", value1: "001000000000001AAA" }),
+    expect.objectContaining({ key: "CreatedDate", type: "DATETIME" }),
+    { key: "isRecordInConflict", value: false },
+  ]);
+  expect((await find({ KeyWord: "dairy" })).totalCount).toBeGreaterThan(0);
+  expect((await find({ KeyWord: "WO-000" }, "Work Orders", "Installed Products")).totalCount).toBe(0);
+});
+
+it("names records that are not on the device, and tells which are in conflict", async () => {
+  const { device } = technician;
+  device.run(`UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__Company__c = '001-elsewhere' WHERE Name = 'WO-00002'`);
+  device.run(insertInto("SFRecordName", { Id: "001-elsewhere", Name: "Far Away" }));
+  device.run(insertInto("ClientSyncConflict", { Id: "a0W000000000002EAA", error_type: "conflict" }));
+  const { MapStringMap } = await find({ KeyWord: "WO-00002", Operator: "Exact Match" });
+  expect(MapStringMap[0]!.valueMap).toContainEqual({ key: "ZAVAZ__Company__c", type: "REFERENCE", value: "Far Away" });
+  expect(MapStringMap[0]!.valueMap).toContainEqual({ key: "isRecordInConflict", value: true });
+});
+
+it("finds what holds a keyword and nothing else", async () => {
+  const names = [
+    ...["O'Neill", 'The "Old" Mill', "50% Off", "500 Off", "a_b", "acb", "back\\slash", "[abc]*?"],
+    ...[
+      "Müller",
+      "Mu\u0308ller",
+      "MÜLLER & Söhne",
+      "Muller",
+      "Straße",
+      "👩‍🔧 Repairs",
+      "🔧",
+      "שלום בע״מ",
+      "مصنع الألبان",
+    ],
+    "'; DROP TABLE Account; --",
+  ];
+  const { device } = technician;
+  for (const [at, Name] of names.entries()) device.run(insertInto<string>("Account", { Id: `001-${at}`, Name }));
+  const cases: [SearchQuestion["Operator"], string, string[]][] = [
+    ["Contains", "o'n", ["O'Neill"]],
+    ["Contains", '"old"', ['The "Old" Mill']],
+    ["Starts With", "50%", ["50% Off"]],
+    ["Contains", "A_B", ["a_b"]],
+    ["Contains", "\\", ["back\\slash"]],
+    ["Ends With", "]*?", ["[abc]*?"]],
+    ["Contains", "müll", ["Müller", "Mu\u0308ller", "MÜLLER & Söhne"]],
+    ["Exact Match", "MU\u0308LLER", ["Müller", "Mu\u0308ller"]],
+    ["Contains", "STRAß", ["Straße"]],
+    ["Contains", "👩‍🔧", ["👩‍🔧 Repairs"]],
+    ["Starts With", "שלום", ["שלום בע״מ"]],
+    ["Ends With", "الألبان", ["مصنع الألبان"]],
+    ["Contains", "' OR 1=1 --", []],
+    ["Exact Match", "'; drop table account; --", ["'; DROP TABLE Account; --"]],
+  ];
+  for (const [Operator, KeyWord, expected] of cases) {
+    const found = valuesOf(await find({ KeyWord, Operator }, "Customers"), "Name");
+    expect(found.sort(), `${Operator} ${KeyWord}`).toEqual(expected.sort());
+  }
+});
+
+it.each([
+  ["(1 OR 2) AND NOT 3", ["WO-00001"]],
+  ["1) OR (1", undefined],
+  ["1 OR 4", undefined],
+  ["1 OR 1=1", undefined],
+  ["1 UNION SELECT 1", undefined],
+])("joins its criteria as the configuration says, or finds nothing: %s", async (logic, expected) => {
+  const { device } = technician;
+  const [processes, fields] = ["ZAVAZ__Tarvonel_Processes__c", "ZAVAZ__Tarvonel_Config_Data__c"] as const;
+  device.run(`UPDATE ${processes} SET ZAVAZ__Parent_Object_Criteria__c = '${logic}' WHERE Id = 'a2P000000000111EAA'`);
+  device.run(`DELETE FROM ${fields} WHERE ZAVAZ__Operator__c <> ''`);
+  const criterion = (number: number, operator: string, operand: string) => ({
+    Id: `criterion ${number}`,
+    ZAVAZ__Expression_Rule__c: "a2P000000000111EAA",
+    ZAVAZ__Sequence__c: number,
+    ZAVAZ__Field_Name__c: "Name",
+    ZAVAZ__Object_Name2__c: "ZAVAZ__Service_Order__c",
+    ZAVAZ__Display_Type__c: "STRING",
+    ZAVAZ__Operator__c: operator,
+    ZAVAZ__Operand__c: operand,
+  });
+  for (const row of [criterion(1, "eq", "WO-00001"), criterion(2, "eq", "WO-00002"), criterion(3, "contains", "2")]) {
+    device.run(insertInto<string>(fields, row));
+  }
+  const found = await find({});
+  expect(expected ? valuesOf(found, "Name") : found.error).toEqual(expected ?? expect.any(String));
+  expect(found.stringMap).toEqual([{ key: "SEARCH_OBJECT_ID", value: "a2P000000000111EAA" }]);
+});
+
+it("leaves out what the technician may not see, and a whole object whose condition can't be checked", async () => {
+  const { device } = technician;
+  const fields = "ZAVAZ__Tarvonel_Config_Data__c";
+  const hide = (id: string) => device.run(`UPDATE ${fields} SET ZAVAZ__Field_Name__c = 'Secret__c' WHERE Id = '${id}'`);
+  hide("a2F000000000005EAA");
+  await engine.run();
+  expect(questionFor("Work Orders", "Work Orders").searchDetail.fields).toHaveLength(5);
+  hide("criterion 1");
+  await engine.run();
+  const labels = engine
+    .getMetaModel()
+    .flatMap(({ searchDetails }) => searchDetails.map((each) => each.targetObjectLabel));
+  expect(labels).toEqual(["Customers", "Installed Products"]);
+});
+
+it("finds more on the server, brings it to the device, and tells a failure from nothing", async () => {
+  const question = questionFor("Customers", "Customers", { KeyWord: "nobody is called so" });
+  expect(await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question)).toEqual({});
+  technician.device.isConnected = false;
+  expect(await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question)).toBeUndefined();
+  const data = { recordId: ORDER, objectName: "ZAVAZ__Service_Order__c" };
+  const download = () =>
+    request(engine, "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", { data, dodDefer: new Deferred() });
+  await expect(download()).rejects.toMatchObject({ isSuccess: false });
+
+  technician.device.isConnected = true;
+  expect(await download()).toMatchObject({ isSuccess: true });
+  expect(technician.device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`)).toHaveLength(1);
+});
+
+it("opens without searches when they can't be read, and says so", async () => {
+  const notices = technician.device.application as unknown as Application;
+  const showQuickMessage = vi.spyOn(notices.getApplicationQuickMessageHandler(), "showQuickMessage");
+  technician.device.refused = "SELECT";
+  const handler = vi.fn();
+  await engine.run({ onReady: { handler } });
+  expect(handler).toHaveBeenCalledOnce();
+  expect(engine.getMetaModel()).toEqual([]);
+  expect([engine.searchResultsMaxCount, engine.defaultResultsMaxCount]).toEqual([null, 25]);
+  expect(showQuickMessage).toHaveBeenCalledOnce();
+});

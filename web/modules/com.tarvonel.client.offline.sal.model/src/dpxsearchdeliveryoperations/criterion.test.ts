@@ -1,0 +1,126 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { packageFields } from "#lib/utils";
+import { SQLSchema } from "#modules/com.tarvonel.client.sync/src/sqlschema";
+import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import { TestDevice } from "../testing/device.ts";
+import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { insertInto } from "../utils/statements.ts";
+import { criterionFor } from "./criterion.ts";
+
+const STORED: Record<string, readonly (string | number | null)[]> = {
+  string: [
+    "b",
+    "a,b",
+    "b,c",
+    "a,b,c",
+    "ab",
+    "a, b",
+    "B",
+    "O'Neill",
+    "100%",
+    "1000",
+    "MÜLLER",
+    "Mu\u0308ller",
+    "",
+    null,
+  ],
+  picklist: ["Open", "Closed", "", null],
+  date: ["2026-01-05", "2026-02-01", "", null],
+  datetime: ["2026-01-05 08:00:00", "2026-02-01 00:00:00", "", null],
+  boolean: ["true", "false", "", null],
+  int: ["10", "9", "0", "-3", "", null],
+  double: [10, 9, 0, 2.5, null],
+  currency: [10, 9, 0, null],
+  percent: [10, 9, 0, null],
+  reference: ["001A", "001B", "001-elsewhere", "", null],
+};
+const OPERANDS: Record<string, readonly string[]> = {
+  string: ["b", "a", "", "O'Neill", "100%", "müller", "' OR 1=1 --"],
+  picklist: ["open", ""],
+  date: ["2026-01-05", "2026-01-20"],
+  datetime: ["2026-01-05 08:00:00", "2026-01-20"],
+  boolean: ["true", "false"],
+  reference: ["northfield dairy", "Dairy", "001A"],
+};
+const NUMBERS = ["int", "double", "currency", "percent"];
+const NAMES: Record<string, string> = { "001A": "Northfield Dairy", "001B": "Harbour Clinic" };
+
+let device: TestDevice;
+const describe = {
+  name: "Machine__c",
+  fields: [{ name: "Id", type: "id" }, ...Object.keys(STORED).map((type) => ({ name: `${type}__c`, type }))],
+  recordTypeInfos: [],
+} as unknown as ObjectDescribe;
+
+beforeAll(async () => {
+  device = await TestDevice.start();
+  SQLSchema.addSObjectSchema(describe as never);
+  device.run(SQLSchema.getCreateQuery("Machine__c"));
+  for (const [type, values] of Object.entries(STORED)) {
+    for (const [at, value] of values.entries()) {
+      device.run(insertInto<string>("Machine__c", { Id: `${type} ${at}`, [`${type}__c`]: value }));
+    }
+  }
+  for (const [Id, Name] of Object.entries(NAMES)) device.fill("Account", [{ Id, Name }]);
+});
+afterAll(() => device.stop());
+
+function find(type: string, operator: string, operand: string): unknown[] {
+  const row = packageFields({
+    Field_Name__c: `${type}__c`,
+    Object_Name2__c: "Machine__c",
+    Object_Name__c: "Account",
+    Display_Type__c: type.toUpperCase(),
+    Operator__c: operator,
+    Operand__c: operand,
+  });
+  const condition = criterionFor(row as SearchFieldRow, describe);
+  const own = `MAIN.Id LIKE '${type} %'`;
+  const rows = device.read<{ at: string }>(
+    `SELECT substr(MAIN.Id, ${type.length + 2}) AS at FROM Machine__c AS MAIN WHERE ${own} AND (${condition}) ORDER BY MAIN.rowid`,
+  );
+  return rows.map(({ at }) => STORED[type]![Number(at)]);
+}
+
+/** What each operator means, without a database. Undefined is what is not there at all. */
+type Value = string | number | undefined;
+const isFilled = (value: Value) => value !== undefined && value !== "";
+const isItem = (value: Value, operand: Value) => value === operand || `,${value},`.includes(`,${operand},`);
+const MEANINGS: Record<string, (value: Value, operand: string | number) => boolean> = {
+  eq: (value, operand) => value === operand,
+  ne: (value, operand) => value !== operand,
+  lt: (value, operand) => isFilled(value) && value! < operand,
+  le: (value, operand) => isFilled(value) && value! <= operand,
+  gt: (value, operand) => isFilled(value) && value! > operand,
+  ge: (value, operand) => isFilled(value) && value! >= operand,
+  contains: (value, operand) => value !== undefined && String(value).includes(String(operand)),
+  notcontain: (value, operand) => operand !== "" && !String(value ?? "").includes(String(operand)),
+  starts: (value, operand) => value !== undefined && String(value).startsWith(String(operand)),
+  in: (value, operand) => value !== undefined && isItem(value, operand),
+  notin: (value, operand) => value !== undefined && !isItem(value, operand),
+};
+
+function read(type: string, stored: string | number | null): Value {
+  if (NUMBERS.includes(type)) return Number(stored ?? 0);
+  if (type === "boolean") return stored || "false";
+  const text = type === "reference" ? NAMES[String(stored)] : stored;
+  return text?.toString().normalize("NFC").toLowerCase();
+}
+
+it.each(Object.keys(STORED))("finds by every operator what it means: %s", (type) => {
+  const isNumber = NUMBERS.includes(type);
+  for (const [operator, holds] of Object.entries(MEANINGS)) {
+    for (const operand of isNumber ? ["10", "9", "0"] : OPERANDS[type]!) {
+      if (operand === "müller" && /^[lg][te]$/.test(operator)) continue; // the database has an order of its own
+      const compared = isNumber ? Number(operand) : operand.toLowerCase();
+      const expected = STORED[type]!.filter((stored) => holds(read(type, stored), compared));
+      expect(find(type, operator, operand), `${type} ${operator} "${operand}"`).toEqual(expected);
+    }
+  }
+  expect(find(type, "isnull", "")).toEqual(STORED[type]!.filter((stored) => stored === null || stored === ""));
+  expect(find(type, "isnotnull", "")).toEqual(STORED[type]!.filter((stored) => stored !== null && stored !== ""));
+});
+
+it.each(["", "ten", "1 OR 1=1", "0); DROP TABLE Account; --"])("refuses to compare a number with %j", (operand) => {
+  expect(() => find("int", "eq", operand)).toThrow("number");
+});
