@@ -1,0 +1,272 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+import { TestDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { init, type PricingDefinition, type PricingEntry } from "./pricingdefinition.ts";
+
+const ORDER = "a0W000000000006EAA";
+const ESTIMATE = "012E";
+const USAGE = "012U";
+const SERVICED = "012S";
+
+let device: TestDevice;
+
+beforeEach(async () => {
+  device = await TestDevice.start();
+  init();
+  for (const [name, { columns }] of Object.entries(tables)) {
+    device.run(`CREATE TABLE IF NOT EXISTS ${sqlName(name)} (${Object.keys(columns).map(sqlName).join(", ")})`);
+  }
+  device.fill("RecordType", [
+    { Id: ESTIMATE, Name: "Estimate", SobjectType: "ZAVAZ__Service_Order_Line__c" },
+    { Id: USAGE, Name: "Usage/Consumption", SobjectType: "ZAVAZ__Service_Order_Line__c" },
+    { Id: SERVICED, Name: "Products Serviced", SobjectType: "ZAVAZ__Service_Order_Line__c" },
+  ]);
+  device.fill("Pricebook2", [
+    { Id: "01sS", Name: "Standard", IsActive: "true" },
+    { Id: "01sC", Name: "Northfield's", IsActive: "true" },
+    { Id: "01sX", Name: "Old", IsActive: "false" },
+  ]);
+  device.fill("ZAVAZ__Service_Pricebook__c", [
+    { Id: "a4BE", Name: "Offers", ZAVAZ__Active__c: "true" },
+    { Id: "a4BU", Name: "Hours", ZAVAZ__Active__c: "true" },
+  ]);
+  device.fill(
+    "PricebookEntry",
+    ["01sS", "01sC", "01sX"].map((Pricebook2Id) => ({
+      Pricebook2Id,
+      Product2Id: "01tP",
+      UnitPrice: 5,
+      IsActive: "true",
+    })),
+  );
+  device.fill(
+    "ZAVAZ__Service_Pricebook_Entry__c",
+    ["a4BE", "a4BU"].map((ZAVAZ__Price_Book__c) => ({ ZAVAZ__Price_Book__c, ZAVAZ__Activity_Type__c: "Repair" })),
+  );
+  device.fill("ZAVAZ__Service_Order__c", [{ Id: ORDER, Name: "WO-6", ZAVAZ__Company__c: "001A" }]);
+});
+
+afterEach(() => device.stop());
+
+function setting(id: string, value: string): void {
+  device.fill("MobileDeviceSettings", [{ setting_id: `WORD005_SET0${id}`, value }]);
+}
+
+function setStandardBooks(): void {
+  setting("06", "Standard");
+  setting("18", "Offers");
+  setting("04", "Standard");
+  setting("17", "Hours");
+}
+
+/** A page with a work order and lines of these types, products and activities. */
+function page(lines: [type: string, product?: string, activity?: string][], id = ORDER): SaveRequest {
+  const records = lines.map(([type, product, activity]) => ({
+    targetRecordAsKeyValue: [
+      { key: "ZAVAZ__Line_Type__c", value: type },
+      ...(product ? [{ key: "ZAVAZ__Product__c", value: product, value1: "Name" }] : []),
+      ...(activity ? [{ key: "ZAVAZ__Activity_Type__c", value: activity }] : []),
+    ],
+  }));
+  return {
+    headerRecord: { records: [{ targetRecordId: id, targetRecordAsKeyValue: [] }] },
+    detailRecords: [{ records }],
+  } as unknown as SaveRequest;
+}
+
+const LINES = page([["Parts", "01tP"], ["Labor", undefined, "Repair"], ["Travel"]]);
+
+function load(context = LINES): Promise<PricingDefinition> {
+  return new Promise((resolve) => $EXPR.getPricingDefinition(context, (definition) => resolve(definition!)));
+}
+
+function entry<Key extends PricingEntry["key"]>(definition: PricingDefinition, key: Key) {
+  return definition.find((each) => each.key === key) as Extract<PricingEntry, { key: Key }> | undefined;
+}
+
+const keysOf = (definition: PricingDefinition) => definition.map(({ key }) => key);
+
+const ALWAYS = [
+  "SETTINGS",
+  "RECORDTYPEDEFINITION",
+  "PRODUCT_DEFINITION",
+  "PARTSPRICING",
+  "LABORPRICING",
+  "WORKORDER_DATA",
+  "LOOKUP_DEFINITION",
+  "TAGS",
+];
+
+it("prices by the books that the settings name for each record type", async () => {
+  setStandardBooks();
+  const definition = await load();
+  expect(entry(definition, "RECORDTYPEINFO_PARTS")?.valueMap).toEqual([
+    { key: ESTIMATE, value: "01sS" },
+    { key: USAGE, value: "01sS" },
+  ]);
+  expect(entry(definition, "RECORDTYPEINFO_LABOR")?.valueMap).toEqual([
+    { key: ESTIMATE, value: "a4BE" },
+    { key: USAGE, value: "a4BU" },
+  ]);
+  expect(entry(definition, "PARTSPRICING")?.data.map((row) => row.Pricebook2Id)).toEqual(["01sS"]);
+  expect(entry(definition, "LABORPRICING")?.data.map((row) => row.ZAVAZ__Price_Book__c)).toEqual(["a4BE", "a4BU"]);
+});
+
+it("looks for products of labour in the parts books when labour is priced by product", async () => {
+  setStandardBooks();
+  const labour = page([["Labor", "01tP", "Repair"]]);
+  expect(entry(await load(labour), "PARTSPRICING")?.data).toEqual([]);
+  setting("19", "Product price book");
+  expect(entry(await load(labour), "PARTSPRICING")?.data).toHaveLength(1);
+});
+
+it("goes without whatever can't be read", async () => {
+  expect(keysOf(await load(page([])))).toEqual(ALWAYS);
+  for (const name of Object.keys(tables)) device.run(`DROP TABLE ${sqlName(name)}`);
+  expect(keysOf(await load())).toEqual(ALWAYS);
+});
+
+it("answers each of two calls at once with its own work order", async () => {
+  device.fill("ZAVAZ__Service_Order__c", [{ Id: "a0W7", Name: "WO-7" }]);
+  const answers = await Promise.all([load(), load(page([["Parts", "01tP"]], "a0W7"))]);
+  expect(answers.map((each) => entry(each, "WORKORDER_DATA")?.data[0]?.Name)).toEqual(["WO-6", "WO-7"]);
+});
+
+it("names the records that the work order refers to, also for two fields with the same one", async () => {
+  device.fill("Account", [{ Id: "001A", Name: "Dairy" }]);
+  device.run(`UPDATE SFObjectDescribe SET object_describe =
+    replace(object_describe, '"referenceTo":["ZAVAZ__Site__c"]', '"referenceTo":["Account"]')`);
+  device.run("UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__Site__c = '001A', ZAVAZ__Contact__c = '003Gone'");
+  expect(entry(await load(), "LOOKUP_DEFINITION")?.valueMap).toEqual([
+    { key: "ZAVAZ__Company__c", value: "Dairy" },
+    { key: "ZAVAZ__Site__c", value: "Dairy" },
+  ]);
+});
+
+function entitle(
+  by: { ZAVAZ__Warranty__c?: string; ZAVAZ__Service_Contract__c?: string },
+  isWithin: "true" | "false",
+): void {
+  device.fill("ZAVAZ__Entitlement_History__c", [
+    {
+      ZAVAZ__Service_Order__c: ORDER,
+      ZAVAZ__Inactive_Date__c: "",
+      ZAVAZ__Entitled_By_Service__c: "a4S1",
+      ZAVAZ__Entitled_Within_Threshold__c: isWithin,
+      ...by,
+    },
+  ]);
+}
+
+it("prices by the contract that covers the work order", async () => {
+  setStandardBooks();
+  entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
+  device.fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "Northfield's" }]);
+  device.fill("ZAVAZ__Service_Contract_Services__c", [{ Id: "a4S1", ZAVAZ__Parts_Discount_Covered__c: 20 }]);
+  device.fill("ZAVAZ__Parts_Pricing__c", [
+    { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Price_Per_Unit__c: 4, ZAVAZ__Active__c: "true" },
+    { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Price_Per_Unit__c: 9, ZAVAZ__Active__c: "false" },
+    { ZAVAZ__Service_Contract__c: "a4C2", ZAVAZ__Price_Per_Unit__c: 9, ZAVAZ__Active__c: "true" },
+  ]);
+  const expression = "a2T000000000001AAA";
+  device.fill("ZAVAZ__Pricing_Rule__c", [
+    { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Named_Expression__c: expression.slice(0, 15), ZAVAZ__Rate__c: 10 },
+  ]);
+  device.fill("ZAVAZ__Tarvonel_Processes__c", [{ Id: expression, ZAVAZ__Advance_Expression__c: "1 OR 2" }]);
+  device.fill("ZAVAZ__Tarvonel_Config_Data__c", [
+    { ZAVAZ__Expression_Rule__c: expression, ZAVAZ__Sequence__c: 2 },
+    { ZAVAZ__Expression_Rule__c: "a2T000000000002AAA", ZAVAZ__Sequence__c: 1 },
+    { ZAVAZ__Expression_Rule__c: expression, ZAVAZ__Sequence__c: 1 },
+  ]);
+
+  const definition = await load();
+  expect(keysOf(definition)).toEqual([
+    ...ALWAYS.slice(0, 2),
+    "RECORDTYPEINFO_PARTS",
+    "RECORDTYPEINFO_LABOR",
+    "CONTRACT_DEFINITION",
+    "CONTRACT_PRICINGRULES",
+    "CONTRACT_SPECIALPARTSPRICING",
+    "CONTRACT_SERVICEOFFERING",
+    "RECORDTYPEINFO_PARTS_CONTRACT",
+    "PRODUCT_DEFINITION",
+    "RULES",
+    ...ALWAYS.slice(3),
+  ]);
+  expect(entry(definition, "CONTRACT_SPECIALPARTSPRICING")?.data).toMatchObject([{ ZAVAZ__Price_Per_Unit__c: 4 }]);
+  expect(entry(definition, "CONTRACT_SERVICEOFFERING")?.value).toBe("COVERED");
+  expect(entry(definition, "PARTSPRICING")?.data.map((row) => row.Pricebook2Id)).toEqual(["01sS", "01sC"]);
+  expect(entry(definition, "RULES")?.valueMap).toMatchObject([
+    { key: expression, value: "1 OR 2", data: [{ ZAVAZ__Sequence__c: 2 }, { ZAVAZ__Sequence__c: 1 }] },
+  ]);
+});
+
+it("lets a warranty win over a contract", async () => {
+  entitle({ ZAVAZ__Warranty__c: "a4W1", ZAVAZ__Service_Contract__c: "a4C1" }, "false");
+  device.fill("ZAVAZ__Warranty__c", [{ Id: "a4W1", ZAVAZ__Material_Covered__c: 100 }]);
+  const definition = await load();
+  expect(entry(definition, "WARRANTYDEFINITION")?.data).toMatchObject([{ ZAVAZ__Material_Covered__c: 100 }]);
+  expect(keysOf(definition).filter((key) => key.includes("CONTRACT"))).toEqual([]);
+});
+
+/** Three pumps: the first two under the same contract, the second and the third under the same warranty. */
+function servicePumps(): void {
+  const line = { ZAVAZ__Service_Order__c: ORDER };
+  const pump = { ...line, RecordTypeId: SERVICED };
+  const [contract, warranty] = [
+    { ZAVAZ__Service_Maintenance_Contract__c: "a4C1" },
+    { ZAVAZ__Product_Warranty__c: "a4W1" },
+  ];
+  device.fill("ZAVAZ__Service_Order_Line__c", [
+    { ...pump, Id: "P1", ...contract },
+    { ...pump, Id: "P2", ...contract, ...warranty },
+    { ...pump, Id: "P3", ...warranty },
+    { ...line, Id: "L1", ZAVAZ__Work_Detail__c: "P1" },
+    { ...line, Id: "L2", ZAVAZ__Work_Detail__c: "P2" },
+    { ...line, Id: "L3", ZAVAZ__Work_Detail__c: "P3" },
+  ]);
+  device.fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "01sC" }]);
+  device.fill("ZAVAZ__Warranty__c", [{ Id: "a4W1" }]);
+  device.fill("ZAVAZ__Parts_Discount__c", [
+    { Id: "a4D1", ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Active__c: "true" },
+  ]);
+}
+
+it("tells for each line what covers its serviced product", async () => {
+  servicePumps();
+  setting("20", "false");
+  const definition = await load();
+  const linesUnder = (
+    key: "LINEPARTSDISCOUNTPRICING" | "LINECONTRACTDEFINITION" | "LINEPARTPRICEBOOK" | "IBWARRANTY",
+  ) => entry(definition, key)?.valueMap.map(({ values }) => values);
+  expect(entry(definition, "LINESCONTRACTENTITLED")?.valueMap.map(({ value }) => value)).toEqual([
+    "true",
+    "true",
+    "false",
+  ]);
+  expect(entry(definition, "LINEWARRANTYENTITLED")?.valueMap.map(({ value }) => value)).toEqual([
+    "false",
+    "false",
+    "true",
+  ]);
+  expect(linesUnder("LINEPARTSDISCOUNTPRICING")).toEqual([["L1", "L2"]]);
+  expect(linesUnder("LINECONTRACTDEFINITION")).toEqual([["L1", "L2"]]);
+  expect(linesUnder("LINEPARTPRICEBOOK")).toEqual([["L1", "L2"]]);
+  expect(linesUnder("IBWARRANTY")).toEqual([["L2", "L3"]]);
+});
+
+it.each([
+  ["the contract on record", "a4C2", "true", ["a4C2"]],
+  ["none while the check is wanted", "", "true", undefined],
+  ["those of the products when it isn't", "", "false", ["a4C1"]],
+])("entitles serviced products by %s", async (_, contract, isChecked, expected) => {
+  servicePumps();
+  setting("20", isChecked);
+  device.fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C2" }]);
+  device.fill("ZAVAZ__Entitlement_History__c", [
+    { ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Service_Contract__c: contract, ZAVAZ__Inactive_Date__c: "" },
+  ]);
+  expect(entry(await load(), "LINECONTRACTDEFINITION")?.valueMap.map(({ record }) => record.Id)).toEqual(expected);
+});
