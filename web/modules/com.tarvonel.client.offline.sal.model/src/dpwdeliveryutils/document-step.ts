@@ -6,7 +6,7 @@ import { Facade } from "../nativeservice.ts";
 import { getConsole, getTranslations } from "../utils/colleagues.ts";
 import { copyReport } from "../utils/copy-report.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
-import { addFile } from "../utils/new-files.ts";
+import { addFile, timeForId } from "../utils/new-files.ts";
 import { logger } from "../utils/query.ts";
 import { storeAttachment } from "../utils/store-attachment.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
@@ -79,5 +79,5 @@ async function keepReport(report: string, process: ProcessWithMappings, recordId
 async function attach(report: string, title: string, recordId: string): Promise<void> {
   const { file, size } = await copyReport(report);
   const name = title + (/\.[^.]*$/.exec(file)?.[0] ?? "");
-  await storeAttachment({ Id: `local_${Date.now()}`, recordId, name, file, size });
+  await storeAttachment({ Id: `local_${timeForId()}`, recordId, name, file, size });
 }

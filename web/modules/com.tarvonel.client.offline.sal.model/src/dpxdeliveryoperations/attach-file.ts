@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade, File } from "../nativeservice.ts";
-import { addFile } from "../utils/new-files.ts";
+import { addFile, timeForId } from "../utils/new-files.ts";
 import { storeAttachment } from "../utils/store-attachment.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
 
@@ -32,7 +32,7 @@ export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
 
 async function attach({ FilePath: file, OriginalFileName: name }: PickedFile, recordId: string): Promise<void> {
   try {
-    await storeAttachment({ Id: newId(), recordId, name, file, size: await sizeOf(file) });
+    await storeAttachment({ Id: `attach_local_${timeForId()}`, recordId, name, file, size: await sizeOf(file) });
   } catch (reason) {
     await new File(file).deleteFile();
     throw reason;
@@ -43,14 +43,6 @@ async function sizeOf(file: string): Promise<number> {
   const { data: fileInfo } = await Facade.createFileRequest().execute({ operation: "INFO", file });
   if (fileInfo.FileSizeInBytes <= SIZE_LIMIT.bytes) return fileInfo.FileSizeInBytes;
   throw { fileInfo, fileSizeExceeded: true, fileSizeLimitName: SIZE_LIMIT.name };
-}
-
-let latest = 0;
-
-/** The time in milliseconds, or a little later where a file has that already. */
-function newId(): string {
-  latest = Math.max(Date.now(), latest + 1);
-  return `attach_local_${latest}`;
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("AttachFile", AttachFile);

@@ -5,7 +5,7 @@ import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-
 import type { FinishedDocument } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
 import { copyReport } from "../utils/copy-report.ts";
-import { addFile } from "../utils/new-files.ts";
+import { addFile, timeForId } from "../utils/new-files.ts";
 import { insertInto } from "../utils/statements.ts";
 import { statementsForAttachment } from "../utils/store-attachment.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -41,7 +41,7 @@ async function keepForServer({ processId, recordId, htmlContent }: Finished, sto
   const data = withoutPage(wrapDocument(htmlContent));
   try {
     await Facade.createFileRequest().execute({ operation: "WRITE", file, data, isQuillsheet: true });
-    const Id = `qvt_local_${Date.now()}`;
+    const Id = `qvt_local_${timeForId()}`;
     await store(() => [
       // the column that tells when the server has got it stays NULL
       insertInto("QuillsheetHTML", { Id, name, process_id: processId, record_id: currentIdOf(recordId) }),
@@ -64,7 +64,7 @@ async function keepPdf(document: Finished, store: Store): Promise<() => void> {
   const { data: report } = await request.execute({ recordId, processId, sourceRecord, htmlContent });
   const { file, size } = await copyReport(report);
   const name = documentFileName([processId, recordId, DatetimeUtil.getCurrentDatetimeGMT("YYYYMMDDHHmmss")], "pdf");
-  const Id = `local_${Date.now()}`;
+  const Id = `local_${timeForId()}`;
   await store(() => statementsForAttachment({ Id, recordId, name, file, size }));
   return () => {
     void new File(file).execute();

@@ -5,7 +5,7 @@ import type { SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
 import { answer } from "../utils/answer.ts";
-import { addFile } from "../utils/new-files.ts";
+import { addFile, timeForId } from "../utils/new-files.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
 import { insertInto } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -21,7 +21,7 @@ export const IS_UNBOUND = "ifnull(html_name, '') = ''";
 export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
   await removeSignature(place);
   const { processId, recordId, uniqueName } = place;
-  const time = Date.now();
+  const time = timeForId();
   const name = documentFileName([processId, uniqueName, time], "png");
   const file = `{UploadDirectory}/${name}`;
   return addFile(async () => {

@@ -14,3 +14,11 @@ export async function addFile<Result>(work: () => Promise<Result>): Promise<Resu
 export function areFilesBeingAdded(): boolean {
   return underWay > 0;
 }
+
+let latest = 0;
+
+/** The time in milliseconds for a file's id, or a little later where another file has that already. */
+export function timeForId(): number {
+  latest = Math.max(Date.now(), latest + 1);
+  return latest;
+}

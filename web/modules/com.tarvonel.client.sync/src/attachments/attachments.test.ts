@@ -9,103 +9,33 @@ import {
   ListAttachments,
   ListOutputDocAttachments,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { takeDevice } from "#org/testing/device";
+import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 const TAKEN = "2026-01-31 09:00:00";
 const FILES = "/services/data/v20.0/sobjects";
 
-/** Exchanges about files until the connection breaks, and whether the server still gets the last one. */
-let cut: { after: number; isAnswerLost: boolean } | undefined;
-/** What happens while a file is on its way. Those that come from the server have no content yet. */
-let meanwhile: ((content?: string) => Promise<void>) | undefined;
-/** Ids of the files that were fetched. */
-let fetched: string[] = [];
-
 const { org, device } = await startDevice();
+const line = new FileLine(device);
 
 beforeAll(async () => {
-  carryFiles();
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
   await device.open();
   await carried;
   await device.readMetadata();
 });
 beforeEach(() => {
-  cut = undefined;
-  meanwhile = undefined;
-  fetched = [];
+  line.cut = undefined;
+  line.meanwhile = undefined;
+  line.fetched = [];
   KLOR.getClient().addApplicationParameter("klor-mobile", "false");
 });
 
 function heard(name: string): Promise<unknown> {
   return new Promise((resolve) => device.manager.bind(name, resolve));
-}
-
-/** Gives the test device a line to the org for its files, which can break while one is on its way. */
-function carryFiles(): void {
-  const Device = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
-  const client = class extends Device {
-    static override execute(command: Command): void {
-      const work = WORK[command.type]?.(command.parameters as Record<string, string>);
-      if (!work) return void (isLookup(command) ? lookUp(command) : Device.execute(command));
-      const answer = (response: object) => command.callback?.handler.call(command.callback.context, response as never);
-      work.then(
-        (data) => answer({ success: true, data }),
-        (error: Error) => answer({ success: false, data: error.message }),
-      );
-    }
-  };
-  /** Before each upload the server is asked for files of that name. */
-  function lookUp(command: Command): void {
-    const answer = (response: unknown) => command.callback?.handler.call(command.callback.context, response as never);
-    const ask = () => new Promise((handler) => Device.execute({ ...command, callback: { handler } }));
-    exchange(ask).then(answer, (error: Error) => answer({ success: false, data: error.message, headers: {} }));
-  }
-  KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
-}
-
-function isLookup({ type, parameters }: Command): boolean {
-  return type === "HTTP" && decodeURIComponent(JSON.stringify(parameters)).replaceAll("+", " ").includes("BodyLength");
-}
-
-const WORK: Record<string, (parameters: Record<string, string>) => Promise<unknown>> = {
-  UPLOAD: async ({ parentId, file = "", name }) => {
-    const content = device.files.get(file);
-    if (content === undefined) throw new Error("File Not Found");
-    const Body = btoa(content);
-    await meanwhile?.(content);
-    const upload = { ParentId: parentId, Name: name, Body };
-    return exchange(async () => {
-      const { status: StatusCode, body } = await device.technician.post(`${FILES}/Attachment`, upload);
-      if (StatusCode >= 300) throw new Error(JSON.stringify({ StatusCode, ResponseBody: JSON.stringify(body) }));
-      return body;
-    });
-  },
-  DOWNLOAD: ({ sourceObject, recordId, file }) =>
-    exchange(async () => {
-      await meanwhile?.();
-      const { status, body } = await device.technician.get<string>(`${FILES}/${sourceObject}/${recordId}/Body`);
-      if (status !== 200) throw new Error(`${status}`);
-      device.files.set(`{DownloadDirectory}/${file}`, String(body));
-      fetched.push(recordId!);
-      return "stored";
-    }),
-};
-
-async function exchange<Reply>(ask: () => Promise<Reply>): Promise<Reply> {
-  if (!device.isConnected) throw new Error("No connection");
-  if (!cut || cut.after-- > 0) return ask();
-  if (cut.isAnswerLost) await ask();
-  cut = undefined;
-  device.isConnected = false;
-  void wait(50).then(() => {
-    device.isConnected = true;
-  });
-  throw new Error("No answer");
 }
 
 async function sync(): Promise<void> {
@@ -157,9 +87,9 @@ it.each(CUTS)(
     contents.forEach((content, index) => {
       photograph(`${isAnswerLost}${after}${index}`, name, content);
     });
-    cut = { after, isAnswerLost };
+    line.cut = { after, isAnswerLost };
     await sync();
-    expect(cut).toBeUndefined();
+    expect(line.cut).toBeUndefined();
     await sync(); // what was given up goes with the next one
     expect((await onServer(name)).toSorted()).toEqual(contents.toSorted());
     const rows = device.read<{ Id: string; file_path: string }>(`SELECT * FROM SFAttachments WHERE name = '${name}'`);
@@ -186,13 +116,13 @@ it.each([
   const [after] = device.read<{ file_path: string }>(mine);
   expect(after).toMatchObject({ Id: before!.Id, downloaded: "true" });
   expect(device.files.get(after!.file_path)).toBe("x");
-  expect(fetched).not.toContain(before!.Id);
+  expect(line.fetched).not.toContain(before!.Id);
 });
 
 it("brings a photo to the server once when its sync is stopped and another one starts", async () => {
   photograph("stop", "stop.jpg", "x");
   const stopped = new Promise<void>((resolve) => {
-    meanwhile = async () => {
+    line.meanwhile = async () => {
       device.manager.stopAttachmentSync();
       resolve();
       await wait(1000);
@@ -200,7 +130,7 @@ it("brings a photo to the server once when its sync is stopped and another one s
   });
   device.manager.startSync({ type: "ONECALLSYNC" });
   await stopped;
-  meanwhile = undefined;
+  line.meanwhile = undefined;
   await sync();
   expect(await onServer("stop.jpg")).toEqual(["x"]);
 });
@@ -208,7 +138,7 @@ it("brings a photo to the server once when its sync is stopped and another one s
 it("doesn't take a photo for another one of its name and length whose upload was given up", async () => {
   photograph("twin1", "twin.jpg", "one");
   photograph("twin2", "twin.jpg", "two");
-  meanwhile = async (content) => {
+  line.meanwhile = async (content) => {
     if (content === "one") return;
     await expect.poll(() => onServer("twin.jpg")).toEqual(["one"]);
     await wait(200);
@@ -217,7 +147,7 @@ it("doesn't take a photo for another one of its name and length whose upload was
   };
   device.manager.startSync({ type: "ONECALLSYNC" });
   await heard("SYNC_ATTACHMENTS_STOPPED");
-  meanwhile = undefined;
+  line.meanwhile = undefined;
   await sync();
   expect((await onServer("twin.jpg")).toSorted()).toEqual(["one", "two"]);
 });
@@ -251,13 +181,13 @@ it.each(["while others go up", "while it goes up", "before its new id is shown",
     await take("it");
     const remove = await listed(name);
     const takeAgain = async () => {
-      meanwhile = undefined;
+      line.meanwhile = undefined;
       await remove();
       await take("new"); // lies where the first one lay
     };
     const isAnswerLost = moment.includes("lost");
-    meanwhile = async (content) => {
-      if (isAnswerLost && content === "it") cut = { after: 0, isAnswerLost };
+    line.meanwhile = async (content) => {
+      if (isAnswerLost && content === "it") line.cut = { after: 0, isAnswerLost };
       else if (moment.startsWith(`while ${content}`)) await takeAgain();
     };
     const synced = sync();
@@ -281,7 +211,7 @@ it.each(["while others go up", "while it goes up", "before its new id is shown",
 
 it("keeps no file that is deleted while it comes", async () => {
   device.run("UPDATE SFAttachments SET downloaded = 'false' WHERE name = 'manual.pdf'");
-  meanwhile = await listed("manual.pdf");
+  line.meanwhile = await listed("manual.pdf");
   await sync();
   expect([...device.files.keys()].filter((path) => path.endsWith("manual.pdf"))).toEqual([]);
 });
@@ -313,7 +243,7 @@ it("doesn't let a new photo wait until all other files are there", async () => {
   device.run("UPDATE SFAttachments SET downloaded = 'false'");
   const order: string[] = [];
   let isSynced: Promise<unknown> | undefined;
-  meanwhile = async (content = "file") => {
+  line.meanwhile = async (content = "file") => {
     order.push(content);
     if (!isSynced) {
       photograph("urgent", "urgent.jpg", "photo");
@@ -411,13 +341,13 @@ it("lets the server make a PDF of a finished document when its signature has arr
   const signature = { name: "signature.png", html_name: "report.html", unique_id: "s1" };
   device.run(insertInto("QuillsheetHTML", { Id: "qvt_local_1", name: "report.html", ...document }));
   device.run(insertInto("QuillsheetSignature", { Id: "sig_local_1", ...signature, ...document }));
-  meanwhile = async (content) => {
+  line.meanwhile = async (content) => {
     if (content === "ink") throw new Error("No answer");
   };
   await sync();
   expect(await onServer("report.pdf")).toEqual([]);
 
-  meanwhile = undefined;
+  line.meanwhile = undefined;
   await sync();
   expect(await onServer("report.pdf")).toHaveLength(1);
   expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
@@ -429,7 +359,7 @@ it("makes no PDF of a document that is deleted while it goes up", async () => {
   device.run(
     insertInto("QuillsheetHTML", { Id: "qvt_local_2", name: "draft.html", process_id: "p", record_id: ORDER }),
   );
-  meanwhile = await listed("draft.html");
+  line.meanwhile = await listed("draft.html");
   await sync();
   await syncRecords();
   expect([...(await onServer("draft.pdf")), ...(await onServer("draft.html"))]).toEqual([]);

@@ -1,0 +1,103 @@
+import { beforeAll, expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
+import { Finalize } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
+import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { FileLine } from "../testing/file-line.ts";
+import { startDevice } from "../testing/start-device.ts";
+
+// what the org would print; printing itself takes seconds
+vi.mock("#org/service/documents/print", () => ({ print: async (html: string) => Buffer.from(html) }));
+
+const recordId = "a0W000000000001EAA";
+const processId = "WO_REPORT";
+const VISITS = "ZAVAZ__Visit_Count__c";
+
+const { device } = await startDevice();
+const line = new FileLine(device);
+
+beforeAll(async () => {
+  const carried = heard("SYNC_ATTACHMENTS_STOPPED");
+  await device.open();
+  await carried;
+  await device.readMetadata();
+  KLOR.getClient().addApplicationParameter("klor-mobile", "true");
+  const [{ target_process_node }] = device.read<{ target_process_node: string }>(
+    "SELECT target_process_node FROM SFSourceUpdate WHERE source_field_name = 'ZAVAZ__Order_Status__c'",
+  ) as [{ target_process_node: string }];
+  const visit = { source_field_name: VISITS, action: "Increase", display_value: "1" } as const;
+  device.run(insertInto("SFSourceUpdate", { target_process_node, ...visit }));
+});
+
+function heard(name: string): Promise<unknown> {
+  return new Promise((resolve) => device.manager.bind(name, resolve));
+}
+
+async function sync(): Promise<void> {
+  const carried = heard("SYNC_ATTACHMENTS_STOPPED");
+  device.manager.startSync({ type: "ONECALLSYNC" });
+  await carried;
+}
+
+/** The customer and the technician sign, and the document is done. */
+async function finish(): Promise<void> {
+  const pictures: string[] = [];
+  for (const uniqueName of ["Customer", "Technician"]) {
+    const place = { processId, recordId, uniqueName, imgHeight: "96px", imgWidth: "320px", watermark: "" };
+    const callback = ({ path = "" }) => pictures.push(`<img src="${path}" klor-data="${path.split("/").at(-1)}">`);
+    const drawn = { ...place, callback, handler() {}, success: true, data: btoa(uniqueName), isBase64Encoded: true };
+    await new DocumentUtils().onCaptureHtmlSignatureComplete(drawn);
+  }
+  const sourceRecord = await Data.getRecord({ Id: recordId });
+  const htmlContent = `<p>Report</p>${pictures.join("")}`;
+  await new Promise<void>((handler, fail) =>
+    new Finalize().performAsync({
+      ...{ processId, recordId, htmlContent, sourceRecord },
+      requestClose: { handler },
+      requestFailed: { handler: fail },
+    }),
+  );
+}
+
+async function ask<Record>(query: string): Promise<Record[]> {
+  const address = `/services/data/v35.0/query?q=${encodeURIComponent(query)}`;
+  return (await device.technician.get<{ records: Record[] }>(address)).body.records;
+}
+
+/** The PDFs of all reports at the order, and how often it was visited. */
+async function atTheOrg() {
+  const files = await ask<{ Id: string; Name: string }>(
+    `SELECT Id, Name FROM Attachment WHERE ParentId = '${recordId}' AND Name LIKE 'WO_REPORT%'`,
+  );
+  const [order] = await ask<Record<string, number>>(
+    `SELECT ${VISITS} FROM ZAVAZ__Service_Order__c WHERE Id = '${recordId}'`,
+  );
+  const texts = files.map(({ Id }) =>
+    device.technician.get<string>(`/services/data/v20.0/sobjects/Attachment/${Id}/Body`),
+  );
+  const contents = (await Promise.all(texts)).map(({ body }) => String(body));
+  return { names: files.map(({ Name }) => Name), contents, visits: order![VISITS]! };
+}
+
+/** A document with two signatures takes eight exchanges. */
+const CUTS = [true, false].flatMap((isAnswerLost) =>
+  Array.from({ length: 8 }, (_, after) => ({ after, isAnswerLost })),
+);
+
+it.each(CUTS)(
+  "brings a signed document to the order once when exchange $after breaks off (its answer only: $isAnswerLost)",
+  async (cut) => {
+    const before = await atTheOrg();
+    await finish();
+    line.cut = { ...cut };
+    await sync();
+    expect(line.cut).toBeUndefined();
+    await sync(); // what was given up goes with the next one
+    const { names, contents, visits } = await atTheOrg();
+    expect([names.length - before.names.length, visits - before.visits]).toEqual([1, 1]);
+    expect(names.filter((name) => !name.endsWith(".pdf"))).toEqual([]);
+    for (const signature of ["Customer", "Technician"]) expect(contents.at(-1)).toContain(btoa(signature));
+    expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
+  },
+);
