@@ -40,6 +40,16 @@ async function sync(): Promise<void> {
   await carried;
 }
 
+async function syncUntilPowerGoes(): Promise<void> {
+  device.manager.startSync({ type: "ONECALLSYNC" });
+  await expect.poll(() => device.requestsLeft, { interval: 5 }).toBeLessThanOrEqual(0);
+  await device.losePower();
+  device.restart();
+  device.isConnected = true;
+  line.connect();
+  await device.open();
+}
+
 /** The customer and the technician sign, and the document is done. */
 async function finish(): Promise<void> {
   const pictures: string[] = [];
@@ -80,24 +90,30 @@ async function atTheOrg() {
   return { names: files.map(({ Name }) => Name), contents, visits: order![VISITS]! };
 }
 
+const MISHAPS = {
+  "finds no connection": {},
+  "loses its answer": { isAnswerLost: true },
+  "ends with the battery": { isAnswerLost: true, isPowerGone: true },
+};
 /** A document with two signatures takes eight exchanges. */
-const CUTS = [true, false].flatMap((isAnswerLost) =>
-  Array.from({ length: 8 }, (_, after) => ({ after, isAnswerLost })),
+const CUTS = Object.entries(MISHAPS).flatMap(([mishap, what]) =>
+  Array.from({ length: 8 }, (_, after) => ({
+    mishap,
+    cut: { after, isAnswerLost: false, isPowerGone: false, ...what },
+  })),
 );
 
-it.each(CUTS)(
-  "brings a signed document to the order once when exchange $after breaks off (its answer only: $isAnswerLost)",
-  async (cut) => {
-    const before = await atTheOrg();
-    await finish();
-    line.cut = { ...cut };
-    await sync();
-    expect(line.cut).toBeUndefined();
-    await sync(); // what was given up goes with the next one
-    const { names, contents, visits } = await atTheOrg();
-    expect([names.length - before.names.length, visits - before.visits]).toEqual([1, 1]);
-    expect(names.filter((name) => !name.endsWith(".pdf"))).toEqual([]);
-    for (const signature of ["Customer", "Technician"]) expect(contents.at(-1)).toContain(btoa(signature));
-    expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
-  },
-);
+it.each(CUTS)("brings a signed document to the order once when exchange $cut.after $mishap", async ({ cut }) => {
+  const before = await atTheOrg();
+  await finish();
+  line.cut = { ...cut };
+  if (cut.isPowerGone) await syncUntilPowerGoes();
+  else await sync();
+  expect(line.cut).toBeUndefined();
+  await sync(); // what was given up goes with the next one
+  const { names, contents, visits } = await atTheOrg();
+  expect([names.length - before.names.length, visits - before.visits]).toEqual([1, 1]);
+  expect(names.filter((name) => !name.endsWith(".pdf"))).toEqual([]);
+  for (const signature of ["Customer", "Technician"]) expect(contents.at(-1)).toContain(btoa(signature));
+  expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
+});

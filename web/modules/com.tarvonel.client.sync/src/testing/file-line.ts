@@ -9,8 +9,8 @@ type Parameters = Record<string, string>;
 
 /** A test device's line to the org for its files, which can break while one is on its way. */
 export class FileLine {
-  /** Exchanges about files until the connection breaks, and whether the server still gets the last one. */
-  cut?: { after: number; isAnswerLost: boolean };
+  /** Exchanges about files until the connection breaks or the power goes, and whether the server still gets the last one. */
+  cut?: { after: number; isAnswerLost: boolean; isPowerGone?: boolean };
   /** What happens while a file is on its way. Those that come from the server have no content yet. */
   meanwhile?: (content?: string) => Promise<void>;
   /** Ids of the files that were fetched. */
@@ -71,7 +71,9 @@ export class FileLine {
     if (!this.device.isConnected) throw new Error("No connection");
     if (!this.cut || this.cut.after-- > 0) return ask();
     if (this.cut.isAnswerLost) await ask();
+    const { isPowerGone } = this.cut;
     this.cut = undefined;
+    if (isPowerGone) this.device.requestsLeft = 0;
     this.device.isConnected = false;
     void wait(50).then(() => {
       this.device.isConnected = true;
