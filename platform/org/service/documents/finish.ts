@@ -1,7 +1,7 @@
 import type { Crm } from "#org/crm/crm";
 import type { CrmRecord } from "#org/crm/records";
-import { print } from "#org/service/documents/print";
 import type { State } from "#org/state";
+import { printDocument } from "../../../print.ts";
 
 /** Documents that are being printed, so that a request that comes again waits for the same one. */
 const underWay = new WeakMap<State, Map<string, Promise<void>>>();
@@ -20,7 +20,8 @@ export function finishDocument(id: string, crm: Crm, state: State): Promise<void
 async function finish(id: string, crm: Crm, { contents }: State): Promise<void> {
   const document = crm.find(id);
   if (!document) return; // done before
-  const pdf = await print(withPictures(contents.get(id)?.toString() ?? "", document, crm, contents));
+  const html = withPictures(contents.get(id)?.toString() ?? "", document, crm, contents);
+  const pdf = await printDocument(html, { format: "A4" });
   const { Id } = crm.insert("Attachment", {
     ParentId: document["ParentId"],
     Name: `${String(document["Name"]).replace(/\.html$/i, "")}.pdf`,
@@ -34,7 +35,7 @@ async function finish(id: string, crm: Crm, { contents }: State): Promise<void> 
 /** The pictures stand where they are named; their addresses belong to the device. */
 function withPictures(html: string, document: CrmRecord, crm: Crm, contents: State["contents"]): string {
   const attached = crm.whereAny("Attachment", "ParentId", [document["ParentId"] ?? null]);
-  const body = html.replace(/<img\b[^>]*>/gi, (tag) => {
+  return html.replace(/<img\b[^>]*>/gi, (tag) => {
     const name = /\sklor-data="([^"]*)"/i.exec(tag)?.[1]?.replaceAll("&amp;", "&");
     const picture =
       attached.find(({ Name }) => Name === name) ?? crm.whereAny("Document", "DeveloperName", [name ?? ""])[0];
@@ -43,5 +44,4 @@ function withPictures(html: string, document: CrmRecord, crm: Crm, contents: Sta
     const address = `data:image/png;base64,${content.toString("base64")}`;
     return tag.replace(/\ssrc="[^"]*"/i, "").replace(/^<img/i, `<img src="${address}"`);
   });
-  return `<!doctype html><html><head><meta charset="utf-8"></head><body>${body}</body></html>`;
 }

@@ -3,6 +3,7 @@ import { KLOR, packageName } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { holdLandscape } from "#modules/com.tarvonel.client.ui.components.modern/src/orientation";
 import { viewport } from "#toolkit/toolkit";
 import { type LaunchMessage, launchMessage } from "./launch-message.ts";
 import { servesMachine } from "./machines.ts";
@@ -48,16 +49,6 @@ export class Gearlens extends BaseObject {
     viewport().add(sheet);
     sheet.show();
   }
-}
-
-interface PhoneWindow {
-  KLORPlugin?: { setOrientation(orientation: string, success: () => void, failure: () => void): void };
-}
-
-/** The tree needs the width of the screen. Laptops can't be turned. */
-async function holdLandscape(): Promise<void> {
-  const { KLORPlugin } = globalThis as PhoneWindow;
-  await new Promise<void>((go) => (KLORPlugin ? KLORPlugin.setOrientation("LANDSCAPE", go, go) : go()));
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.ui.largemodern.gearlens").Class("Gearlens", Gearlens);

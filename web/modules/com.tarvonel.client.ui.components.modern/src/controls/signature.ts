@@ -16,6 +16,8 @@ export interface SignatureOptions extends ContainerOptions {
 /** Free space at each side, so that a hand can take hold of the page. */
 const SIDE = 21;
 const LINE = 25;
+/** The height for which the pen and the watermark are made. Larger pads are drawn smaller in the end. */
+const USUAL_HEIGHT = 108;
 
 /** Where a customer signs. The pad is new each time it comes on screen. */
 export class Signature extends KLORContainer<SignatureOptions> {
@@ -24,6 +26,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
   readonly waterMarkText: string = "";
   #pad?: SignaturePad;
   #canvas = document.createElement("canvas");
+  #scale = 1;
 
   protected override initialize(): void {
     super.initialize();
@@ -35,25 +38,38 @@ export class Signature extends KLORContainer<SignatureOptions> {
     this.#pad?.off();
     const frame = block("klor-signature-pad", width, height - 2);
     const body = block("klor-signature-pad-body", width - 2 * SIDE, height - 2);
-    this.#canvas = Object.assign(document.createElement("canvas"), { width: width - 2 * SIDE, height: height - 2 });
-    this.#canvas.ariaLabel = "Signature";
-    this.#canvas.role = "img";
+    this.#canvas = this.#createCanvas(width - 2 * SIDE, height - 2);
     body.append(this.#canvas);
     frame.append(body);
     this.innerElement.replaceChildren(frame);
-    this.#pad = new SignaturePad(this.#canvas);
+    const pen = Math.max(this.#scale, 1);
+    this.#pad = new SignaturePad(this.#canvas, { minWidth: 0.7 * pen, maxWidth: 2 * pen, throttle: 0, minDistance: 2 });
     this.#drawWaterMark();
+  }
+
+  /** As fine as the screen. */
+  #createCanvas(width: number, height: number): HTMLCanvasElement {
+    const canvas = document.createElement("canvas");
+    Object.assign(canvas, { width: width * devicePixelRatio, height: height * devicePixelRatio });
+    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
+    canvas.getContext("2d")!.scale(devicePixelRatio, devicePixelRatio);
+    canvas.ariaLabel = "Signature";
+    canvas.role = "img";
+    this.#scale = height / USUAL_HEIGHT;
+    return canvas;
   }
 
   #drawWaterMark(): void {
     const context = this.#canvas.getContext("2d")!;
-    const { width } = context.measureText(this.waterMarkText);
-    if (width === 0) return;
+    const scale = Math.max(this.#scale, 1);
+    const [right, bottom] = [this.#canvas.width, this.#canvas.height].map((side) => side / devicePixelRatio);
     context.save();
+    context.font = `${10 * scale}px sans-serif`;
+    const { width } = context.measureText(this.waterMarkText);
     context.globalAlpha = 0.3;
     context.fillStyle = "black";
-    for (let y = LINE; y <= this.#canvas.height; y += LINE) {
-      for (let x = 0; x <= this.#canvas.width; x += width) context.fillText(this.waterMarkText, x, y);
+    for (let y = LINE * scale; width > 0 && y <= bottom!; y += LINE * scale) {
+      for (let x = 0; x <= right!; x += width) context.fillText(this.waterMarkText, x, y);
     }
     context.restore();
   }

@@ -1,4 +1,5 @@
 import { Component, define, type PanelOptions } from "#toolkit/toolkit";
+import { releaseOrientation } from "../orientation.ts";
 import { KLORSheet } from "./messages.ts";
 
 declare module "#lib/utils" {
@@ -13,12 +14,6 @@ export interface GearlensWindowOptions extends PanelOptions {
   /** What that page is told at its start; it comes and reads it here. */
   message?: unknown;
   tags?: { back?: string };
-}
-
-/** What the device offers to pages that run on a phone or tablet. */
-interface DeviceWindow {
-  KLORPlugin?: { setOrientation?(orientation: string): unknown };
-  isTablet?: boolean;
 }
 
 /** The installed-base explorer, a page of its own, over the whole screen. Only its back button closes it. */
@@ -65,8 +60,7 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
 
   /** The explorer needs the width of the screen; the other screens don't. */
   #leave(): void {
-    const device = window as unknown as DeviceWindow;
-    device.KLORPlugin?.setOrientation?.(device.isTablet ? "BOTH" : "PORTRAIT");
+    void releaseOrientation();
     this.hide();
     this.destroy();
   }

@@ -1,0 +1,45 @@
+import { findChromium } from "../tools/chromium.mjs";
+
+/** Any address will do: it lets a document name its pictures by their paths. */
+const DOCUMENT = "http://document.invalid/";
+
+/** What comes from a template stands behind these rules, and can change them. */
+const RULES = `
+  @page { margin: 15mm; }
+  body { margin: 0; }
+  h1, h2, h3, h4 { break-after: avoid; }
+  tr:not(:has(tr)), img, div:has(> [id="image-signature-div"]) { break-inside: avoid; }`;
+
+export interface PrintSettings {
+  format: "A4" | "Letter";
+  locale?: string;
+  /** Finds a picture that the document names by its path; fails when there is none. */
+  readPicture?(path: string): Promise<Buffer>;
+}
+
+/** Makes a PDF of a document. It may hold texts from anywhere: its scripts don't run, and nothing else is loaded for it. */
+export async function printDocument(html: string, { format, locale, readPicture }: PrintSettings): Promise<Buffer> {
+  const executablePath = findChromium();
+  if (!executablePath) throw new Error("A PDF needs Chromium, and this machine has none");
+  const { chromium } = await import("playwright-core"); // too large to be read before the first document
+  const browser = await chromium.launch({ executablePath });
+  try {
+    const context = await browser.newContext({ javaScriptEnabled: false, ...(locale && { locale }) });
+    const page = await context.newPage();
+    const body = `<!doctype html><meta charset="utf-8"><style>${RULES}</style>${html}`;
+    await page.route("**/*", async (route) => {
+      const address = route.request().url();
+      if (address === DOCUMENT) return route.fulfill({ contentType: "text/html; charset=utf-8", body });
+      try {
+        if (!readPicture || !address.startsWith(DOCUMENT)) return await route.abort();
+        return await route.fulfill({ body: await readPicture(new URL(address).pathname) });
+      } catch {
+        return route.abort();
+      }
+    });
+    await page.goto(DOCUMENT);
+    return await page.pdf({ format, preferCSSPageSize: true, printBackground: true });
+  } finally {
+    await browser.close();
+  }
+}

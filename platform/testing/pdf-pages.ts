@@ -1,0 +1,58 @@
+import { inflateSync } from "node:zlib";
+
+/** The text on each page of a PDF that Chromium has made. */
+export function textOfPages(pdf: Buffer): string[] {
+  const objects = new Map<string, string>();
+  for (const [, id, body] of pdf.toString("latin1").matchAll(/(?:^|\n)(\d+) 0 obj\s([\s\S]*?)\sendobj/g)) {
+    objects.set(id!, body!);
+  }
+  const streamOf = (id = "") => {
+    const [, data = ""] = /stream\r?\n([\s\S]*)\r?\nendstream/.exec(objects.get(id) ?? "") ?? [];
+    return inflateSync(Buffer.from(data, "latin1")).toString("latin1");
+  };
+  const alphabets = new Map<string, Map<string, string>>();
+  const alphabetOf = (font: string) => {
+    const known = alphabets.get(font) ?? readAlphabet(streamOf(reference("ToUnicode", objects.get(font))));
+    alphabets.set(font, known);
+    return known;
+  };
+  const pages = [...objects.values()].filter((body) => /\/Type \/Page\b(?!s)/.test(body));
+  return pages.map((page) =>
+    readText(streamOf(reference("Contents", page)), (name) => alphabetOf(reference(name, page)!)),
+  );
+}
+
+function reference(name: string, body = ""): string | undefined {
+  return new RegExp(`/${name} (\\d+) 0 R`).exec(body)?.[1];
+}
+
+/** The text block by block, each on a line. */
+function readText(content: string, alphabetOf: (font: string) => Map<string, string>): string {
+  let alphabet = new Map<string, string>();
+  let text = "";
+  for (const [token, font, glyphs] of content.matchAll(/\/(F\d+) [\d.]+ Tf|<([0-9A-Fa-f]+)>|\bET\b/g)) {
+    if (font) alphabet = alphabetOf(font);
+    else if (glyphs)
+      text += (glyphs.match(/.{4}/g) ?? []).map((glyph) => alphabet.get(glyph.toUpperCase()) ?? "").join("");
+    else if (token === "ET") text += "\n";
+  }
+  return text;
+}
+
+/** Which character each glyph of a font stands for. */
+function readAlphabet(map: string): Map<string, string> {
+  const alphabet = new Map<string, string>();
+  const code = (glyph: number) => glyph.toString(16).toUpperCase().padStart(4, "0");
+  const character = (hex: string, offset = 0) => String.fromCharCode(Number.parseInt(hex.slice(0, 4), 16) + offset);
+  for (const [, list = ""] of map.matchAll(/beginbfchar([\s\S]*?)endbfchar/g)) {
+    for (const [, glyph, hex] of list.matchAll(/<(\w+)>\s*<(\w+)>/g))
+      alphabet.set(glyph!.toUpperCase(), character(hex!));
+  }
+  for (const [, list = ""] of map.matchAll(/beginbfrange([\s\S]*?)endbfrange/g)) {
+    for (const [, first, last, hex] of list.matchAll(/<(\w+)>\s*<(\w+)>\s*<(\w+)>/g)) {
+      const [from, to] = [Number.parseInt(first!, 16), Number.parseInt(last!, 16)];
+      for (let glyph = from; glyph <= to; glyph++) alphabet.set(code(glyph), character(hex!, glyph - from));
+    }
+  }
+  return alphabet;
+}

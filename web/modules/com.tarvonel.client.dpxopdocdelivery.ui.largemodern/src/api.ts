@@ -1,0 +1,2 @@
+/** Package "com.tarvonel.client.dpxopdocdelivery.ui.largemodern.api". */
+export * from "./api/signature-dialog.ts";

@@ -1,0 +1,72 @@
+/** The places in a document where somebody signs: what stands there before and after. */
+import { escapeMarkup } from "#lib/utils";
+import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+
+export interface SignaturePlace {
+  /** The signature's key, also the id of the place. */
+  name: string;
+  /** Markup. */
+  title: string;
+  isOptional: boolean;
+  height?: unknown;
+  width?: unknown;
+  /** The function that a tap calls, by its name in `KLOR`. */
+  onTap: string;
+}
+
+const TAP_AREA = "klor-image-signature-div-taptosign";
+const SIGNED = "klor-image-signature-div-signed";
+/** What a tap reads from whatever it hits. */
+const READ_BY_TAP = ["signature-name", "imgHeight", "imgWidth"];
+const ROW = 'id="image-signature-div" style="display:table-row;"';
+/** Lets taps through to what lies around it. */
+const LINE = '<hr style="pointer-events : none !important;"';
+
+/** The markup of a place, between the marks by which the engine finds it. */
+export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
+  const read = attributes([name, height ? `${height}px` : "96px", width ? `${width}px` : "320px"]);
+  const optional = isOptional ? '<label style="color:#a9a9a9"> (optional)</label>' : "";
+  return [
+    "klor-signature-start",
+    `<div id="${escapeMarkup(name)}" style="display:table; width:320px; height:96px;">`,
+    `<div ${ROW} ${read} onclick="KLOR.${onTap}(event);">${tapArea(read)}</div>`,
+    `<div ${ROW}>${title}${optional}</div>`,
+    "</div>",
+    "klor-signature-end",
+  ].join("");
+}
+
+/** Shows a new signature in its place; without one, the place can be tapped as in the beginning. */
+export function fillPlace(place: Element, signature: CapturedSignature, fileName: string): void {
+  const area = place.querySelector(`[id="${TAP_AREA}"], [id="${SIGNED}"]`);
+  if (!area) return;
+  const read = attributes(READ_BY_TAP.map((name) => area.getAttribute(name) ?? ""));
+  area.outerHTML = signature.path ? signedArea(read, signature, fileName) : tapArea(read);
+}
+
+/** Takes the areas that nobody has signed out of a document. Answers how to put them back. */
+export function removeTapAreas(page: Element): () => void {
+  const areas = [...page.querySelectorAll(`div[signature-name][id="${TAP_AREA}"]`)];
+  const rows = areas.map(({ parentElement }) => parentElement);
+  for (const area of areas) area.remove();
+  return () => {
+    for (const [index, area] of areas.entries()) rows[index]?.prepend(area);
+  };
+}
+
+function attributes(values: string[]): string {
+  return READ_BY_TAP.map((name, index) => `${name}="${escapeMarkup(values[index]!)}"`).join(" ");
+}
+
+function tapArea(read: string): string {
+  const style = "display:table-cell; vertical-align: bottom; text-align: center;color: #2F70AB;";
+  return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>(tap to sign)</label><br>${LINE}></div>`;
+}
+
+/** The picture keeps its proportions, whatever room the template gives it. */
+function signedArea(read: string, { path = "", width, height }: CapturedSignature, fileName: string): string {
+  const size = escapeMarkup(`width:${width};height:${height};object-fit:contain;`);
+  const picture = `<img alt="" style="${size}" klor-data="${escapeMarkup(fileName)}" src="${escapeMarkup(path)}" ${read}>`;
+  const style = "display:table-cell;vertical-align: bottom; color: #a9a9a9;";
+  return `<div id="${SIGNED}" style="${style}" ${read}>${picture}<br>${LINE} ${read}></div>`;
+}
