@@ -1,7 +1,7 @@
 /** What documents ask of the screen: package "com.tarvonel.client.dpxopdocdelivery.ui.largemodern.operations". */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { Utils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
+import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import type { KLORSignatureDialog } from "./api.ts";
 
 type Capture = "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE";
@@ -29,7 +29,7 @@ export class CaptureHtmlSignature extends Operation<Capture> {
 /** Removes what was signed for documents that nobody has finished. */
 export class PurgeOrphanSignatures extends Operation<Purge> {
   protected override async perform(request: Ask<Purge>): Promise<Answer<Purge>> {
-    await new Utils().clearOrphanSignatures();
+    await new DocumentUtils().clearOrphanSignatures();
     return request;
   }
 

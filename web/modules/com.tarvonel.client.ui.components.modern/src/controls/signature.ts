@@ -17,7 +17,7 @@ export interface SignatureOptions extends ContainerOptions {
 const SIDE = 21;
 const LINE = 25;
 /** The height for which the pen and the watermark are made. Larger pads are drawn smaller in the end. */
-const USUAL_HEIGHT = 108;
+const USUAL_HEIGHT = 160;
 
 /** Where a customer signs. The pad is new each time it comes on screen. */
 export class Signature extends KLORContainer<SignatureOptions> {
