@@ -31,6 +31,7 @@ export class Definition {
   readonly #entries: Map<string, Entry>;
   readonly #rows = new Map<string, object[]>();
   readonly #rowsOfLines = new Map<string, Map<unknown, object[]>>();
+  #products?: Map<unknown, RowOf<"PRODUCT_DEFINITION">>;
   readonly #texts: Record<string, string | undefined>;
   readonly #settings: Record<string, string | undefined>;
 
@@ -64,6 +65,11 @@ export class Definition {
   /** As it is stored, by the full names of its fields. */
   get workOrder(): object | undefined {
     return this.#entries.get("WORKORDER_DATA")?.data?.[0];
+  }
+
+  product(id: unknown): RowOf<"PRODUCT_DEFINITION"> | undefined {
+    this.#products ??= new Map(this.rows("PRODUCT_DEFINITION")?.map((product) => [product.Id, product]));
+    return this.#products.get(id);
   }
 
   text(tag: string): string {

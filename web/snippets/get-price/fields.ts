@@ -4,11 +4,14 @@ const NAMESPACE = `${$EXPR.getOrgNamespace()}__`;
 
 /** The fields of a record, as the page hands them over. What the page doesn't hold is neither read nor written. */
 export class Fields {
-  constructor(readonly pairs: Pair[]) {}
+  readonly #byName: Map<string, Pair>;
+
+  constructor(readonly pairs: Pair[]) {
+    this.#byName = new Map(pairs.toReversed().map((pair) => [pair.key, pair])); // the first of a name counts
+  }
 
   find(name: string): Pair | undefined {
-    const fullName = getFieldAPI(name);
-    return this.pairs.find(({ key }) => key === fullName);
+    return this.#byName.get(getFieldAPI(name));
   }
 
   get(name: string): unknown {
@@ -35,6 +38,7 @@ export class Fields {
   add(name: string, values: Omit<Pair, "key">): Pair {
     const pair = { key: getFieldAPI(name), ...values };
     this.pairs.push(pair);
+    this.#byName.set(pair.key, pair);
     return pair;
   }
 
@@ -45,18 +49,24 @@ export class Fields {
 }
 
 /** The name by which the org knows a field: those of its package have its namespace in front. */
-export function getFieldAPI(name: string): string {
-  return name.endsWith("__c") ? NAMESPACE + name : name;
-}
+export const getFieldAPI = remembered((name) => (name.endsWith("__c") ? NAMESPACE + name : name));
+
+const ownName = remembered((name) => (name.startsWith(NAMESPACE) ? name.slice(NAMESPACE.length) : name));
 
 /** The same record by the package's own names, whatever namespace it has in this org. */
 export function withoutNamespace<Row extends object>(row: Row): Own<Row> {
-  return Object.fromEntries(
-    Object.entries(row).map(([name, value]) => [
-      name.startsWith(NAMESPACE) ? name.slice(NAMESPACE.length) : name,
-      value,
-    ]),
-  ) as Own<Row>;
+  const own: Record<string, unknown> = {};
+  for (const name in row) own[ownName(name)] = row[name];
+  return own as Own<Row>;
 }
 
 export type Own<Row> = { [Name in keyof Row as Name extends `ZAVAZ__${infer Short}` ? Short : Name]: Row[Name] };
+
+/** The same few names are asked for thousands of times. */
+function remembered(translate: (name: string) => string): (name: string) => string {
+  const known = new Map<string, string>();
+  return (name) => {
+    if (!known.has(name)) known.set(name, translate(name));
+    return known.get(name)!;
+  };
+}

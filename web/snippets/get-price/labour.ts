@@ -4,7 +4,7 @@ import type { RowOf } from "./definition.ts";
 import { billedHours } from "./durations.ts";
 import { get15CharId } from "./ids.ts";
 import type { Line } from "./line.ts";
-import { applyPartDiscount, getProductDefinition, getUnitPriceForPart } from "./parts.ts";
+import { applyPartDiscount, getUnitPriceForPart } from "./parts.ts";
 
 export function processLaborLine(line: Line): void {
   const activity = line.get("Activity_Type__c");
@@ -86,7 +86,7 @@ function choosePricing(
 function fitOf(rate: Omit<Rate, "Name" | "Price_Book__c">, line: Line): "exact" | "general" | "none" {
   const productId = line.get("Product__c") || line.orderProduct?.value;
   if (!rate.Activity_Product__c || !productId) return productId || line.orderProduct ? "general" : "exact";
-  const product = getProductDefinition(line.definition, productId);
+  const product = line.definition.product(productId);
   if (!product) return "none";
   const { Product_Line__c: productLine, Family: family } = product;
   const fits =

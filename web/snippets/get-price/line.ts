@@ -1,3 +1,4 @@
+import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { getBillableLinePrice, numberIn } from "./amounts.ts";
 import type { Definition } from "./definition.ts";
 import { getDuration } from "./durations.ts";
@@ -15,16 +16,18 @@ export class Line extends Fields {
   /** What it adds to the price of the work order. */
   price = 0;
   readonly isBillable = this.isSet("Is_Billable__c");
+  readonly terms: Terms;
 
   constructor(
-    pairs: ConstructorParameters<typeof Fields>[0],
+    pairs: Pair[],
     private readonly names: { quantity: string; unitPrice: string },
     readonly definition: Definition,
     /** The work order's own product, for lines that name none. */
-    readonly orderProduct: { value?: unknown } | undefined,
-    readonly terms: Terms,
+    readonly orderProduct: Pair | undefined,
+    termsOf: (line: Fields) => Terms,
   ) {
     super(pairs);
+    this.terms = termsOf(this);
   }
 
   get quantity(): number {

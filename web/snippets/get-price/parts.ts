@@ -1,6 +1,6 @@
 import { getOnlyPositiveValue, numberIn, threeDecimals } from "./amounts.ts";
 import { applyCoverage } from "./coverage.ts";
-import type { Definition, RowOf } from "./definition.ts";
+import type { RowOf } from "./definition.ts";
 import type { Line } from "./line.ts";
 import type { ServiceOffering } from "./terms.ts";
 
@@ -55,7 +55,7 @@ export function applyPartDiscount(line: Line, { tag }: PartPrice): void {
 
 /** The first that fits counts, also where a later one names the product itself. */
 function getPartDiscount(line: Line): unknown {
-  const product = getProductDefinition(line.definition, line.get("Product__c"));
+  const product = line.definition.product(line.get("Product__c"));
   if (!product) return undefined;
   const { Id, Product_Line__c: productLine, Family: family } = product;
   return line.terms.contract?.partDiscounts.find(
@@ -67,18 +67,11 @@ function getPartDiscount(line: Line): unknown {
 }
 
 function getPartCustomCoverage(line: Line): ServiceOffering | undefined {
-  const product = getProductDefinition(line.definition, line.get("Product__c"));
+  const product = line.definition.product(line.get("Product__c"));
   return (
     product &&
     line.terms.contract?.customCoverages?.find(
       ({ Product_Type__c }) => (Product_Type__c || "") === (product.Product_Type__c || ""),
     )
   );
-}
-
-export function getProductDefinition(
-  definition: Definition,
-  productId: unknown,
-): RowOf<"PRODUCT_DEFINITION"> | undefined {
-  return definition.rows("PRODUCT_DEFINITION")?.find(({ Id }) => Id === productId);
 }

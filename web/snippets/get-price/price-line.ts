@@ -2,7 +2,7 @@ import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/ta
 import { numberIn, threeDecimals } from "./amounts.ts";
 import type { Definition } from "./definition.ts";
 import { processExpenseLine } from "./expenses.ts";
-import { Fields } from "./fields.ts";
+import type { Fields } from "./fields.ts";
 import { processLaborLine } from "./labour.ts";
 import { countedFields, Line } from "./line.ts";
 import type { OrderTravel } from "./order-travel.ts";
@@ -24,10 +24,9 @@ interface Order {
 
 /** Answers what the line adds to the price of its work order. */
 export function priceLine(pairs: Pair[], { definition, entitlement, travel, product }: Order): number {
-  const fields = new Fields(pairs);
-  const names = countedFieldsOf(fields, definition);
+  const names = countedFieldsOf(pairs, definition);
   if (!names) return 0;
-  const line = new Line(pairs, names, definition, product, entitlement.termsOf(fields));
+  const line = new Line(pairs, names, definition, product, entitlement.termsOf);
   line.show("Billing_Information__c", "");
   if (isPricedByHand(line)) priceByHand(line);
   else if (line.get("Line_Type__c") === "Travel") entitlement.priceTravel(line, travel);
@@ -42,8 +41,8 @@ const processors: Record<string, (line: Line) => void> = {
   Expenses: processExpenseLine,
 };
 
-function countedFieldsOf(line: Fields, definition: Definition) {
-  const recordType = line.get("RecordTypeId");
+function countedFieldsOf(pairs: Pair[], definition: Definition) {
+  const recordType = pairs.find(({ key }) => key === "RecordTypeId")?.value;
   if (!recordType) return undefined;
   const type = definition.pairs("RECORDTYPEDEFINITION").findLast(({ value }) => value === recordType);
   return type && countedFields[type.key];

@@ -20,7 +20,7 @@ export function start(entitle: (definition: Definition) => Entitlement): void {
       problem = applyPriceBook(new Definition(entries), entitle);
     } catch (error) {
       $EXPR.Logger.error(`There was an error while performing get price => ${error}`);
-      problem = `The prices could not be determined and stay as they were. ${escaped(error)}`;
+      problem = `The prices could not be determined and stay as they were. ${escaped(error)}.`;
     }
     if (problem) tell(problem, () => $RETURN(untouched));
     else $RETURN(context);
