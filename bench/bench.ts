@@ -9,6 +9,7 @@ import { measureRecords } from "./records.ts";
 import { measureRestart } from "./restart.ts";
 import { measureRules } from "./rules.ts";
 import { measureScreens } from "./screens.ts";
+import { measureSearch } from "./search.ts";
 import { measureStart } from "./start.ts";
 import { measureTransactions } from "./transactions.ts";
 import { measureUpload } from "./upload.ts";
@@ -34,6 +35,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   files: measureFiles,
   widgets: measureWidgets,
   calendar: measureCalendar,
+  search: measureSearch,
 };
 
 const chosen = process.argv.slice(2);
