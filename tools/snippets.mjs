@@ -44,7 +44,10 @@ async function buildText(file) {
   return output[0].code;
 }
 
-/** The bundler writes the name of each file above its code. @param {string} name @param {string} text @returns {[string, string][]} */
+/**
+ * The bundler writes the name of each file above its code.
+ * @param {string} name @param {string} text @returns {[string, string][]}
+ */
 function inPieces(name, text) {
   if (!name.endsWith("-Code")) return [[name, text]];
   const end = text.indexOf("\n// web/", text.indexOf(`// web/snippets/${END_OF_FIRST_PIECE}`)) + 1;

@@ -1,7 +1,7 @@
 import type { Definition } from "./definition.ts";
 import type { Entitlement } from "./price-line.ts";
 import { type Terms, termsOfOrder } from "./terms.ts";
-import { clearTravelLine, processTravelLine } from "./travel.ts";
+import { processTravelLine } from "./travel.ts";
 
 /** All lines go by the contract or the warranty of their work order, but for those that have a warranty of their own. */
 export function entitleByOrder(definition: Definition): Entitlement {
@@ -16,7 +16,7 @@ export function entitleByOrder(definition: Definition): Entitlement {
     priceTravel(line, { isByLine, policy }) {
       if (!line.terms.contract) processTravelLine(line);
       else if (isByLine) processTravelLine(line, policy);
-      else clearTravelLine(line);
+      else line.clear();
     },
   };
 }

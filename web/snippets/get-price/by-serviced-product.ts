@@ -3,7 +3,7 @@ import type { Definition } from "./definition.ts";
 import type { Fields } from "./fields.ts";
 import type { Entitlement } from "./price-line.ts";
 import { termsOfServicedProduct } from "./terms.ts";
-import { clearTravelLine, processTravelLine } from "./travel.ts";
+import { processTravelLine } from "./travel.ts";
 
 /** Lines that belong to a serviced product go by its own contract or warranty, the others by those of the work order. */
 export function entitleByServicedProduct(definition: Definition): Entitlement {
@@ -30,7 +30,7 @@ export function entitleByServicedProduct(definition: Definition): Entitlement {
       const isEntitled = hasContract(line) || hasWarranty(line);
       if (isByLine) processTravelLine(line, isEntitled ? undefined : policy);
       else if (!isEntitled && policy?.Unit__c === "Flat Rate") processTravelLine(line, policy);
-      else clearTravelLine(line);
+      else line.clear();
     },
   };
 }

@@ -38,8 +38,7 @@ type Operator = (value: unknown, operand: unknown) => boolean;
 type Comparable = string | number | boolean;
 
 const operators: Record<string, Operator> = {
-  // biome-ignore lint/suspicious/noDoubleEquals: operands are texts, also those of numbers
-  eq: (value, operand) => value == operand,
+  eq: isEqual,
   ne: alike((value, operand) => value !== operand),
   gt: alike((value, operand) => value > operand),
   ge: alike((value, operand) => value >= operand),
@@ -50,6 +49,13 @@ const operators: Record<string, Operator> = {
   isnotnull: Boolean,
   isnull: (value) => !value,
 };
+
+/** Operands are texts, also those of numbers and truth values. */
+function isEqual(given: unknown, wanted: unknown): boolean {
+  const [value, operand] = [given ?? null, wanted ?? null];
+  if (typeof value === "string" || value === null || operand === null) return value === operand;
+  return Number(value) === Number(operand);
+}
 
 /** Gives the operand the type of the value. Of numbers it holds whole ones only. */
 function alike(compare: (value: Comparable, operand: Comparable) => boolean): Operator {

@@ -29,7 +29,7 @@ export function applyServiceOffering(line: Line, kind: keyof typeof kinds, offer
   const [covered, notCovered] = kinds[kind].tags;
   const share = `${kinds[kind].offering}_Discount_${offering.isCovered ? "Covered" : "Not_Covered"}__c` as const;
   line.set("Covered__c", getOnlyPositiveValue(offering[share]));
-  line.addLogWorkOrderLine(offering.isCovered ? covered! : notCovered!);
+  line.addLogWorkOrderLine(offering.isCovered ? covered : notCovered);
   return true;
 }
 
@@ -40,6 +40,6 @@ export function applyWarranty(line: Line, kind: keyof typeof kinds): boolean {
     return false;
   }
   line.set("Covered__c", getOnlyPositiveValue(warranty[kinds[kind].warranty]));
-  line.addLogWorkOrderLine(kinds[kind].tags[2]!);
+  line.addLogWorkOrderLine(kinds[kind].tags[2]);
   return true;
 }

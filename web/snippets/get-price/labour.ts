@@ -66,15 +66,10 @@ function getUnitPriceForLabor(line: Line, activity: unknown): LaborPrice | undef
   );
 }
 
-type Rate = RowOf<"LABORPRICING"> & { Minimum_Labor__c?: unknown };
+type Rate = Omit<RowOf<"LABORPRICING">, "Name" | "Price_Book__c"> & { Minimum_Labor__c?: unknown };
 
 /** The first rate made for the line's product counts, else the last general one. */
-function choosePricing(
-  line: Line,
-  activity: unknown,
-  tag: string,
-  rates: Omit<Rate, "Name" | "Price_Book__c">[] = [],
-): LaborPrice | undefined {
+function choosePricing(line: Line, activity: unknown, tag: string, rates: Rate[] = []): LaborPrice | undefined {
   const fitting = rates
     .filter(({ Activity_Type__c }) => Activity_Type__c === activity)
     .map((rate) => ({ rate, fit: fitOf(rate, line) }))
@@ -83,7 +78,7 @@ function choosePricing(
   return rate && { tag, rateType: rate.Unit__c, regularRate: rate.Regular_Rate__c, minimumUnit: rate.Minimum_Labor__c };
 }
 
-function fitOf(rate: Omit<Rate, "Name" | "Price_Book__c">, line: Line): "exact" | "general" | "none" {
+function fitOf(rate: Rate, line: Line): "exact" | "general" | "none" {
   const productId = line.get("Product__c") || line.orderProduct?.value;
   if (!rate.Activity_Product__c || !productId) return productId || line.orderProduct ? "general" : "exact";
   const product = line.definition.product(productId);

@@ -5,46 +5,45 @@ import { billedHours } from "./durations.ts";
 import type { Line } from "./line.ts";
 import type { TravelPolicy } from "./order-travel.ts";
 
-/** Prices travel by the work order's policy, where one holds for the line, else at the technician's own price. */
+/** Prices travel by the work order's policy, where one holds for the line. */
 export function processTravelLine(line: Line, policy?: TravelPolicy): void {
-  const charge = policy && chargeByPolicy(line, policy);
-  if (charge === "unknown") return;
-  if (policy && charge && numberIn(charge.rate) > 0) {
-    applyCoverage(line, "travel");
-    line.unitPrice = charge.rate;
-    line.bill(charge.amount);
-    line.set("Applied_Rate_Type__c", policy.Unit__c);
-  } else if (line.terms.warranty) {
-    const hours = threeDecimals(line.minutes / 60);
-    line.set("Billable_Quantity__c", hours);
-    line.charge(Number(hours) * numberIn(line.unitPrice));
+  if (!policy) {
+    billUnderWarranty(line);
+    return;
   }
+  line.addLogWorkOrderLine("TAG021");
+  const priceOf = ways[policy.Unit__c ?? ""];
+  if (!priceOf) {
+    line.clear();
+    line.addLogWorkOrderLine("TAG023");
+    $EXPR.Logger.warn(line.definition.text("TAG023"));
+    return;
+  }
+  const { rate, amount } = priceOf(line, policy);
+  line.set("Covered__c", line.get("Covered__c") || 0);
+  if (numberIn(rate) > 0) {
+    applyCoverage(line, "travel");
+    line.unitPrice = rate;
+    line.bill(amount);
+    line.set("Applied_Rate_Type__c", policy.Unit__c);
+  } else billUnderWarranty(line);
 }
 
-export function clearTravelLine(line: Line): void {
-  line.clear();
+/** The technician's own price counts, and nothing is taken off. */
+function billUnderWarranty(line: Line): void {
+  if (!line.terms.warranty) return;
+  const hours = threeDecimals(line.minutes / 60);
+  line.set("Billable_Quantity__c", hours);
+  line.charge(Number(hours) * numberIn(line.unitPrice));
 }
 
-interface Charge {
+interface TravelPrice {
   rate: unknown;
   amount: number;
 }
 
-function chargeByPolicy(line: Line, policy: TravelPolicy): Charge | "unknown" {
-  line.addLogWorkOrderLine("TAG021");
-  const charge = ways[policy.Unit__c ?? ""]?.(line, policy);
-  if (!charge) {
-    line.clear();
-    line.addLogWorkOrderLine("TAG023");
-    $EXPR.Logger.warn(line.definition.text("TAG023"));
-    return "unknown";
-  }
-  line.set("Covered__c", line.get("Covered__c") || 0);
-  return charge;
-}
-
 /** How travel can be paid for line by line. */
-const ways: Record<string, (line: Line, policy: TravelPolicy) => Charge> = {
+const ways: Record<string, (line: Line, policy: TravelPolicy) => TravelPrice> = {
   "Per Hour"(line, { Rate__c: rate }) {
     const { hours } = line.terms;
     const quantity = billedHours(line.minutes, {
