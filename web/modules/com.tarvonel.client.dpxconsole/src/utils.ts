@@ -1,4 +1,5 @@
 export * from "./utils/connection-util.ts";
+export * from "./utils/connection-watch.ts";
 export * from "./utils/event-collection.ts";
 export * from "./utils/request-road.ts";
 export * from "./utils/state-service.ts";

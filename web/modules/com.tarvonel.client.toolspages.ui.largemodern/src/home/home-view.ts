@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { ConnectionWatch, isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -14,7 +14,6 @@ import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.component
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { confirm } from "../api/confirmation.ts";
 import { openConflict } from "../api/conflict-resolve-box.ts";
-import { ConnectionWatch, isConnected } from "./connection.ts";
 import { LOCATION, LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
 import { StatusArea } from "./status-area.ts";
 

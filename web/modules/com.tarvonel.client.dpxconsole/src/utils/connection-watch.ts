@@ -1,4 +1,4 @@
-import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { ConnectionUtil } from "./connection-util.ts";
 
 const INTERVAL = 1000;
 

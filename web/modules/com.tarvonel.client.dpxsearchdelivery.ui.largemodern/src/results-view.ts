@@ -1,0 +1,233 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import type {
+  DeliveryEngineImpl,
+  DPXSearchProcessMetaModel,
+} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { type Container, define, type Item } from "#toolkit/toolkit";
+import { type Criteria, forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
+import { recordLimits } from "./record-limits.ts";
+import { mergeResults, type OnlineAnswer } from "./results/merge-results.ts";
+import { SearchResultGrid } from "./results/result-grid.ts";
+import { searchDevice, searchServer } from "./results/search-everywhere.ts";
+import { DpxSearchBar } from "./search-bar.ts";
+import { translate } from "./translate.ts";
+import { showTutorial } from "./tutorial.ts";
+
+/** A search on the device is over before anybody notices; one that isn't says so. */
+const PATIENCE = 500;
+
+interface Run {
+  criteria: Criteria;
+  includesOnline: boolean;
+}
+
+/** One of the searches, with what it has found on the device and, where the technician asks for it, on the server. */
+export class ResultsView extends View {
+  #search?: DPXSearchProcessMetaModel;
+  #bar!: DpxSearchBar;
+  #grids: SearchResultGrid[] = [];
+  /** The latest search. The answers to earlier ones are dropped. */
+  #run?: Run;
+  /** What the server has said to the latest search; a sync leaves it on screen. */
+  #online: OnlineAnswer[] = [];
+  /** Counts the searches on the device: a slow one must not cover what a later one has found. */
+  #turn = 0;
+  /** A sync has changed the records while another screen was shown. */
+  #isOutdated = false;
+  readonly #watch = new ConnectionWatch((isConnected) => this.#showConnection(isConnected));
+
+  protected override initialize(): void {
+    super.initialize();
+    this.bind(syncManager(), "SYNC_COMPLETED", () => this.syncCompleteRefresh());
+  }
+
+  protected override updateOptions(): void {
+    this.#showTitle();
+  }
+
+  #showTitle(isSearching = false): void {
+    const name = String((this.getOption("record") as { get(name: string): unknown }).get("name"));
+    this.setViewInfo({
+      windowTitle: isSearching ? translate("TODO", "Searching...") : escapeMarkup(name),
+      backText: translate("IPAD.IPAD006_TAG239", " Explore"),
+      hideContextMenu: true,
+    });
+  }
+
+  get #engine(): DeliveryEngineImpl {
+    return this.deliveryEngine as DeliveryEngineImpl;
+  }
+
+  override ready(): void {
+    this.removeAll(true, true);
+    const searchId = this.getOption("searchId");
+    this.#search = this.#engine.getMetaModel().find(({ processObjectId }) => processObjectId === searchId);
+    if (!this.#search) return;
+    const { interests, ...left } = recallSearch(this.#search.processObjectId);
+    this.#build(this.#search, interests ?? []);
+    this.#bar.setCriteria({ ...this.#bar.getCriteria(), ...left });
+    if (!this.isHidden()) this.#watch.start();
+    void this.#find({ criteria: { ...this.#bar.getCriteria(), ...left }, includesOnline: false });
+  }
+
+  #build({ searchDetails }: DPXSearchProcessMetaModel, interests: boolean[]): void {
+    const { defaultResultsMaxCount, searchResultsMaxCount } = this.#engine;
+    this.#bar = DpxSearchBar.create({
+      itemId: "searchBar",
+      docked: "top",
+      recordLimits: recordLimits(defaultResultsMaxCount, searchResultsMaxCount),
+      defaultRecordLimit: defaultResultsMaxCount,
+      onlineSearchEnabled: KLOR.getClient().getApplicationParameter("enable-online-search") === true,
+      listeners: {
+        search: (_bar: DpxSearchBar, includesOnline: boolean) => this.#searchAnew(includesOnline),
+        reset: () => this.#reset(),
+      },
+    });
+    this.#grids = searchDetails.map((currentSearchDetails, position) =>
+      SearchResultGrid.create({ currentSearchDetails, collapsed: interests[position] ?? searchDetails.length > 1 }),
+    );
+    this.add([
+      this.#bar as unknown as Item,
+      {
+        xtype: "klor.verticalpanel",
+        itemId: "searchResultsContainer",
+        cls: "dpxsearch-results",
+        flex: 1,
+        halign: "full",
+        scrollable: "vertical",
+        items: this.#grids as unknown as Item[],
+      },
+      {
+        xtype: "klor.horizontalpanel",
+        itemId: "searchProgress",
+        cls: "dpxsearch-progress",
+        docked: "bottom",
+        hidden: true,
+        halign: "center",
+        valign: "middle",
+        items: [
+          { html: '<div class="x-spinner dpxsearch-spinner"></div>' },
+          { xtype: "klor.button", text: translate("TODO", "Cancel Search"), handler: () => this.cancelSearch() },
+        ],
+      },
+    ]);
+  }
+
+  #searchAnew(includesOnline: boolean): void {
+    void this.#find({ criteria: this.#bar.getCriteria(), includesOnline });
+    this.#remember();
+  }
+
+  /** What was found stays until somebody searches again. */
+  #reset(): void {
+    this.cancelSearch();
+    this.#run = { criteria: this.#bar.getCriteria(), includesOnline: false };
+    this.#remember();
+  }
+
+  /** Shows what the device has at once, and what the server has when it answers. */
+  async #find(run: Run): Promise<void> {
+    this.#run = run;
+    this.#online = [];
+    this.#bar.showAnswered(run.includesOnline);
+    this.#results.getScrollable()?.scrollTo(null, 0);
+    if (run.includesOnline) this.#showProgress(true);
+    else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.#showProgress(true));
+    const fromServer = run.includesOnline && searchServer(this.#engine, this.#search!, run.criteria);
+    await this.#searchDevice();
+    if (fromServer) {
+      const online = await fromServer;
+      if (this.#isOver(run)) return;
+      this.#online = online;
+      if (online.includes(undefined)) tellFailure();
+      await this.#searchDevice(); // a sync may have brought some of it meanwhile
+    }
+    if (this.#isOver(run)) return;
+    this.#showProgress(false);
+    showTutorial(this.#grids);
+  }
+
+  #isOver(run: Run): boolean {
+    return this.isDestroyed || this.#run !== run;
+  }
+
+  /** Shows what the device has, and behind it what the server has said. */
+  async #searchDevice(): Promise<void> {
+    const { criteria } = this.#run!;
+    const turn = ++this.#turn;
+    const found = await searchDevice(this.#engine, this.#search!, criteria);
+    if (this.isDestroyed || turn !== this.#turn) return;
+    const counts = { limit: criteria.recordLimit, includesOnline: this.#online.some(Boolean) };
+    for (const result of mergeResults(this.#online, found, criteria.recordLimit)) {
+      this.#grids.find((grid) => grid.isFor(result))?.showResult(result, counts);
+    }
+  }
+
+  /** The results stay as they are, and whatever the server still answers is dropped. */
+  cancelSearch(): void {
+    this.#run = { ...this.#run! };
+    this.#showProgress(false);
+  }
+
+  get #results(): Container {
+    return this.down<Container>("#searchResultsContainer")!;
+  }
+
+  get #waiting(): string {
+    return `${this.getId()}.searching`;
+  }
+
+  #showProgress(isSearching: boolean): void {
+    KLOR.timer.cancelJob(this.#waiting);
+    const progress = this.down("#searchProgress")!;
+    if (progress.isHidden() !== isSearching) return;
+    progress.setHidden(!isSearching);
+    this.#showTitle(isSearching);
+  }
+
+  #showConnection(isConnected: boolean): void {
+    this.#bar.setConnected(isConnected);
+    for (const row of this.#grids.flatMap(({ rows }) => rows)) row.setConnected(isConnected);
+  }
+
+  /** The technician goes on working with the search as it stands; only its results follow. */
+  syncCompleteRefresh(): void {
+    const type = syncManager().getSyncType();
+    if (!this.#run || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
+    if (this.isHidden()) this.#isOutdated = true;
+    else void this.#searchDevice();
+    forgetFolding();
+  }
+
+  #remember(): void {
+    const interests = this.#grids.map(({ collapsed }) => collapsed);
+    rememberSearch(this.#search!.processObjectId, { ...this.#run!.criteria, interests });
+  }
+
+  override onShow(): void {
+    if (!this.#run) return;
+    this.#watch.start();
+    if (this.#isOutdated) void this.#searchDevice();
+    this.#isOutdated = false;
+  }
+
+  override onHide(): void {
+    this.#watch.stop();
+    if (this.#run) this.#remember();
+  }
+
+  override destroy(): void {
+    this.#watch.stop();
+    KLOR.timer.cancelJob(this.#waiting);
+    super.destroy();
+  }
+}
+
+function tellFailure(): void {
+  KLOR.Msg.toast({ text: translate("TODO", "The online search failed. These are the results on this device.") });
+}
+
+define("com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api.ResultsView", "dpx.search.resultview", ResultsView);

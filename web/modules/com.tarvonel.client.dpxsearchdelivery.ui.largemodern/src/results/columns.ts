@@ -1,0 +1,56 @@
+import { html, type TemplateResult } from "lit-html";
+import type { DPXSearchDetailFieldMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import type { Column } from "#toolkit/toolkit";
+import { translate } from "../translate.ts";
+import type { ResultRow } from "./result-row.ts";
+import { readable } from "./values.ts";
+
+const SIGN = 56;
+
+export function fieldColumn(field: DPXSearchDetailFieldMetaModel): Column {
+  return {
+    text: field.fieldLabel ?? "",
+    dataIndex: field.getFullFieldName(),
+    renderer: (value) => readable(field.displayType, String(value ?? "")),
+  };
+}
+
+/** Tells which records are on the server only, and brings them. */
+export function onlineColumn(): Column {
+  return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer: (_value, row) => drawOnline(row as ResultRow) };
+}
+
+/** Leads to everything that is known of a record. */
+export function infoColumn(show: (row: ResultRow) => void): Column {
+  const renderer: Column["renderer"] = (_value, row) => {
+    const onClick = (event: Event) => {
+      event.stopPropagation();
+      show(row as ResultRow);
+    };
+    return drawButton("", "fa-info", translate("TODO", "Info"), onClick);
+  };
+  return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer };
+}
+
+function drawOnline({ isOnline, status }: ResultRow): TemplateResult | string {
+  if (!isOnline) return "";
+  if (status === "downloading") {
+    return drawButton("dpxsearch-dod-cancel-link", "dpxsearch-spinner", translate("TODO", "Cancel Download"));
+  }
+  if (status === "error") return drawState("dpxsearch-dod-error", "icon-cloud-error", "Error Downloading");
+  if (status === "offline") return drawState("dpxsearch-dod-offline", "icon-cloud-download", "No Connectivity");
+  return drawButton("dpxsearch-download-icon", "icon-cloud-download", translate("TODO", "Download"));
+}
+
+function drawState(state: string, sign: string, text: string): TemplateResult {
+  const label = translate("TODO", text);
+  return html`<span class="x-tap-sign ${state}" role="img" aria-label=${label} title=${label}>
+    <span class="x-sign ${sign}"></span>
+  </span>`;
+}
+
+function drawButton(cls: string, sign: string, label: string, onClick?: (event: Event) => void): TemplateResult {
+  return html`<button type="button" class="x-tap-sign ${cls}" aria-label=${label} @click=${onClick}>
+    <span class=${sign.endsWith("spinner") ? `x-spinner ${sign}` : `x-sign ${sign}`} aria-hidden="true"></span>
+  </button>`;
+}

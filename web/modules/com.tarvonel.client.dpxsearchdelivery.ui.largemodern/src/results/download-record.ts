@@ -1,0 +1,80 @@
+import { Event } from "#lib/api";
+import { Deferred, escapeMarkup, KLOR } from "#lib/utils";
+import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { translate } from "../translate.ts";
+import type { ResultRow } from "./result-row.ts";
+
+const FEW = 3;
+/** What all results on all pages are waiting for. */
+const running = new Set<Deferred>();
+
+/** Brings a record to the device, unless it is given up. */
+export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSearchDetailMetaModel): Promise<void> {
+  const { recordId } = row;
+  if (!recordId) {
+    KLOR.getLoggingService().getLogger("dpxsearch-ui").error("Record Id is not found for the Current Record ");
+    return;
+  }
+  const most = Number(KLOR.getClient().getApplicationParameter("dpx-search-max-parallel-download-count")) || FEW;
+  if (running.size >= most) {
+    const text = translate("TODO", `You can download maximum of ${most} record(s) at a time.`);
+    KLOR.Msg.toast({ text, duration: 2000 });
+    tellStatus("cancel", row);
+    return;
+  }
+  const dodDefer = new Deferred();
+  running.add(dodDefer);
+  row.dodDefer = dodDefer;
+  row.set("dodstatus", "downloading");
+  tellStatus("downloading", row);
+  const data = { recordId, objectName: targetObjectName };
+  const ask = { data, dodDefer: dodDefer.promise() };
+  try {
+    await request(KLOR.getCurrentApplication()!, "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", ask);
+    end(row, dodDefer, "downloaded");
+  } catch (fault) {
+    if (end(row, dodDefer, "error")) KLOR.Msg.toast({ text: escapeMarkup(reasonOf(fault)) });
+  }
+}
+
+/** What has been stored meanwhile is taken back. */
+export function cancelDownloadRecord(row: ResultRow): void {
+  const { dodDefer } = row;
+  if (dodDefer && end(row, dodDefer, "")) dodDefer.reject();
+}
+
+/** Does nothing when the download has ended otherwise before. */
+function end(row: ResultRow, dodDefer: Deferred, status: "downloaded" | "error" | ""): boolean {
+  if (!running.delete(dodDefer)) return false;
+  row.dodDefer = undefined;
+  row.set({ dodstatus: status, online: status === "downloaded" ? "" : "true" });
+  tellStatus(status || "cancel", row);
+  return true;
+}
+
+function tellStatus(status: "downloading" | "downloaded" | "error" | "cancel", record: ResultRow): void {
+  KLOR.getCurrentApplication()?.triggerEvent(
+    new Event("DPXSEARCH.DOWNLOAD_STATUS_CHANGED", undefined, { status, record }),
+  );
+}
+
+interface Reason {
+  error?: unknown;
+  StatusCode?: unknown;
+  ResponseBody?: unknown;
+}
+
+/** Servers, proxies and the device each wrap the reason in their own way. */
+export function reasonOf(fault: unknown): string {
+  const { error: given } = (fault ?? {}) as Reason;
+  const error = read((given as Reason | undefined)?.error ?? given);
+  if (typeof error !== "object") return String(error ?? "Error Downloading");
+  if (String((error as Reason).StatusCode) === "0") return "System is not connected to the internet";
+  const { ResponseBody, message } = error as Reason & { message?: unknown };
+  return String(ResponseBody || message || JSON.stringify(error));
+}
+
+function read(error: unknown): unknown {
+  return typeof error === "string" && /^\s*\{/.test(error) ? KLOR.toObject(error) : (error ?? undefined);
+}

@@ -1,0 +1,119 @@
+import { html, render, type TemplateResult } from "lit-html";
+import { KLOR } from "#lib/utils";
+import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type {
+  DPXSearchDetailFieldMetaModel,
+  DPXSearchDetailMetaModel,
+} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type Button, type Component, define, type PanelOptions } from "#toolkit/toolkit";
+import { translate } from "../translate.ts";
+import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
+import { openRecord } from "./open-record.ts";
+import type { ResultRow } from "./result-row.ts";
+import { readable } from "./values.ts";
+
+export interface RecordPopoverOptions extends PanelOptions {
+  record: ResultRow;
+  currentSearchDetails: DPXSearchDetailMetaModel;
+  /** Closes the popover and opens a record in its place. */
+  open(recordId: string): void;
+}
+
+/** Says all that a search knows of a record. */
+export function showRecordPopover(record: ResultRow, currentSearchDetails: DPXSearchDetailMetaModel, view: View): void {
+  const open = (recordId: string) => {
+    dialog.destroy();
+    void openRecord(recordId, view);
+  };
+  const popover = RecordViewPopOver.create({ record, currentSearchDetails, open });
+  const dialog = KLOR.showDialog(popover as unknown as Component, {
+    width: undefined,
+    height: undefined,
+    hideOnMaskTap: true,
+    ariaLabel: translate("TODO", "Info"),
+  });
+}
+
+/** All fields of a record, and a button that opens it or brings it to the device first. */
+export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
+  readonly record!: ResultRow;
+  readonly currentSearchDetails!: DPXSearchDetailMetaModel;
+  readonly open!: RecordPopoverOptions["open"];
+  readonly #watch = new ConnectionWatch((isConnected) => this.#button.setHidden(!isConnected));
+
+  protected override initialize(): void {
+    super.initialize();
+    this.addCls("dpxsearch-popover");
+    const { fields } = this.currentSearchDetails;
+    render(
+      fields.map((field) => this.#drawField(field)),
+      this.innerElement,
+    );
+    this.add({
+      xtype: "klor.button",
+      itemId: "popoverRecordViewOpenLink",
+      docked: "bottom",
+      cls: "x-main-button",
+      hidden: this.record.status === "offline",
+      handler: (_button: Button, event: Event) => this.#tap(event),
+    });
+    this.#showState();
+    this.record.on("change", this.#showState, this);
+    this.#watch.start();
+  }
+
+  #drawField(field: DPXSearchDetailFieldMetaModel): TemplateResult {
+    const name = field.getFullFieldName();
+    const value = readable(field.displayType, this.record.textOf(name));
+    const link = () => html`<button
+      type="button"
+      class="dpxsearch-record-view-reference-field"
+      @click=${() => this.open(this.record.textOf(`${name}__key`))}
+    >${value}</button>`;
+    return html`<div class="dpxsearch-field">
+      <div class="x-field-label">${field.fieldLabel}</div>
+      <div class="dpxsearch-value">${value && field.displayType === "REFERENCE" ? link() : value}</div>
+    </div>`;
+  }
+
+  get #button(): Button {
+    return this.down<Button>("#popoverRecordViewOpenLink")!;
+  }
+
+  #showState(): void {
+    this.#button.setText(buttonText(this.record));
+    this.#button.setDisabled(this.record.status === "error");
+  }
+
+  #tap(event: Event): void {
+    const { isOnline, status, recordId } = this.record;
+    // the keyboard has the whole button only
+    const isCancelled = event.type === "click" || (event.target as Element).closest(".cancel-download-text") !== null;
+    if (!isOnline) this.open(recordId);
+    else if (status === "") void downloadRecord(this.record, this.currentSearchDetails);
+    else if (status === "downloading" && isCancelled) cancelDownloadRecord(this.record);
+  }
+
+  override destroy(): void {
+    this.#watch.stop();
+    this.record.un("change", this.#showState, this);
+    super.destroy();
+  }
+}
+
+function buttonText({ isOnline, status }: ResultRow): string {
+  if (status === "error") return translate("TODO", "Error Downloading");
+  if (status === "downloading") {
+    const cancel = `<span class="cancel-download-text">${translate("TODO", "Cancel Download ")}</span>`;
+    return `${translate("TODO", "Downloading...")} | ${cancel}`;
+  }
+  return isOnline && status === "" ? translate("TODO", "Download") : translate("TODO", "Open");
+}
+
+define(
+  "com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api.RecordViewPopOver",
+  "dpxsearch.recordviewpopover",
+  RecordViewPopOver,
+);

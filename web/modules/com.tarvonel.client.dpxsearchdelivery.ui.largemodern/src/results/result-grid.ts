@@ -1,0 +1,110 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import type { SearchResultSet } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import {
+  CollapsibleGrid,
+  type CollapsibleGridOptions,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type Accessors, define, type Model } from "#toolkit/toolkit";
+import { recallOrder, rememberOrder } from "../memory.ts";
+import { translate } from "../translate.ts";
+import { fieldColumn, infoColumn, onlineColumn } from "./columns.ts";
+import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
+import { idOf, objectOf } from "./merge-results.ts";
+import { openRecord } from "./open-record.ts";
+import { showRecordPopover } from "./record-popover.ts";
+import { ResultRow, rowOf } from "./result-row.ts";
+import { type Counts, resultTitle } from "./result-title.ts";
+
+export interface SearchResultGridOptions extends CollapsibleGridOptions {
+  currentSearchDetails: DPXSearchDetailMetaModel;
+  hide4thColumn?: boolean;
+}
+
+/** More columns than these can't be read; the rest is told beside a row. */
+const MOST_COLUMNS = 4;
+
+export interface SearchResultGrid extends Accessors<Pick<SearchResultGridOptions, "hide4thColumn">> {}
+
+/** What has been found of one object. */
+export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
+  static override readonly options: Partial<SearchResultGridOptions> & Record<string, unknown> = {
+    hide4thColumn: false,
+    responsiveConfig: { wideScreen: { hide4thColumn: false }, narrowScreen: { hide4thColumn: true } },
+  };
+
+  readonly currentSearchDetails!: DPXSearchDetailMetaModel;
+  #includesOnline = false;
+
+  protected override prepare(settings: SearchResultGridOptions): SearchResultGridOptions {
+    const { detailObjectId, targetObjectLabel } = settings.currentSearchDetails;
+    const storeId = `store-search-result-${detailObjectId}`;
+    return super.prepare({
+      itemId: `search-result-obj-grid-${detailObjectId}`,
+      title: escapeMarkup(targetObjectLabel),
+      collapsible: true,
+      disableSelection: true,
+      store: KLOR.create("klor.store", { storeId, model: ResultRow, sorters: recallOrder(storeId) }),
+      ...settings,
+    });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.#arrange();
+    this.on("itemtap", this.onItemTap, this, { own: true });
+    this.on("sort", () => rememberOrder(this.getStore()!), undefined, { own: true });
+  }
+
+  protected updateHide4thColumn(): void {
+    if (this.currentSearchDetails) this.#arrange();
+  }
+
+  #arrange(): void {
+    const most = MOST_COLUMNS - (this.getHide4thColumn() ? 1 : 0);
+    this.setColumns([
+      ...this.currentSearchDetails.fields.slice(0, most).map(fieldColumn),
+      ...(this.#includesOnline ? [onlineColumn()] : []),
+      infoColumn((row) => showRecordPopover(row, this.currentSearchDetails, this.up(View)!)),
+    ]);
+  }
+
+  get rows(): ResultRow[] {
+    return (this.getStore()?.getRange() ?? []) as ResultRow[];
+  }
+
+  isFor(result: SearchResultSet): boolean {
+    return objectOf(result) === this.currentSearchDetails.detailObjectId;
+  }
+
+  /** A record that is on its way to the device keeps its row. */
+  showResult(result: SearchResultSet, counts: Omit<Counts, "shown" | "total">): void {
+    if (counts.includesOnline !== this.#includesOnline) {
+      this.#includesOnline = counts.includesOnline;
+      this.#arrange();
+    }
+    this.setEmptyText(escapeMarkup(result.error ?? translate("TODO", "No records to display.")));
+    const coming = new Map(this.rows.filter(({ dodDefer }) => dodDefer).map((row) => [row.recordId, row]));
+    this.getStore()!.setData(result.MapStringMap.map((record) => coming.get(idOf(record) ?? "") ?? rowOf(record)));
+    const shown = result.MapStringMap.length;
+    this.setTitle(
+      resultTitle(this.currentSearchDetails.targetObjectLabel, { ...counts, shown, total: result.totalCount }),
+    );
+  }
+
+  /** In an online row, only its sign can be tapped. */
+  onItemTap(_grid: this, _index: number, _element: HTMLElement, record: Model, event: Event): void {
+    const row = record as ResultRow;
+    const isOn = (cls: string) => (event.target as Element).closest(`.${cls}`) !== null;
+    if (!row.isOnline) void openRecord(row.recordId, this.up(View)!);
+    else if (isOn("dpxsearch-dod-cancel-link")) cancelDownloadRecord(row);
+    else if (isOn("dpxsearch-download-icon")) void downloadRecord(row, this.currentSearchDetails);
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api.SearchResultGrid",
+  "dpxsearch.dpxsearchresultgrid",
+  SearchResultGrid,
+);

@@ -1,0 +1,49 @@
+import type { Deferred } from "#lib/utils";
+import type { SearchResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define, type Row } from "#toolkit/toolkit";
+import { idOf } from "./merge-results.ts";
+
+/** How far a record that only the server has is on its way to the device. */
+export type DownloadStatus = "" | "downloading" | "downloaded" | "error" | "offline";
+
+/** A found record. Its data are the shown fields by their full names, and beside a reference, with "__key", its id. */
+export class ResultRow extends KLORModel {
+  /** Rejecting it cancels the download that is under way. */
+  dodDefer?: Deferred;
+
+  get recordId(): string {
+    return this.textOf("Id");
+  }
+
+  /** Whether only the server has the record. */
+  get isOnline(): boolean {
+    return this.textOf("online") === "true";
+  }
+
+  get status(): DownloadStatus {
+    return this.textOf("dodstatus") as DownloadStatus;
+  }
+
+  textOf(field: string): string {
+    return String(this.get(field) ?? "");
+  }
+
+  /** The connection has gone or come back; whatever is on its way will tell itself how it ends. */
+  setConnected(isConnected: boolean): void {
+    if (!this.isOnline) return;
+    if (!isConnected) this.set("dodstatus", "offline");
+    else if (this.status === "offline") this.set("dodstatus", this.dodDefer ? "downloading" : "");
+  }
+}
+
+export function rowOf(record: SearchResult): Row {
+  const row: Row = {};
+  for (const { key, value, value1 } of record.valueMap) {
+    row[key] = String(value ?? "");
+    row[`${key}__key`] = value1;
+  }
+  return { ...row, Id: idOf(record) };
+}
+
+define("com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api.ResultRow", undefined, ResultRow);

@@ -1,0 +1,20 @@
+import { escapeMarkup } from "#lib/utils";
+import { translate } from "../translate.ts";
+
+export interface Counts {
+  shown: number;
+  /** What matches on the device, also beyond the limit. */
+  total: number;
+  limit: number;
+  includesOnline: boolean;
+}
+
+/** What has been found of an object, as markup. Who hasn't got all of it is told what to do. */
+export function resultTitle(label: string, { shown, total, limit, includesOnline }: Counts): string {
+  const name = escapeMarkup(label);
+  if (total <= limit || includesOnline) return `${name} (${shown})`;
+  const [showing, of] = [translate("TAG0018", "Showing"), translate("TAG0019", "of")].map(escapeMarkup);
+  const hint = escapeMarkup(translate("TAG0020", "Refine search to narrow results"));
+  const count = `<span class="dpxsearch-title-showing">${showing}</span> ${shown} ${of} ${total}`;
+  return `${name} (${count}) <span class="dpxsearch-title-hint">${hint}</span>`;
+}

@@ -1,0 +1,59 @@
+import { withFallback } from "#lib/utils";
+import type {
+  DeliveryEngineImpl,
+  DPXSearchDetailMetaModel,
+  DPXSearchProcessMetaModel,
+} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  SearchQuestion,
+  SearchResultSet,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import type { Criteria } from "../memory.ts";
+import type { OnlineAnswer } from "./merge-results.ts";
+
+/** Looks on the device, for each object of the search. */
+export function searchDevice(
+  engine: DeliveryEngineImpl,
+  search: DPXSearchProcessMetaModel,
+  criteria: Criteria,
+): Promise<SearchResultSet[]> {
+  const answers = search.searchDetails.map((object) => {
+    const nothing = (): SearchResultSet => ({
+      MapStringMap: [],
+      stringMap: [{ key: "SEARCH_OBJECT_ID", value: object.detailObjectId }],
+      totalCount: 0,
+    });
+    const question = questionFor(search, object, criteria);
+    return withFallback(request(engine, "DPXSEARCHDELIVERY.GET_SEARCH_RESULTS", question), nothing);
+  });
+  return Promise.all(answers);
+}
+
+export function searchServer(
+  engine: DeliveryEngineImpl,
+  search: DPXSearchProcessMetaModel,
+  criteria: Criteria,
+): Promise<OnlineAnswer[]> {
+  const answers = search.searchDetails.map((object) => {
+    const question = questionFor(search, object, criteria);
+    return withFallback(request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question), () => undefined);
+  });
+  return Promise.all(answers);
+}
+
+function questionFor(
+  search: DPXSearchProcessMetaModel,
+  searchDetail: DPXSearchDetailMetaModel,
+  { keyWord, operator, recordLimit }: Criteria,
+): SearchQuestion {
+  return {
+    ProcessId: search.processObjectId,
+    ProcessName: search.processId,
+    ObjectId: searchDetail.detailObjectId,
+    KeyWord: keyWord,
+    Operator: operator,
+    RecordLimit: recordLimit,
+    searchDetail,
+  };
+}

@@ -1,0 +1,157 @@
+import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import { type BoxPanelOptions, KLORHorizPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import type {
+  KLORCheckboxField,
+  KLORPicklistField,
+  KLORTextField,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { type Button, define, type ItemSettings } from "#toolkit/toolkit";
+import { operatorStore, recordLimitStore } from "./key-value-store.ts";
+import type { Criteria } from "./memory.ts";
+import { translate } from "./translate.ts";
+
+export interface SearchBarOptions extends BoxPanelOptions {
+  /** What can be chosen, and what is chosen at first. */
+  recordLimits: number[];
+  defaultRecordLimit: number;
+  onlineSearchEnabled: boolean;
+}
+
+/** Two taps of a gloved finger are meant as one. */
+const ONE_TAP = 500;
+
+/**
+ * What to look for, and where. Its button fires "search" (bar, whether also on the server); once that is answered, and until
+ * something changes, it fires "reset" (bar) and takes everything back to the beginning.
+ */
+export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
+  /** What the results on screen answer. */
+  #answered?: Criteria;
+  #isResetting = false;
+  #tappedAt = Number.NEGATIVE_INFINITY;
+
+  protected override prepare(settings: SearchBarOptions): SearchBarOptions {
+    const { recordLimits, defaultRecordLimit, onlineSearchEnabled } = settings;
+    const listeners = { change: () => this.#handleChange() };
+    const choice = (itemId: string, name: string): ItemSettings => ({
+      xtype: "klor.field.picklist",
+      itemId,
+      ariaLabel: name,
+      displayField: "opLabel",
+      valueField: "opValue",
+      clearIcon: false,
+      listeners,
+    });
+    const [term, show] = [translate("TODO", "Search term"), translate("TODO", "Show")];
+    return super.prepare({
+      ...settings,
+      valign: "middle",
+      cls: "dpxsearch-bar",
+      items: [
+        { ...choice("operator", translate("TODO", "Operator")), store: operatorStore(), value: "Contains" },
+        {
+          xtype: "klor.field.text",
+          itemId: "keyWord",
+          name: "keyWord",
+          flex: 1,
+          minWidth: 60,
+          ariaLabel: term,
+          placeHolder: term,
+          enableBarcode: false,
+          autoCapitalize: false,
+          listeners: { ...listeners, action: () => this.#search() },
+        },
+        { xtype: "klor.label", text: show },
+        { ...choice("recordLimit", show), store: recordLimitStore(recordLimits), value: defaultRecordLimit },
+        {
+          xtype: "klor.field.checkbox",
+          itemId: "includeOnline",
+          name: "includeOnline",
+          label: translate("TODO", "Include Online"),
+          hidden: !onlineSearchEnabled,
+          listeners,
+        },
+        { xtype: "klor.button", itemId: "searchButton", handler: () => this.#tap() },
+      ],
+    });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.#offerReset(false);
+    const { input } = this.down<KLORTextField>("#keyWord")!;
+    input.addEventListener("input", () => this.#handleChange(), { signal: this.lifetime });
+  }
+
+  get #online(): KLORCheckboxField {
+    return this.down<KLORCheckboxField>("#includeOnline")!;
+  }
+
+  getCriteria(): Criteria {
+    const read = (itemId: string) => this.down<KLORTextField | KLORPicklistField>(`#${itemId}`)!.getValue();
+    return {
+      operator: (read("operator") as MatchOperator) || "Contains",
+      keyWord: String(read("keyWord") ?? ""),
+      recordLimit: Number(read("recordLimit")),
+    };
+  }
+
+  setCriteria({ operator, keyWord, recordLimit }: Criteria): void {
+    const { recordLimits, defaultRecordLimit } = this.settings;
+    this.down<KLORPicklistField>("#operator")!.setValue(operator);
+    this.down<KLORTextField>("#keyWord")!.setValue(keyWord);
+    const limit = recordLimits.includes(recordLimit) ? recordLimit : defaultRecordLimit;
+    this.down<KLORPicklistField>("#recordLimit")!.setValue(limit);
+  }
+
+  get #initialCriteria(): Criteria {
+    return { operator: "Contains", keyWord: "", recordLimit: this.settings.defaultRecordLimit };
+  }
+
+  /** A search has begun. The server is asked only by who wants it each time: it may be slow. */
+  showAnswered(wasOnline: boolean): void {
+    this.#answered = this.getCriteria();
+    this.#online.uncheck();
+    this.#online.setLabel(wasOnline ? translate("TODO", "Refresh Online Items") : translate("TODO", "Include Online"));
+    this.#offerReset(JSON.stringify(this.#answered) !== JSON.stringify(this.#initialCriteria));
+  }
+
+  setConnected(isConnected: boolean): void {
+    this.#online.setDisabled(!isConnected);
+  }
+
+  /** Another number of records is no other search. */
+  #handleChange(): void {
+    if (!this.#answered || !this.#isResetting) return;
+    const { operator, keyWord } = this.getCriteria();
+    const isSame = operator === this.#answered.operator && keyWord === this.#answered.keyWord;
+    if (!isSame || this.#online.isChecked()) this.#offerReset(false);
+  }
+
+  #offerReset(isOffered: boolean): void {
+    this.#isResetting = isOffered;
+    const button = this.down<Button>("#searchButton")!;
+    button.setText(isOffered ? translate("TODO", "Reset") : translate("TODO", "Search"));
+    button.toggleCls("x-main-button", !isOffered);
+  }
+
+  #tap(): void {
+    const isSecondTap = performance.now() - this.#tappedAt < ONE_TAP;
+    this.#tappedAt = performance.now();
+    if (isSecondTap) return;
+    if (this.#isResetting) this.#reset();
+    else this.#search();
+  }
+
+  #search(): void {
+    this.fire("search", this, this.#online.isChecked());
+  }
+
+  #reset(): void {
+    this.setCriteria(this.#initialCriteria);
+    this.showAnswered(false);
+    this.fire("reset", this);
+  }
+}
+
+define("com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api.DpxSearchBar", "dpxsearch.dpxsearchbar", DpxSearchBar);

@@ -1,0 +1,29 @@
+import { KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import type { CollapsibleGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { viewport } from "#toolkit/toolkit";
+import { translate } from "./translate.ts";
+
+/** Who has just filled a device is new to it. */
+interface Hinting {
+  initialDpxSearchTutorialShown?: boolean;
+}
+
+export function offerTutorialToNewcomers(): void {
+  syncManager().bind("SYNC_COMPLETED", () => {
+    const application = KLOR.getCurrentApplication() as Hinting | undefined;
+    if (application && syncManager().getSyncType() === "INITIAL") application.initialDpxSearchTutorialShown = true;
+  });
+}
+
+/** Says once that results fold, where there are several. */
+export function showTutorial(grids: CollapsibleGrid[]): void {
+  const application = KLOR.getCurrentApplication() as Hinting | undefined;
+  if (!application?.initialDpxSearchTutorialShown || grids.length < 2) return;
+  application.initialDpxSearchTutorialShown = false;
+  const html = translate("TODO", "Tap on the titles to expand and collapse the tables ");
+  const tip = KLOR.create("klor.tutorialpopover", { html });
+  tip.on("hide", () => tip.destroy());
+  viewport().add(tip);
+  tip.showBy(grids[0]!.getTitleBar()!, "tc-bc?");
+}
