@@ -8,7 +8,7 @@ import { copyReport } from "../utils/copy-report.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { addFile, timeForId } from "../utils/new-files.ts";
 import { logger } from "../utils/query.ts";
-import { storeAttachment } from "../utils/store-attachment.ts";
+import { statementsForAttachment } from "../utils/store-attachment.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 import { chooseDocument } from "./choose-document.ts";
 import { orNone } from "./or-none.ts";
@@ -65,9 +65,8 @@ async function makeReport(recId: string, processId: string): Promise<string | un
 
 /** The record gets the report as a file, which the next sync takes to the server. */
 async function keepReport(report: string, process: ProcessWithMappings, recordId: string, record: OfflineRecord) {
-  void Data.executeSourceUpdateMapping({ processId: process.process_id, data: record });
   try {
-    await addFile(() => attach(report, process.process_name, recordId));
+    await addFile(() => attach(report, process, recordId, record));
   } catch (reason) {
     logger().error(reason);
     return tell(failure(`The document "${process.process_name}" could not be stored`));
@@ -76,8 +75,11 @@ async function keepReport(report: string, process: ProcessWithMappings, recordId
   announceChangedFiles(recordId);
 }
 
-async function attach(report: string, title: string, recordId: string): Promise<void> {
+/** In one piece with what the process changes in the record. */
+async function attach(report: string, process: ProcessWithMappings, recordId: string, data: OfflineRecord) {
   const { file, size } = await copyReport(report);
-  const name = title + (/\.[^.]*$/.exec(file)?.[0] ?? "");
-  await storeAttachment({ Id: `local_${timeForId()}`, recordId, name, file, size });
+  const name = process.process_name + (/\.[^.]*$/.exec(file)?.[0] ?? "");
+  const Id = `local_${timeForId()}`;
+  const alongside = () => statementsForAttachment({ Id, recordId, name, file, size });
+  await Data.executeSourceUpdateMapping({ processId: process.process_id, data, alongside });
 }

@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
+import { Facade } from "../nativeservice.ts";
 import { TestDevice } from "../testing/device.ts";
 import { getConsole } from "../utils/colleagues.ts";
 import { logInterruptedWrites } from "../utils/data/interrupted-writes.ts";
 import { OfflineRecord } from "../utils.ts";
-import { Finalize } from "./finish-document.ts";
-import type { CapturedSignature } from "./requests.ts";
+import { CaptureSignature, Finalize } from "./finish-document.ts";
+import type { CapturedSignature, SignatureDialogRequest } from "./requests.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const recordId = "a0W000000000001AAA";
@@ -27,6 +29,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   device.stop();
 });
 
@@ -129,4 +132,26 @@ it.each([
   expect(device.read(`SELECT operation FROM ClientSyncLog WHERE Id = '${recordId}'`)).toEqual([
     { operation: "update" },
   ]);
+});
+
+it.each([
+  { setting: "html", pad: "False", path: "drawn" },
+  { setting: "html", pad: undefined, path: "drawn" },
+  { setting: "html", pad: "True", path: "C:/signed.png" },
+  { setting: undefined, pad: "False", path: "C:/signed.png" },
+])("lets sign on the screen or on a pad (setting: $setting, pad: $pad)", async ({ setting, pad, path }) => {
+  KLOR.getClient().addApplicationParameter("klor-dpx-opdoc-sig-capture", setting);
+  const answering = (data?: object) => ({ execute: () => (data ? new Deferred().resolve(data) : new Deferred()) });
+  vi.spyOn(Facade, "createSignatureDeviceCheckRequest").mockReturnValue(
+    answering(pad ? { data: pad } : undefined) as never,
+  );
+  vi.spyOn(Facade, "createSignatureCaptureRequest").mockReturnValue(
+    answering({ fileLocation: "C:\\signed.png" }) as never,
+  );
+  getConsole()!.bind("DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE", ({ data }) => {
+    const { request } = data as { request: SignatureDialogRequest };
+    expect(request.watermark).toMatch(/\d \S* {3}$/);
+    request.callback({ uniqueName: request.uniqueName, path: "drawn" });
+  });
+  expect(await ask(CaptureSignature, PLACE)).toMatchObject({ uniqueName: PLACE.uniqueName, path });
 });
