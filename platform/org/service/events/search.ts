@@ -81,18 +81,17 @@ function relationshipOf(field: CrmRecord): string {
   return owner.field(String(field["ZAVAZ__Field_Name__c"]))!.relationshipName!;
 }
 
+/** References are compared by the names of their records, but the technician and their van are meant by id. */
 function criterionOf(field: CrmRecord, { crm }: Call): string {
   const owner = findObject(String(field["ZAVAZ__Object_Name2__c"]))!;
   const operand = String(field["ZAVAZ__Operand__c"] ?? "");
-  const word = operand.toLowerCase();
-  const value =
-    word === "klor.currentuser" || word === "klor.currentuserid"
-      ? crm.user.Id
-      : word === "klor.usertrunk"
-        ? (stockOf(crm)?.Id ?? "")
-        : operand;
+  const ids: Record<string, string> = {
+    "klor.currentuser": crm.user.Id,
+    "klor.currentuserid": crm.user.Id,
+    "klor.usertrunk": stockOf(crm)?.Id ?? "",
+  };
+  const id = ids[operand.toLowerCase()];
   const name = String(field["ZAVAZ__Field_Name__c"]);
-  const way = field["ZAVAZ__Lookup_Field_API_Name__c"];
-  const path = way ? `${way}.${name}` : name;
-  return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"] ?? "eq"), value);
+  const path = id === undefined ? pathOf({ ...field, ZAVAZ__Lookup_Field_API_Name__c: null }) : name;
+  return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"] ?? "eq"), id ?? operand);
 }

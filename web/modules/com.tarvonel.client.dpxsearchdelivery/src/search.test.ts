@@ -11,7 +11,7 @@ import type {
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
-import { DeliveryEngineImpl } from "./engine.ts";
+import { DeliveryEngineImpl, type DPXSearchDetailFieldMetaModel } from "./engine.ts";
 import "./module.ts";
 
 const ORDER = "a0W000000000091EAA";
@@ -140,6 +140,27 @@ it("finds what holds a keyword and nothing else", async () => {
   }
 });
 
+it("finds more on the server, brings it to the device, and tells a failure from nothing", async () => {
+  const orders = questionFor("Work Orders", "Work Orders", { KeyWord: "WO-0009" });
+  const { MapStringMap } = (await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", orders)) as SearchResultSet;
+  expect(MapStringMap.map(({ Id }) => Id)).toContain(ORDER);
+  const keys = orders.searchDetail.fields.map((field) => (field as DPXSearchDetailFieldMetaModel).getFullFieldName());
+  expect(MapStringMap[0]!.valueMap.map(({ key }) => key)).toEqual(["Id", ...keys, "online"]);
+
+  const question = questionFor("Customers", "Customers", { KeyWord: "nobody is called so" });
+  expect(await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question)).toEqual({});
+  technician.device.isConnected = false;
+  expect(await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question)).toBeUndefined();
+  const data = { recordId: ORDER, objectName: "ZAVAZ__Service_Order__c" };
+  const download = () =>
+    request(engine, "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", { data, dodDefer: new Deferred() });
+  await expect(download()).rejects.toMatchObject({ isSuccess: false });
+
+  technician.device.isConnected = true;
+  expect(await download()).toMatchObject({ isSuccess: true });
+  expect(technician.device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`)).toHaveLength(1);
+});
+
 it.each([
   ["(1 OR 2) AND NOT 3", ["WO-00001"]],
   ["1) OR (1", undefined],
@@ -182,21 +203,6 @@ it("leaves out what the technician may not see, and a whole object whose conditi
     .getMetaModel()
     .flatMap(({ searchDetails }) => searchDetails.map((each) => each.targetObjectLabel));
   expect(labels).toEqual(["Customers", "Installed Products"]);
-});
-
-it("finds more on the server, brings it to the device, and tells a failure from nothing", async () => {
-  const question = questionFor("Customers", "Customers", { KeyWord: "nobody is called so" });
-  expect(await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question)).toEqual({});
-  technician.device.isConnected = false;
-  expect(await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question)).toBeUndefined();
-  const data = { recordId: ORDER, objectName: "ZAVAZ__Service_Order__c" };
-  const download = () =>
-    request(engine, "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", { data, dodDefer: new Deferred() });
-  await expect(download()).rejects.toMatchObject({ isSuccess: false });
-
-  technician.device.isConnected = true;
-  expect(await download()).toMatchObject({ isSuccess: true });
-  expect(technician.device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`)).toHaveLength(1);
 });
 
 it("opens without searches when they can't be read, and says so", async () => {

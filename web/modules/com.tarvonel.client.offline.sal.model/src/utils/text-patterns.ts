@@ -7,17 +7,20 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 
 /** "%" and "_" are jokers, unless a backslash protects them. */
 export function matchesPattern(column: string, pattern: string): string {
-  if (isAscii(pattern)) return `${column} LIKE ${sqlLiteral(pattern)} ESCAPE '\\'`;
-  return matchesGlob(column, pattern, (form) =>
-    form.replace(/\\(.)|(.)/gsu, (_, protectedOne?: string, character = "") =>
-      protectedOne ? inAnyCase(protectedOne) : (JOKERS[character] ?? inAnyCase(character)),
-    ),
-  );
+  const forms = formsOf(pattern);
+  const roughly = translate(forms[0]!, (token) => (isAscii(token) ? token : "%"));
+  const like = `${column} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
+  if (isAscii(pattern)) return like;
+  const globs = forms.map((form) => {
+    return `${column} GLOB ${sqlLiteral(translate(form, (token, character) => JOKERS[token] ?? inAnyCase(character)))}`;
+  });
+  return `(${like} AND (${globs.join(" OR ")}))`; // so that few texts need the slow look
 }
 
 export function isText(column: string, text: string): string {
   if (isAscii(text)) return `${column} = ${sqlLiteral(text)}`;
-  return matchesGlob(column, text, (form) => [...form].map(inAnyCase).join(""));
+  const globs = formsOf(text).map((form) => `${column} GLOB ${sqlLiteral([...form].map(inAnyCase).join(""))}`);
+  return `(${globs.join(" OR ")})`;
 }
 
 const JOKERS: Record<string, string> = { "%": "*", _: "?" };
@@ -26,10 +29,14 @@ function isAscii(text: string): boolean {
   return !/[\u0080-\uffff]/.test(text);
 }
 
-function matchesGlob(column: string, text: string, globOf: (form: string) => string): string {
-  const forms = [...new Set([text.normalize("NFC"), text.normalize("NFD")])];
-  const matches = forms.map((form) => `${column} GLOB ${sqlLiteral(globOf(form))}`);
-  return matches.length > 1 ? `(${matches.join(" OR ")})` : matches.join();
+/** The one that is written with fewer characters comes first. */
+function formsOf(text: string): string[] {
+  return [...new Set([text.normalize("NFC"), text.normalize("NFD")])];
+}
+
+/** Goes through a pattern by its characters; a protected one is a token together with its backslash. */
+function translate(pattern: string, write: (token: string, character: string) => string): string {
+  return pattern.replace(/\\(.)|./gsu, (token, character?: string) => write(token, character ?? token));
 }
 
 function inAnyCase(character: string): string {
