@@ -22,7 +22,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   constructor() {
     super();
-    DatetimeUtil.setAmPmText(this.translate("TAG0021") || "AM", this.translate("TAG0022") || "PM");
+    const [am, pm] = [this.translate("TAG0021"), this.translate("TAG0022")];
+    if (am && pm) DatetimeUtil.setAmPmText(am, pm);
   }
 
   /** Reads the searches anew. What can't be read is missing, but keeps nobody waiting. */

@@ -6,6 +6,7 @@ import { logger } from "../dpxsearchutils/logger.ts";
 import { findSearchedObject } from "../dpxsearchutils/search-definition.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { ResultValue, SearchQuestion, SearchResult, SearchResultSet } from "./requests.ts";
 import { type FoundRow, isShown, searchStatement } from "./search-statement.ts";
 
@@ -16,7 +17,9 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     if (!object) throw new Error(`There is no search with the object ${question.ObjectId}`);
     const describe = await shareDescribe(object.objectDetails.objectApiName);
     const query = searchStatement(object, describe, question);
-    const rows = await execQuery<FoundRow>({ query });
+    const found = await execQuery<FoundRow>({ query });
+    // while a sync gives a new record its id, it can stand there twice
+    const rows = [...new Map(found.map((row) => [currentIdOf(row.Id), row])).values()];
     return {
       ...nothingFor(question),
       MapStringMap: rows.map((row) => readRecord(row, object)),
