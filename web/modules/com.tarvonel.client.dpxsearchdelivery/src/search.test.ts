@@ -161,6 +161,15 @@ it("finds more on the server, brings it to the device, and tells a failure from 
   expect(technician.device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE Id = '${ORDER}'`)).toHaveLength(1);
 });
 
+it.each(["busy", "forbidden", "cut", "answer lost", "foreign network"] as const)(
+  "doesn't take a server that fails for one that has nothing: %s",
+  async (kind) => {
+    org.switches.mishaps.push({ kind, on: "DPX_SEARCH", times: 1 });
+    const question = questionFor("Customers", "Customers");
+    expect(await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question)).toBeUndefined();
+  },
+);
+
 it.each([
   ["(1 OR 2) AND NOT 3", ["WO-00001"]],
   ["1) OR (1", undefined],

@@ -45,9 +45,11 @@ export class SQLRequest<Reply = unknown> extends RequestBase<Reply> {
   }
 }
 
-/** Asks the server, and fails with its failure. */
+/** Asks the server, and fails with its failure. A hotel's log-in page is no answer. */
 export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
-  return (await new ServerRequest<Reply>().execute(call)).data;
+  const { data } = await new ServerRequest<Reply>().execute(call);
+  if (typeof data === "string") throw "The server could not be reached. This network may want you to log in first.";
+  return data;
 }
 
 /** Asks the device, and fails with its failure. */
