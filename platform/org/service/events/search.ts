@@ -85,12 +85,12 @@ function relationshipOf(field: CrmRecord): string {
 function criterionOf(field: CrmRecord, { crm }: Call): string {
   const owner = findObject(String(field["ZAVAZ__Object_Name2__c"]))!;
   const operand = String(field["ZAVAZ__Operand__c"] ?? "");
-  const ids: Record<string, string> = {
-    "klor.currentuser": crm.user.Id,
-    "klor.currentuserid": crm.user.Id,
-    "klor.usertrunk": stockOf(crm)?.Id ?? "",
-  };
-  const id = ids[operand.toLowerCase()];
+  const ids = new Map([
+    ["klor.currentuser", crm.user.Id],
+    ["klor.currentuserid", crm.user.Id],
+    ["klor.usertrunk", stockOf(crm)?.Id ?? ""],
+  ]);
+  const id = ids.get(operand.toLowerCase());
   const name = String(field["ZAVAZ__Field_Name__c"]);
   const path = id === undefined ? pathOf({ ...field, ZAVAZ__Lookup_Field_API_Name__c: null }) : name;
   return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"] ?? "eq"), id ?? operand);

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageFields } from "#lib/utils";
 import { SQLSchema } from "#modules/com.tarvonel.client.sync/src/sqlschema";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -26,13 +27,14 @@ const STORED: Record<string, readonly (string | number | null)[]> = {
   ],
   picklist: ["Open", "Closed", "", null],
   date: ["2026-01-05", "2026-02-01", "", null],
-  datetime: ["2026-01-05 08:00:00", "2026-02-01 00:00:00", "", null],
+  datetime: ["2026-01-04 23:30:00", "2026-01-05 08:00:00", "2026-02-01 00:00:00", "", null],
   boolean: ["true", "false", "", null],
   int: ["10", "9", "0", "-3", "", null],
   double: [10, 9, 0, 2.5, null],
   currency: [10, 9, 0, null],
   percent: [10, 9, 0, null],
-  reference: ["001A", "001B", "001-elsewhere", "", null],
+  reference: ["001A", "001B", "005000000000001AAA", "", null],
+  RecordTypeId: ["012-repair", "012-inspection", ""],
 };
 const OPERANDS: Record<string, readonly string[]> = {
   string: ["b", "a", "", "O'Neill", "100%", "müller", "' OR 1=1 --"],
@@ -48,8 +50,8 @@ const NAMES: Record<string, string> = { "001A": "Northfield Dairy", "001B": "Har
 let device: TestDevice;
 const describe = {
   name: "Machine__c",
-  fields: [{ name: "Id", type: "id" }, ...Object.keys(STORED).map((type) => ({ name: `${type}__c`, type }))],
-  recordTypeInfos: [],
+  fields: [{ name: "Id", type: "id" }, ...Object.keys(STORED).map((type) => ({ name: type, type }))],
+  recordTypeInfos: [{ name: "Reparatur", fixedName: "Repair", recordTypeId: "012-repair" }],
 } as unknown as ObjectDescribe;
 
 beforeAll(async () => {
@@ -58,7 +60,7 @@ beforeAll(async () => {
   device.run(SQLSchema.getCreateQuery("Machine__c"));
   for (const [type, values] of Object.entries(STORED)) {
     for (const [at, value] of values.entries()) {
-      device.run(insertInto<string>("Machine__c", { Id: `${type} ${at}`, [`${type}__c`]: value }));
+      device.run(insertInto<string>("Machine__c", { Id: `${type} ${at}`, [type]: value }));
     }
   }
   for (const [Id, Name] of Object.entries(NAMES)) device.fill("Account", [{ Id, Name }]);
@@ -67,10 +69,10 @@ afterAll(() => device.stop());
 
 function find(type: string, operator: string, operand: string): unknown[] {
   const row = packageFields({
-    Field_Name__c: `${type}__c`,
+    Field_Name__c: type,
     Object_Name2__c: "Machine__c",
     Object_Name__c: "Account",
-    Display_Type__c: type.toUpperCase(),
+    Display_Type__c: type === "RecordTypeId" ? "REFERENCE" : type.toUpperCase(),
     Operator__c: operator,
     Operand__c: operand,
   });
@@ -107,18 +109,37 @@ function read(type: string, stored: string | number | null): Value {
   return text?.toString().normalize("NFC").toLowerCase();
 }
 
-it.each(Object.keys(STORED))("finds by every operator what it means: %s", (type) => {
-  const isNumber = NUMBERS.includes(type);
-  for (const [operator, holds] of Object.entries(MEANINGS)) {
-    for (const operand of isNumber ? ["10", "9", "0"] : OPERANDS[type]!) {
-      if (operand === "müller" && /^[lg][te]$/.test(operator)) continue; // the database has an order of its own
-      const compared = isNumber ? Number(operand) : operand.toLowerCase();
-      const expected = STORED[type]!.filter((stored) => holds(read(type, stored), compared));
-      expect(find(type, operator, operand), `${type} ${operator} "${operand}"`).toEqual(expected);
+it.each(Object.keys(STORED).filter((type) => type !== "RecordTypeId"))(
+  "finds by every operator what it means: %s",
+  (type) => {
+    const isNumber = NUMBERS.includes(type);
+    for (const [operator, holds] of Object.entries(MEANINGS)) {
+      for (const operand of isNumber ? ["10", "9", "0"] : OPERANDS[type]!) {
+        if (operand === "müller" && /^[lg][te]$/.test(operator)) continue; // the database has an order of its own
+        const compared = isNumber ? Number(operand) : operand.toLowerCase();
+        const expected = STORED[type]!.filter((stored) => holds(read(type, stored), compared));
+        expect(find(type, operator, operand), `${type} ${operator} "${operand}"`).toEqual(expected);
+      }
     }
-  }
-  expect(find(type, "isnull", "")).toEqual(STORED[type]!.filter((stored) => stored === null || stored === ""));
-  expect(find(type, "isnotnull", "")).toEqual(STORED[type]!.filter((stored) => stored !== null && stored !== ""));
+    expect(find(type, "isnull", "")).toEqual(STORED[type]!.filter((stored) => stored === null || stored === ""));
+    expect(find(type, "isnotnull", "")).toEqual(STORED[type]!.filter((stored) => stored !== null && stored !== ""));
+  },
+);
+
+it.each([
+  ["date", "eq", "today", ["2026-01-05"]],
+  ["date", "gt", "klor.Tomorrow", ["2026-02-01"]],
+  ["datetime", "ge", "Today", ["2026-01-04 23:30:00", "2026-01-05 08:00:00", "2026-02-01 00:00:00"]],
+  ["datetime", "gt", "KLOR.NOW", ["2026-02-01 00:00:00"]],
+  ["reference", "eq", "KLOR.CurrentUser", ["005000000000001AAA"]],
+  ["reference", "eq", "klor.usertrunk", []],
+  ["RecordTypeId", "eq", "Repair", ["012-repair"]],
+  ["RecordTypeId", "ne", "012-inspection", ["012-repair", ""]],
+])("knows what is meant: %s %s %s", (type, operator, operand, expected) => {
+  vi.useFakeTimers({ now: Date.parse("2026-01-05T12:00:00Z"), toFake: ["Date"] });
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  expect(find(type, operator, operand)).toEqual(expected);
+  vi.useRealTimers();
 });
 
 it.each(["", "ten", "1 OR 1=1", "0); DROP TABLE Account; --"])("refuses to compare a number with %j", (operand) => {

@@ -6,9 +6,9 @@ import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { sqlName } from "../utils/statements.ts";
 import { isText, matchesPattern } from "../utils/text-patterns.ts";
-import { type FieldPath, ownPathTo, whereField } from "./field-path.ts";
+import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
 import { literally } from "./keyword.ts";
-import { idMeantBy, operandFor } from "./operand.ts";
+import { idMeantBy, valueMeantBy } from "./operand.ts";
 
 /** Nothing for an operator that nobody knows. Fails where the condition can't be checked. */
 export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): string | undefined {
@@ -44,20 +44,22 @@ function readCriterion(row: SearchFieldRow, searched: Readonly<ObjectDescribe>):
   const field = packageField(row, "Field_Name__c") ?? "";
   const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
   const configured = packageField(row, "Operand__c") ?? "";
-  const id = idMeantBy(configured);
-  const path = ownPathTo(row, searched);
-  if (!path || !packageField(row, "Object_Name2__c")) {
+  if (!isOwnField(row, searched)) {
     const remedies = "fixing either permission, search configurations, or other types of errors";
     throw new Error(`${field} does not exist; this search can not be performed without ${remedies}`);
   }
+  const id = idMeantBy(configured, field, searched);
   // other references are compared by the names of their records
-  const compared: FieldPath = id === undefined ? path : { lookups: [], field };
+  const path = id === undefined ? namedPathTo(row) : { lookups: [], field };
   const shape = SHAPES[id === undefined ? type : "id"] ?? ((column) => column);
   return {
     field,
-    operand: id ?? operandFor(configured, field, type, searched),
+    operand: id ?? valueMeantBy(configured, type),
     isNumber: NUMBER_TYPES.includes(type),
-    where: (matches) => whereField(compared, (column) => matches(shape(column))),
+    where(matches) {
+      if (!path) throw new Error(`${field} leads to records that are not on this device`);
+      return whereField(path, (column) => matches(shape(column)));
+    },
   };
 }
 

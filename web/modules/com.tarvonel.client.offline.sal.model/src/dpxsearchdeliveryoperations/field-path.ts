@@ -15,22 +15,22 @@ export interface FieldPath {
 /** Nothing where the device has no such field, or no records of the objects on the way. */
 export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): FieldPath | undefined {
   const lookupName = packageField(row, "Lookup_Field_API_Name__c");
-  if (!lookupName) return ownPathTo(row, searched);
+  if (!lookupName) return isOwnField(row, searched) ? namedPathTo(row) : undefined;
   const owner = packageField(row, "Object_Name2__c") ?? "";
   const names = [lookupName, lookupName.replace(/__r$/, "__c"), `${lookupName}Id`];
   const lookup = searched.fields.find(({ name }) => names.includes(name));
   if (!lookup || !isTableInDatabase(owner)) return undefined;
-  const rest = named(row);
+  const rest = namedPathTo(row);
   return rest && { ...rest, lookups: [{ field: lookup.name, table: owner }, ...rest.lookups] };
 }
 
-/** The same without regard to any lookup: the searched object's own field of that name. */
-export function ownPathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): FieldPath | undefined {
-  return searched.fields.some(({ name }) => name === packageField(row, "Field_Name__c")) ? named(row) : undefined;
+export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescribe>): boolean {
+  const field = packageField(row, "Field_Name__c");
+  return Boolean(packageField(row, "Object_Name2__c")) && fields.some(({ name }) => name === field);
 }
 
-/** A reference shows the name of the record that it leads to. */
-function named(row: SearchFieldRow): FieldPath | undefined {
+/** From the record that has the field. A reference leads on to the name of another record. */
+export function namedPathTo(row: SearchFieldRow): FieldPath | undefined {
   const field = packageField(row, "Field_Name__c") ?? "";
   if (packageField(row, "Display_Type__c")?.toLowerCase() !== "reference") return { lookups: [], field };
   const table = packageField(row, "Object_Name__c") ?? "";

@@ -3,28 +3,27 @@ import { getUserInfo } from "../utils/colleagues.ts";
 import { isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 
-/** Some words mean the technician, or the stock in their van. */
-export function idMeantBy(operand: string): string | undefined {
-  const { UserId, UserTrunkDetail } = getUserInfo();
-  const ids: Record<string, string | undefined> = {
-    "klor.currentuser": UserId,
-    "klor.currentuserid": UserId,
-    "klor.usertrunk": UserTrunkDetail?.Id,
-  };
-  const word = operand.toLowerCase();
-  return word in ids ? (ids[word] ?? "") : undefined;
-}
-
-export function operandFor(
+/** A record type is configured by its name, and some words mean the technician or the stock in their van. */
+export function idMeantBy(
   configured: string,
   field: string,
-  type: string,
   { recordTypeInfos }: Readonly<ObjectDescribe>,
-): string {
+): string | undefined {
   if (field === "RecordTypeId") {
     const recordType = recordTypeInfos.find(({ name, fixedName }) => [name, fixedName].includes(configured));
     return recordType?.recordTypeId ?? configured;
   }
+  const { UserId = "", UserTrunkDetail } = getUserInfo();
+  const ids = new Map([
+    ["klor.currentuser", UserId],
+    ["klor.currentuserid", UserId],
+    ["klor.usertrunk", UserTrunkDetail?.Id ?? ""],
+  ]);
+  return ids.get(configured.toLowerCase());
+}
+
+/** "today" and "klor.today" mean a day or a moment; any other text is what it says. */
+export function valueMeantBy(configured: string, type: string): string {
   const word = configured.toLowerCase().replace(/^klor\./, "");
   const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
   return isDateWord(dateWord) ? meaningFor(type, dateWord) : configured;

@@ -63,7 +63,7 @@ function isCriterion(row: SearchFieldRow): boolean {
 }
 
 function findPath(row: SearchFieldRow, describe: Readonly<ObjectDescribe>): FieldPath | undefined {
-  const path = packageField(row, "Object_Name2__c") ? pathTo(row, describe) : undefined;
+  const path = pathTo(row, describe);
   if (!path) logger().error(`Minor Error: Search field ${packageField(row, "Field_Name__c")} does not exist`);
   return path;
 }
