@@ -2,6 +2,7 @@
 // Words behind "--" choose: `npm run bench -- events`.
 import { measureBridge } from "./bridge.ts";
 import { measureCalendar } from "./calendar.ts";
+import { measureDocuments } from "./documents.ts";
 import { measureEvents } from "./events.ts";
 import { measureFiles } from "./files.ts";
 import { measureInitialSync } from "./initial-sync.ts";
@@ -36,6 +37,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   widgets: measureWidgets,
   calendar: measureCalendar,
   search: measureSearch,
+  documents: measureDocuments,
 };
 
 const chosen = process.argv.slice(2);

@@ -150,7 +150,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     const describes = await fillContexts(this, jsee, metadata, data);
 
     const nodeProcessor = await named<NodeProcessor>("NODE_PROCESSOR");
-    fillPage(page, nodeProcessor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
+    fillPage(root, nodeProcessor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
     page.hidden = false;
     spinner.remove();
     const { onRendered, options: launch } = this.#options;

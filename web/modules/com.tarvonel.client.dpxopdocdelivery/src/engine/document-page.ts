@@ -1,5 +1,5 @@
 /** The parts of a document on screen: what is waited for, the button that ends it, and the page itself. */
-import { KLOR } from "#lib/utils";
+import { packageName } from "#lib/utils";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { createMask } from "#toolkit/core/mask";
 import { Constants } from "../constants.ts";
@@ -43,8 +43,8 @@ export function styleIn(template: string): string {
 
 /** Templates may leave it to the application how checklists look: each gets a row of its own. */
 export function expandChecklists(template: string, alias: string): string {
-  const checklist = (field: string) => `$D.${alias}.${KLOR.getCustomFieldName(field)}`;
-  const call = `{{$F.CHECKLIST(${checklist("ChecklistJSON")},${checklist("ChecklistMetaJSON")})}}`;
+  const checklist = (field: string) => `$D.${alias}.${packageName(field)}`;
+  const call = `{{$F.CHECKLIST(${checklist("ChecklistJSON__c")},${checklist("ChecklistMetaJSON__c")})}}`;
   const heading = `<th class="theader" klor-data="${call}">\t&nbsp;</th>`;
   const table = `<table border="0" cellpadding="0" cellspacing="0" style="width: 100%" klor-data="{{$D.${alias}}}">`;
   const markup = `<div class="part-details">${table}<thead><tr>${heading}</tr></thead></table></div>`;

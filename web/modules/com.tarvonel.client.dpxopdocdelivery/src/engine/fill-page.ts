@@ -29,10 +29,10 @@ const TEXTS = Object.entries({
 });
 
 /** Puts values in the place of all expressions: first where an element is made for them, then in texts. */
-export function fillPage(page: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
-  for (const node of page.querySelectorAll("[klor-data]")) processor.process({ ...document, node });
+export function fillPage(root: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
+  for (const node of root.querySelectorAll("[klor-data]")) processor.process({ ...document, node });
   const { engine, jsee } = document;
   for (const [tag, name] of TEXTS) {
-    for (const node of page.querySelectorAll(tag)) processor.process({ engine, jsee, node, name });
+    for (const node of root.querySelectorAll(tag)) processor.process({ engine, jsee, node, name });
   }
 }

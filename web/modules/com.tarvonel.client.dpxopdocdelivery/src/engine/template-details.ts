@@ -1,5 +1,5 @@
 /** What a template shows: its aliases, their objects, and the fields that it reads of them. */
-import { KLOR, packageField } from "#lib/utils";
+import { KLOR, packageField, packageName } from "#lib/utils";
 import type {
   DocumentMetadata,
   TemplateDetail,
@@ -51,7 +51,7 @@ export function imageIdsOf(metadata: object): Record<string, string> {
 export function checklistAlias({ AllObjectInfo: details = [] }: Partial<DocumentMetadata>): string {
   const isChecklist = (detail: TemplateDetail) =>
     packageField(detail, "Type__c") === Constants.TYPE_DETAIL &&
-    packageField(detail, "Object_Name__c") === KLOR.getCustomObjectName("Checklist");
+    packageField(detail, "Object_Name__c") === packageName("Checklist__c");
   return packageField(details.findLast(isChecklist), "Alias__c") ?? "";
 }
 

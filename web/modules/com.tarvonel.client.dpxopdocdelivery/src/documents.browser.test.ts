@@ -1,0 +1,103 @@
+import { expect, it } from "vitest";
+import { device, openDocument } from "./testing/document.ts";
+
+const LINES = 500;
+const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+
+it("shows a large order although no place of the template is without a fault", async () => {
+  const faults = [
+    "{{$D.WO.Name.}}",
+    "{{$F.NONE()}}",
+    "{{$D.NONE.Name}}",
+    "{{1 + 1}}",
+    "{{$F.TOUPPER(5)}}",
+    "{{stop()}}",
+  ];
+  const fault = faults.join("");
+  const records = Array.from({ length: LINES }, (_, index) => ({ Name: `Line ${index}`, Price: index }));
+  const { root } = await openDocument({
+    template: `<style>.t{color:red}${fault}</style>${fault}<div klor-data="${fault}">x</div><img klor-data="${faults[1]}">
+      <h1>Order {{$D.WO.Name}}${fault}</h1><p>${fault}</p><table klor-data="${faults[1]}"></table>
+      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Name}}">Part${fault}</th>
+      <th klor-data="${fault}"></th><th></th><th klor-data="{{Price}}"></th></tr></thead></table>
+      <p>Total {{$F.SUMOF($D.LINES,'Price')}}, {{$D.LINES.length}} lines</p>`,
+    aliases: { WO: { records: { Name: "WO-1" } }, LINES: { records, fields: [{ name: "Price", scale: 2 }] } },
+  });
+  const page = root.querySelector<HTMLElement>("#document_page")!;
+  expect(page.hidden).toBe(false);
+  expect(page.querySelector("h1")!.textContent).toBe("Order WO-1");
+  const rows = [...page.querySelectorAll("tbody tr")].map((row) => [...row.children].map((cell) => cell.textContent));
+  expect([rows.length, rows[0], rows.at(-1)]).toEqual([LINES, ["Line 0", "", "", "0"], ["Line 499", "", "", "499"]]);
+  const [rules, ...texts] = page.textContent.split(/\s{2,}/);
+  expect([rules, texts.at(-1)]).toEqual([".t{color:red}", "Total 124750.00, 500 lines"]);
+});
+
+it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", async () => {
+  const unsafe = [
+    "<script>stop()</script><svg onload=stop()><a xlink:href=javascript:stop()>a</a></svg><iframe srcdoc='x'></iframe>",
+    `<img src=x onerror=stop()><img src="https://else.where/pixel.png"><img src="${PICTURE}">`,
+    '<a href="javascript:stop()" onclick="stop()">b</a><form action="//else.where"><input formaction="//else.where"></form>',
+    '<p style="color:red;background:u\\72l(//else.where)" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
+    "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
+  ].join("");
+  const records = [{ Note: unsafe, Rule: "red}</style><img src=x onerror=stop()>@import '//else.where';b{" }];
+  const { engine } = await openDocument({
+    template: `<style>i{color:{{$D.WO.Rule}}</style><div klor-data="{{$D.WO.Note}}"></div><p>{{$D.WO.Note}}</p>
+      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Note</th></tr></thead></table>${unsafe}`,
+    aliases: { WO: { records: records[0]! }, LINES: { records } },
+  });
+  engine.handleFinalizeButtonClick();
+  const { htmlContent } = device.finished[0]!;
+  const finished = new DOMParser().parseFromString(htmlContent, "text/html");
+  const attributes = [...finished.querySelectorAll("*")].flatMap((element) => [...element.attributes]);
+  expect(finished.querySelectorAll("script, svg, iframe, form, base").length).toBe(0);
+  const running = attributes.filter(
+    ({ name, value }) => name !== "klor-data" && /^on|else\.where|javascript/.test(name + value),
+  );
+  expect(running).toEqual([]);
+  expect([...finished.querySelectorAll("style")].map(({ textContent }) => textContent).join()).not.toMatch(
+    /import|where/,
+  );
+  expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE, PICTURE]);
+  expect(finished.querySelector("div")!.textContent).toBe("bcd");
+  expect(finished.querySelector<HTMLElement>("div p")!.style.color).toBe("red");
+  expect(finished.querySelector("body > p")!.textContent).toBe(unsafe); // a plain place shows the markup itself
+});
+
+it("is finished once everybody has signed who must, and only once", async () => {
+  const failures: string[] = [];
+  const { engine, root } = await openDocument({
+    template: `<p>{{$F.SIGNATURE('Customer','Sign here','true')}} and {{$F.SIGNATURE('Chief','Chief','TRUE','300','90')}}</p>
+      <p>{{$F.SIGNATURE('Helper')}}</p>`,
+    requestFailed: { handler: (message) => failures.push(message) },
+  });
+  const finish = root.querySelector<HTMLInputElement>("#klor_finalize")!;
+  const sign = async (name: string, path?: string) => {
+    device.signature = { path, width: "300px", height: "90px" };
+    root.querySelector<HTMLElement>(`[signature-name="${name}test_root"]`)!.click();
+    await new Promise((resolve) => setTimeout(resolve));
+    return finish.disabled;
+  };
+  expect(finish.disabled).toBe(true);
+  expect(await sign("Customer", "files/first.png")).toBe(true);
+  expect(await sign("Chief", "files/chief.png")).toBe(false);
+  expect(await sign("Customer")).toBe(true); // wiped out again
+  expect(await sign("Customer", "files/second.png")).toBe(false);
+
+  finish.click();
+  finish.click();
+  const [document_] = device.finished;
+  expect(device.finished.length).toBe(1);
+  const finished = new DOMParser().parseFromString(document_!.htmlContent, "text/html");
+  const pictures = [...finished.images].map((image) => [image.getAttribute("klor-data"), image.style.width]);
+  expect(pictures).toEqual([
+    ["second.png", "300px"],
+    ["chief.png", "300px"],
+  ]);
+  expect(finished.querySelector("button, [onclick]")).toBeNull();
+
+  document_!.requestFailed!.handler("The disk is full");
+  finish.click();
+  expect([device.finished.length, failures]).toEqual([2, ["The disk is full"]]);
+  expect(engine.__signaturesPending.isPending()).toBe(false);
+});
