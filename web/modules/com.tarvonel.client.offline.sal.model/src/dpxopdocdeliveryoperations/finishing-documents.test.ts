@@ -6,6 +6,7 @@ import { Facade } from "../nativeservice.ts";
 import { TestDevice } from "../testing/device.ts";
 import { getConsole } from "../utils/colleagues.ts";
 import { logInterruptedWrites } from "../utils/data/interrupted-writes.ts";
+import { addOpenRecordRemoteId } from "../utils/sync-data/open-records.ts";
 import { OfflineRecord } from "../utils.ts";
 import { CaptureSignature, Finalize } from "./finish-document.ts";
 import type { CapturedSignature, SignatureDialogRequest } from "./requests.ts";
@@ -45,11 +46,17 @@ async function sign(data?: string, place = PLACE, success = true): Promise<Captu
 }
 
 /** Resolves with the reason when the page stays open. */
-async function finish(): Promise<string | undefined> {
-  const sourceRecord = new OfflineRecord({ Id: recordId, ZAVAZ__Latitude__c: 3 }, ORDER);
+async function finish(Id = recordId): Promise<string | undefined> {
+  const sourceRecord = new OfflineRecord({ Id, ZAVAZ__Latitude__c: 3 }, ORDER);
   return new Promise((resolve) => {
     const requestClose = { handler: () => resolve(undefined) };
-    const document = { processId, recordId, htmlContent: "<style>p{}</style><p>Done</p>", sourceRecord, requestClose };
+    const document = {
+      processId,
+      recordId: Id,
+      htmlContent: "<style>p{}</style><p>Done</p>",
+      sourceRecord,
+      requestClose,
+    };
     new Finalize().performAsync({ ...document, requestFailed: { handler: resolve } });
   });
 }
@@ -98,6 +105,17 @@ it("tells of a signature that could not be stored, and leaves nothing of it", as
   device.run("DROP TABLE QuillsheetSignature");
   expect(await sign(btoa("x"))).toEqual({ uniqueName: PLACE.uniqueName });
   expect([device.files.size, shown.length]).toEqual([0, 1]);
+});
+
+it("keeps a document with its order when the server gives that an id meanwhile", async () => {
+  const localId = "a0W_local_7_1";
+  await sign(btoa("ink"), { ...PLACE, recordId: localId });
+  addOpenRecordRemoteId(localId, recordId);
+  await sign(btoa("new ink"), { ...PLACE, recordId: localId });
+  expect(await finish(localId)).toBeUndefined();
+  const tables = ["QuillsheetHTML", "QuillsheetSignature"].map((table) => `SELECT record_id FROM ${table}`);
+  expect(device.read(tables.join(" UNION ALL "))).toEqual([{ record_id: recordId }, { record_id: recordId }]);
+  expect(state().visits).toBe(4);
 });
 
 it.each([
