@@ -32,14 +32,12 @@ async function usesDialog(): Promise<boolean> {
 }
 
 /** The device has a pad of its own, and keeps what is signed there. */
-async function captureOnDevice({ imgHeight, imgWidth, ...place }: SignaturePlace): Promise<CapturedSignature> {
-  const { recordId, processId, uniqueName } = place;
-  const request = Facade.createSignatureCaptureRequest().execute({ recordId, processId, uniqueName });
+function captureOnDevice(place: SignaturePlace): Promise<CapturedSignature> {
+  const { recordId, processId, uniqueName, imgWidth: width, imgHeight: height } = place;
   return new Promise((resolve) => {
-    request
-      .done(({ fileLocation }) => {
-        resolve({ uniqueName, path: fileLocation.replaceAll("\\", "/"), width: imgWidth, height: imgHeight });
-      })
+    Facade.createSignatureCaptureRequest()
+      .execute({ recordId, processId, uniqueName })
+      .done(({ fileLocation }) => resolve({ uniqueName, path: fileLocation.replaceAll("\\", "/"), width, height }))
       .fail((reason) => logger().error(`Nothing was signed: ${reason}`));
   });
 }

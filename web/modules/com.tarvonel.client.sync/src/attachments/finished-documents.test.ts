@@ -8,7 +8,7 @@ import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 // what the org would print; printing itself takes seconds
-vi.mock("#org/service/documents/print", () => ({ print: async (html: string) => Buffer.from(html) }));
+vi.mock("../../../../../platform/print.ts", () => ({ printDocument: async (html: string) => Buffer.from(html) }));
 
 const recordId = "a0W000000000001EAA";
 const processId = "WO_REPORT";
@@ -111,9 +111,32 @@ it.each(CUTS)("brings a signed document to the order once when exchange $cut.aft
   else await sync();
   expect(line.cut).toBeUndefined();
   await sync(); // what was given up goes with the next one
-  const { names, contents, visits } = await atTheOrg();
-  expect([names.length - before.names.length, visits - before.visits]).toEqual([1, 1]);
-  expect(names.filter((name) => !name.endsWith(".pdf"))).toEqual([]);
-  for (const signature of ["Customer", "Technician"]) expect(contents.at(-1)).toContain(btoa(signature));
-  expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
+  expectMore(1, before, await atTheOrg());
 });
+
+it("brings two documents when one is finished while the other goes up", async () => {
+  const before = await atTheOrg();
+  await finish();
+  line.meanwhile = async () => {
+    line.meanwhile = undefined;
+    vi.setSystemTime(Date.now() + 1000); // nobody signs twice in a second
+    await finish();
+  };
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await sync();
+  vi.useRealTimers();
+  await sync();
+  expectMore(2, before, await atTheOrg());
+});
+
+type State = Awaited<ReturnType<typeof atTheOrg>>;
+
+/** Each with its signatures, and the order knows of each. */
+function expectMore(count: number, before: State, { names, contents, visits }: State): void {
+  expect([names.length - before.names.length, visits - before.visits]).toEqual([count, count]);
+  expect(names.filter((name) => !name.endsWith(".pdf"))).toEqual([]);
+  for (const content of contents.slice(-count)) {
+    for (const signature of ["Customer", "Technician"]) expect(content).toContain(btoa(signature));
+  }
+  expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
+}
