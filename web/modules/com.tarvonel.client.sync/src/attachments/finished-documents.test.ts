@@ -2,15 +2,16 @@ import { beforeAll, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import { Finalize } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
-import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Data, OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 // what the org would print; printing itself takes seconds
 vi.mock("../../../../../platform/print.ts", () => ({ printDocument: async (html: string) => Buffer.from(html) }));
 
-const recordId = "a0W000000000001EAA";
+const ORDER = "a0W000000000001EAA";
 const processId = "WO_REPORT";
 const VISITS = "ZAVAZ__Visit_Count__c";
 
@@ -51,7 +52,7 @@ async function syncUntilPowerGoes(): Promise<void> {
 }
 
 /** The customer and the technician sign, and the document is done. */
-async function finish(): Promise<void> {
+async function finish(recordId = ORDER): Promise<void> {
   const pictures: string[] = [];
   for (const uniqueName of ["Customer", "Technician"]) {
     const place = { processId, recordId, uniqueName, imgHeight: "96px", imgWidth: "320px", watermark: "" };
@@ -76,7 +77,7 @@ async function ask<Record>(query: string): Promise<Record[]> {
 }
 
 /** The PDFs of all reports at the order, and how often it was visited. */
-async function atTheOrg() {
+async function atTheOrg(recordId = ORDER) {
   const files = await ask<{ Id: string; Name: string }>(
     `SELECT Id, Name FROM Attachment WHERE ParentId = '${recordId}' AND Name LIKE 'WO_REPORT%'`,
   );
@@ -127,6 +128,16 @@ it("brings two documents when one is finished while the other goes up", async ()
   vi.useRealTimers();
   await sync();
   expectMore(2, before, await atTheOrg());
+});
+
+it("brings the document of an order that the server doesn't know yet", async () => {
+  const order = new OfflineRecord({ ZAVAZ__Company__c: "001000000000001AAA" }, "ZAVAZ__Service_Order__c");
+  const { change } = await order.writeRecord();
+  await Data.writeSyncRecords([change!]);
+  await finish(change!.Id);
+  await sync();
+  const { names, visits } = await atTheOrg(currentIdOf(change!.Id));
+  expect([names, visits]).toEqual([[expect.stringMatching(/pdf$/)], 1]);
 });
 
 type State = Awaited<ReturnType<typeof atTheOrg>>;
