@@ -39,6 +39,8 @@ declare module "#lib/utils" {
 
 /** Milliseconds after which a draft looks again whether its images have come. */
 const PAUSE = 100;
+/** Milliseconds in which the pad for a signature comes up. Until then a second tap would bring a second pad. */
+const DOUBLE_TAP = 1000;
 
 /** Fills a template with a record, has it signed, and hands in what comes of it. Made for one document. */
 export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftEngine {
@@ -58,6 +60,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   #displayTags: Record<string, string> = {};
   #formats: DisplayFormats = { date: "", time: "" };
   #isFinishing = false;
+  #lastTap = 0;
 
   override async initAsync({ handler, context }: Callback): Promise<void> {
     await connectRequests(this.#eventBus);
@@ -72,19 +75,12 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     this.#recordId = launch?.KLOR_recordId || KLOR.getUrlParameter("KLOR_recordId") || "";
     this.#root = container?.innerElement ?? document.getElementById(KLOR.getDisplayRootId())!;
 
-    const hooks = documentHooks();
-    const { isQualified, errorMessage = "" } = await new Promise<Qualification>((resolve) =>
-      hooks.getQualificationInfo(this.#recordId, this.#processId, resolve),
-    );
-    if (!isQualified) {
-      hooks.alert(errorMessage, requestCancel ?? { handler() {} });
-      return hooks.navigateBack(this.#returnUrl);
-    }
+    this.#root.style.width = "100%";
     try {
-      await this.#showDocument();
+      if (await this.#isQualified()) await this.#showDocument();
     } catch (error) {
       KLOR.getLoggingService().getLogger("DPXOPDOCDELIVERY-ENGINE-IMPL").error(error);
-      this.#fire("DPXOPDOCDELIVERY.MISSING_TEMPLATE", { context: this });
+      this.#reportMissingTemplate();
     }
   }
 
@@ -123,6 +119,18 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return this.#displayTags[tag];
   }
 
+  /** Says why, if the record must not have this document. */
+  async #isQualified(): Promise<boolean> {
+    const hooks = documentHooks();
+    const { isQualified, errorMessage = "" } = await new Promise<Qualification>((resolve) =>
+      hooks.getQualificationInfo(this.#recordId, this.#processId, resolve),
+    );
+    if (isQualified) return true;
+    hooks.alert(errorMessage, this.#options.requestCancel ?? { handler() {} });
+    hooks.navigateBack(this.#returnUrl);
+    return false;
+  }
+
   async #showDocument(): Promise<void> {
     const root = this.getRoot();
     const spinner = createSpinner();
@@ -132,30 +140,34 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     jsee.initialize({ contextRoots: ["$D", "$M"] });
 
     const [processId, recordId, returnUrl] = [this.#processId, this.#recordId, this.#returnUrl];
-    const [template, user, metadata, data, tags] = await Promise.all([
+    const [template, user, metadata, data, tags, processor] = await Promise.all([
       request(this, "DPXOPDOCDELIVERY.GET_TEMPLATE", { context: this, processId }),
       request(this, "DPXOPDOCDELIVERY.GET_USERINFO", { context: this }),
       request(this, "DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA", { context: this, processId }),
       request(this, "DPXOPDOCDELIVERY.GET_DOCUMENT_DATA", { context: this, returnUrl, processId, recordId }),
       request(this, "DPXOPDOCDELIVERY.GET_DISPLAY_TAGS", { context: this }),
+      named<NodeProcessor>("NODE_PROCESSOR"),
     ]);
-    if (!template) return this.#fire("DPXOPDOCDELIVERY.MISSING_TEMPLATE", { context: this });
+    if (!template) return this.#reportMissingTemplate();
     this.#displayTags = tags;
     this.#knowUser(user, jsee);
+    const describes = await fillContexts(this, jsee, metadata, data);
+    if (!root.contains(spinner)) return; // the screen was left, and may show another document by now
 
     const markup = expandChecklists(template.Template, checklistAlias(metadata));
     this.styleNodeValue = styleIn(markup);
     const page = createPage(markup);
     root.append(this.#createButton(), page);
-    const describes = await fillContexts(this, jsee, metadata, data);
-
-    const nodeProcessor = await named<NodeProcessor>("NODE_PROCESSOR");
-    fillPage(root, nodeProcessor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
+    fillPage(root, processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
     page.hidden = false;
     spinner.remove();
     const { onRendered, options: launch } = this.#options;
     const label = describes.get(launch?.KLOR_record?.attributes.type ?? "")?.label ?? "";
     onRendered?.handler.call(onRendered.context, label, launch?.KLOR_processName);
+  }
+
+  #reportMissingTemplate(): void {
+    this.#fire("DPXOPDOCDELIVERY.MISSING_TEMPLATE", { context: this });
   }
 
   #knowUser(user: DocumentUser, jsee: JSExpressionEngine): void {
@@ -179,7 +191,9 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   /** Lets somebody sign where the page was tapped. */
   captureSignature(tapped: Element): void {
     const place = tapped.closest("[signature-name]");
-    if (!place) return;
+    const isDoubleTap = Date.now() - this.#lastTap < DOUBLE_TAP;
+    if (!place || isDoubleTap) return;
+    this.#lastTap = Date.now();
     const attribute = (name: string) => place.getAttribute(name) ?? "";
     this.#fire("DPXOPDOCDELIVERY.CAPTURE_SIGNATURE", {
       handler: (signature) => this.__onCaptureSignature(signature),
@@ -193,6 +207,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
 
   /** Shows what was signed. Without a picture nothing is signed there any more. */
   __onCaptureSignature(signature: CapturedSignature): void {
+    this.#lastTap = 0;
     const { uniqueName, path = "" } = signature;
     const place = this.getRoot().querySelector<HTMLElement>(`#${CSS.escape(uniqueName)}`);
     if (!place) return; // the document has been left

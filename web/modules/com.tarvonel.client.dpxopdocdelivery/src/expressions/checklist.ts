@@ -19,6 +19,8 @@ interface Question {
 }
 
 const TABLE = '<table width="100%" border="1" cellpadding="0" cellspacing="0" style="table-layout:fixed">';
+/** Questions whose answers are stored like those of a picklist: "Filter;Oil". */
+const SEVERAL = ["multi-select picklist", "checkbox"];
 const WRAP = "word-wrap:break-word";
 
 /** A table of the questions and their answers, section by section. */
@@ -57,6 +59,7 @@ function readable(engine: DeliveryEngineImpl, answer: unknown, responseType = ""
   if (kind === "datetime") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), `${date} ${time}`);
   if (kind === "date") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), date);
   if (Array.isArray(answer)) return answer.map(textOf).join(", ");
+  if (SEVERAL.includes(kind)) return textOf(answer).replaceAll(";", ", ");
   return textOf(isRecord(answer) ? (answer["fieldvalue"] as { value?: unknown }).value : answer);
 }
 

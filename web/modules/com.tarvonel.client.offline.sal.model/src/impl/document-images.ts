@@ -36,7 +36,7 @@ export function provideImages({ data }: Event<{ jsee: ExpressionEngine }>): void
     if (!pendingNodeItems) return "";
     const path = paths.get(name);
     const others = waiting.get(name);
-    if (path) node.setAttribute("src", path);
+    if (path) showImage(node, name, path);
     else if (others) others.push(node);
     else {
       const nodes = [node];
@@ -44,16 +44,19 @@ export function provideImages({ data }: Event<{ jsee: ExpressionEngine }>): void
       pendingNodeItems.addItem(name, name);
       findImage(name, (found) => {
         if (found) paths.set(name, found);
-        for (const each of found ? nodes : []) {
-          each.setAttribute("src", found!);
-          each.setAttribute("klor-data", name);
-        }
+        for (const each of found ? nodes : []) showImage(each, name, found!);
         waiting.delete(name);
         pendingNodeItems.removeItem(name);
       });
     }
     return undefined;
   });
+}
+
+/** By its name the server finds the image again when it prints the document. */
+function showImage(place: Element, name: string, path: string): void {
+  place.setAttribute("src", path);
+  place.setAttribute("klor-data", name);
 }
 
 function findImage(name: string, callback: (path?: string) => void): void {
