@@ -21,9 +21,11 @@ export function continueApplyPriceBook(context: SaveRequest, definition: Definit
     totalField.value = rule.Rate__c;
     return;
   }
-  const lines = context.detailRecords.flatMap((section) => section?.records ?? []).filter(Boolean);
+  const lines = context.detailRecords
+    .flatMap((section) => section?.records ?? [])
+    .flatMap((line) => (line?.targetRecordAsKeyValue ? [line.targetRecordAsKeyValue] : []));
   const order = { definition, entitlement, travel, product: header.find("Product__c") };
-  const total = lines.reduce((sum, line) => sum + priceLine(line.targetRecordAsKeyValue, order), travel.amount);
+  const total = lines.reduce((sum, line) => sum + priceLine(line, order), travel.amount);
   totalField.value = boundedBy(rule, Math.max(total, 0)) ?? totalField.value;
 }
 

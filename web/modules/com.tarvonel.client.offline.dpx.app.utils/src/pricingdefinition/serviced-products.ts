@@ -1,5 +1,6 @@
 import { packageField } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import type { Profile } from "./profile.ts";
@@ -60,7 +61,11 @@ async function readLines({ id }: PricedOrder, products: ServicedProduct[]): Prom
       WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Service_Order__c = ?`,
     [products.map(({ Id }) => Id), id],
   );
-  return (asked) => asked.flatMap(({ Id }) => lines.filter(({ product }) => product === Id).map((line) => line.Id));
+  // a page that was open during a sync still knows its new lines by the device's own ids
+  return (asked) =>
+    asked.flatMap(({ Id }) =>
+      lines.filter(({ product }) => product === Id).flatMap((line) => SyncData.allIdsOf(line.Id)),
+    );
 }
 
 function contractsOf(products: ServicedProduct[], currency: string, linesOf: LinesOf): CoveringContract[] {

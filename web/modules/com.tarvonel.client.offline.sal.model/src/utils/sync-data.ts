@@ -47,6 +47,7 @@ export class SyncData extends BaseObject {
   static readonly addOpenRecordRemoteId = openRecords.addOpenRecordRemoteId;
   static readonly getOpenRecordRemoteIds = openRecords.getOpenRecordRemoteIds;
   static readonly getOpenRecordRemoteId = openRecords.getOpenRecordRemoteId;
+  static readonly allIdsOf = openRecords.allIdsOf;
 
   static readonly writeSyncWebServiceRecords = writeSyncWebServiceRecords;
   static readonly getSyncWebServiceData = getSyncWebServiceData;
