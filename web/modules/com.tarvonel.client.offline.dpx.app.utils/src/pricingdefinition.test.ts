@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { type TableName, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { TestDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sqlName, type Values } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { init, type PricingDefinition, type PricingEntry } from "./pricingdefinition.ts";
 
 const ORDER = "a0W000000000006EAA";
@@ -18,21 +18,21 @@ beforeEach(async () => {
   for (const [name, { columns }] of Object.entries(tables)) {
     device.run(`CREATE TABLE IF NOT EXISTS ${sqlName(name)} (${Object.keys(columns).map(sqlName).join(", ")})`);
   }
-  device.fill("RecordType", [
+  fill("RecordType", [
     { Id: ESTIMATE, Name: "Estimate", SobjectType: "ZAVAZ__Service_Order_Line__c" },
     { Id: USAGE, Name: "Usage/Consumption", SobjectType: "ZAVAZ__Service_Order_Line__c" },
     { Id: SERVICED, Name: "Products Serviced", SobjectType: "ZAVAZ__Service_Order_Line__c" },
   ]);
-  device.fill("Pricebook2", [
+  fill("Pricebook2", [
     { Id: "01sS", Name: "Standard", IsActive: "true" },
     { Id: "01sC", Name: "Northfield's", IsActive: "true" },
     { Id: "01sX", Name: "Old", IsActive: "false" },
   ]);
-  device.fill("ZAVAZ__Service_Pricebook__c", [
+  fill("ZAVAZ__Service_Pricebook__c", [
     { Id: "a4BE", Name: "Offers", ZAVAZ__Active__c: "true" },
     { Id: "a4BU", Name: "Hours", ZAVAZ__Active__c: "true" },
   ]);
-  device.fill(
+  fill(
     "PricebookEntry",
     ["01sS", "01sC", "01sX"].map((Pricebook2Id) => ({
       Pricebook2Id,
@@ -41,14 +41,22 @@ beforeEach(async () => {
       IsActive: "true",
     })),
   );
-  device.fill(
+  fill(
     "ZAVAZ__Service_Pricebook_Entry__c",
     ["a4BE", "a4BU"].map((ZAVAZ__Price_Book__c) => ({ ZAVAZ__Price_Book__c, ZAVAZ__Activity_Type__c: "Repair" })),
   );
-  device.fill("ZAVAZ__Service_Order__c", [{ Id: ORDER, Name: "WO-6", ZAVAZ__Company__c: "001A" }]);
+  fill("ZAVAZ__Service_Order__c", [{ Id: ORDER, Name: "WO-6", ZAVAZ__Company__c: "001A" }]);
 });
 
 afterEach(() => device.stop());
+
+/** Records get an id where it doesn't matter which. */
+function fill<Table extends TableName>(table: Table, rows: Values<Table>[]): void {
+  device.fill(
+    table,
+    rows.map((row, index) => ({ Id: `${table}${index}`, ...row })),
+  );
+}
 
 function setting(id: string, value: string): void {
   device.fill("MobileDeviceSettings", [{ setting_id: `WORD005_SET0${id}`, value }]);
@@ -129,13 +137,13 @@ it("goes without whatever can't be read", async () => {
 });
 
 it("answers each of two calls at once with its own work order", async () => {
-  device.fill("ZAVAZ__Service_Order__c", [{ Id: "a0W7", Name: "WO-7" }]);
+  fill("ZAVAZ__Service_Order__c", [{ Id: "a0W7", Name: "WO-7" }]);
   const answers = await Promise.all([load(), load(page([["Parts", "01tP"]], "a0W7"))]);
   expect(answers.map((each) => entry(each, "WORKORDER_DATA")?.data[0]?.Name)).toEqual(["WO-6", "WO-7"]);
 });
 
 it("names the records that the work order refers to, also for two fields with the same one", async () => {
-  device.fill("Account", [{ Id: "001A", Name: "Dairy" }]);
+  fill("Account", [{ Id: "001A", Name: "Dairy" }]);
   device.run(`UPDATE SFObjectDescribe SET object_describe =
     replace(object_describe, '"referenceTo":["ZAVAZ__Site__c"]', '"referenceTo":["Account"]')`);
   device.run("UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__Site__c = '001A', ZAVAZ__Contact__c = '003Gone'");
@@ -149,7 +157,7 @@ function entitle(
   by: { ZAVAZ__Warranty__c?: string; ZAVAZ__Service_Contract__c?: string },
   isWithin: "true" | "false",
 ): void {
-  device.fill("ZAVAZ__Entitlement_History__c", [
+  fill("ZAVAZ__Entitlement_History__c", [
     {
       ZAVAZ__Service_Order__c: ORDER,
       ZAVAZ__Inactive_Date__c: "",
@@ -163,19 +171,19 @@ function entitle(
 it("prices by the contract that covers the work order", async () => {
   setStandardBooks();
   entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
-  device.fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "Northfield's" }]);
-  device.fill("ZAVAZ__Service_Contract_Services__c", [{ Id: "a4S1", ZAVAZ__Parts_Discount_Covered__c: 20 }]);
-  device.fill("ZAVAZ__Parts_Pricing__c", [
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "Northfield's" }]);
+  fill("ZAVAZ__Service_Contract_Services__c", [{ Id: "a4S1", ZAVAZ__Parts_Discount_Covered__c: 20 }]);
+  fill("ZAVAZ__Parts_Pricing__c", [
     { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Price_Per_Unit__c: 4, ZAVAZ__Active__c: "true" },
     { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Price_Per_Unit__c: 9, ZAVAZ__Active__c: "false" },
     { ZAVAZ__Service_Contract__c: "a4C2", ZAVAZ__Price_Per_Unit__c: 9, ZAVAZ__Active__c: "true" },
   ]);
   const expression = "a2T000000000001AAA";
-  device.fill("ZAVAZ__Pricing_Rule__c", [
+  fill("ZAVAZ__Pricing_Rule__c", [
     { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Named_Expression__c: expression.slice(0, 15), ZAVAZ__Rate__c: 10 },
   ]);
-  device.fill("ZAVAZ__Tarvonel_Processes__c", [{ Id: expression, ZAVAZ__Advance_Expression__c: "1 OR 2" }]);
-  device.fill("ZAVAZ__Tarvonel_Config_Data__c", [
+  fill("ZAVAZ__Tarvonel_Processes__c", [{ Id: expression, ZAVAZ__Advance_Expression__c: "1 OR 2" }]);
+  fill("ZAVAZ__Tarvonel_Config_Data__c", [
     { ZAVAZ__Expression_Rule__c: expression, ZAVAZ__Sequence__c: 2 },
     { ZAVAZ__Expression_Rule__c: "a2T000000000002AAA", ZAVAZ__Sequence__c: 1 },
     { ZAVAZ__Expression_Rule__c: expression, ZAVAZ__Sequence__c: 1 },
@@ -205,7 +213,7 @@ it("prices by the contract that covers the work order", async () => {
 
 it("lets a warranty win over a contract", async () => {
   entitle({ ZAVAZ__Warranty__c: "a4W1", ZAVAZ__Service_Contract__c: "a4C1" }, "false");
-  device.fill("ZAVAZ__Warranty__c", [{ Id: "a4W1", ZAVAZ__Material_Covered__c: 100 }]);
+  fill("ZAVAZ__Warranty__c", [{ Id: "a4W1", ZAVAZ__Material_Covered__c: 100 }]);
   const definition = await load();
   expect(entry(definition, "WARRANTYDEFINITION")?.data).toMatchObject([{ ZAVAZ__Material_Covered__c: 100 }]);
   expect(keysOf(definition).filter((key) => key.includes("CONTRACT"))).toEqual([]);
@@ -219,7 +227,7 @@ function servicePumps(): void {
     { ZAVAZ__Service_Maintenance_Contract__c: "a4C1" },
     { ZAVAZ__Product_Warranty__c: "a4W1" },
   ];
-  device.fill("ZAVAZ__Service_Order_Line__c", [
+  fill("ZAVAZ__Service_Order_Line__c", [
     { ...pump, Id: "P1", ...contract },
     { ...pump, Id: "P2", ...contract, ...warranty },
     { ...pump, Id: "P3", ...warranty },
@@ -227,11 +235,9 @@ function servicePumps(): void {
     { ...line, Id: "L2", ZAVAZ__Work_Detail__c: "P2" },
     { ...line, Id: "L3", ZAVAZ__Work_Detail__c: "P3" },
   ]);
-  device.fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "01sC" }]);
-  device.fill("ZAVAZ__Warranty__c", [{ Id: "a4W1" }]);
-  device.fill("ZAVAZ__Parts_Discount__c", [
-    { Id: "a4D1", ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Active__c: "true" },
-  ]);
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "01sC" }]);
+  fill("ZAVAZ__Warranty__c", [{ Id: "a4W1" }]);
+  fill("ZAVAZ__Parts_Discount__c", [{ Id: "a4D1", ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Active__c: "true" }]);
 }
 
 it("tells for each line what covers its serviced product", async () => {
@@ -264,8 +270,8 @@ it.each([
 ])("entitles serviced products by %s", async (_, contract, isChecked, expected) => {
   servicePumps();
   setting("20", isChecked);
-  device.fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C2" }]);
-  device.fill("ZAVAZ__Entitlement_History__c", [
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C2" }]);
+  fill("ZAVAZ__Entitlement_History__c", [
     { ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Service_Contract__c: contract, ZAVAZ__Inactive_Date__c: "" },
   ]);
   expect(entry(await load(), "LINECONTRACTDEFINITION")?.valueMap.map(({ record }) => record.Id)).toEqual(expected);

@@ -1,9 +1,8 @@
 import { packageField } from "#lib/utils";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
-import type { PriceBooks, Profile } from "./profile.ts";
 import { read, select } from "./read.ts";
-import { type Selected, type Selection, selections } from "./selections.ts";
+import { type Selection, selections } from "./selections.ts";
 
 declare module "#lib/utils" {
   interface PackageFields {
@@ -13,8 +12,12 @@ declare module "#lib/utils" {
   }
 }
 
-/** What covers a whole work order, and the price books of its contract. */
-export interface Coverage extends PriceBooks {
+/** What covers a whole work order. */
+export interface Coverage {
+  entries: PricingEntry[];
+  /** Ids of the price books that the contract names, at most one each. */
+  parts: string[];
+  labour: string[];
   /** Ids of the conditions that the contract's rules name. */
   expressions: string[];
 }
@@ -28,7 +31,7 @@ interface Entitlement {
 
 const NOTHING: Coverage = { entries: [], parts: [], labour: [], expressions: [] };
 
-export async function findCoverage(order: PricedOrder, profile: Profile): Promise<Coverage> {
+export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   const [entitlement] = await read<Entitlement>(
     `SELECT ZAVAZ__Warranty__c AS warranty, ZAVAZ__Service_Contract__c AS contract,
       ZAVAZ__Entitled_By_Service__c AS offering, ZAVAZ__Entitled_Within_Threshold__c AS isWithin
@@ -40,38 +43,42 @@ export async function findCoverage(order: PricedOrder, profile: Profile): Promis
     return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data }] };
   }
   if (!entitlement?.contract) return NOTHING;
-  const data = await select(selections.contract, "Id = ?", [entitlement.contract]);
-  const terms = data[0] ? await readTerms(data[0], entitlement, order.currency, profile) : NOTHING;
-  return { ...terms, entries: [{ key: "CONTRACT_DEFINITION", data }, ...terms.entries] };
+  const [data, terms] = await Promise.all([
+    select(selections.contract, "Id = ?", [entitlement.contract]),
+    readTerms(entitlement, order.currency),
+  ]);
+  const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data };
+  const [contract] = data;
+  if (!contract) return { ...NOTHING, entries: [definition] };
+  const [parts, labour] = await Promise.all([
+    findBook("Pricebook2 WHERE IsActive = 'true'", packageField(contract, "Default_Parts_Price_Book__c")),
+    findBook(
+      "ZAVAZ__Service_Pricebook__c WHERE ZAVAZ__Active__c = 'true'",
+      packageField(contract, "Service_Pricebook__c"),
+    ),
+  ]);
+  return { entries: [definition, ...terms.entries], parts, labour, expressions: terms.expressions };
 }
 
 /** What a contract says of prices. */
 async function readTerms(
-  contract: Selected<"contract">,
-  { offering, isWithin }: Entitlement,
+  { contract, offering, isWithin }: Entitlement,
   currency: string,
-  { recordTypes }: Profile,
-): Promise<Coverage> {
+): Promise<Pick<Coverage, "entries" | "expressions">> {
   const ofContract = <Row extends object>(selection: Selection<Row>, and = "") =>
-    select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [contract.Id], currency);
-  const [rules, parts, discounts, labour, expenses, travel, tiers, zones, offerings, custom, partsBook, labourBook] =
-    await Promise.all([
-      ofContract(selections.pricingRule),
-      ofContract(selections.specialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
-      ofContract(selections.partsDiscount, " AND ZAVAZ__Active__c = 'true'"),
-      ofContract(selections.specialLabourPrice),
-      ofContract(selections.expensePrice),
-      ofContract(selections.travelPolicy),
-      ofContract(selections.mileageTier),
-      ofContract(selections.zonePrice),
-      select(selections.serviceOffering, "Id = ?", [offering], currency),
-      select(selections.customCoverage, "ZAVAZ__Included_Service__c = ?", [offering]),
-      findBook("Pricebook2 WHERE IsActive = 'true'", packageField(contract, "Default_Parts_Price_Book__c")),
-      findBook(
-        "ZAVAZ__Service_Pricebook__c WHERE ZAVAZ__Active__c = 'true'",
-        packageField(contract, "Service_Pricebook__c"),
-      ),
-    ]);
+    select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [contract], currency);
+  const [rules, parts, discounts, labour, expenses, travel, tiers, zones, offerings, custom] = await Promise.all([
+    ofContract(selections.pricingRule),
+    ofContract(selections.specialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
+    ofContract(selections.partsDiscount, " AND ZAVAZ__Active__c = 'true'"),
+    ofContract(selections.specialLabourPrice),
+    ofContract(selections.expensePrice),
+    ofContract(selections.travelPolicy),
+    ofContract(selections.mileageTier),
+    ofContract(selections.zonePrice),
+    select(selections.serviceOffering, "Id = ?", [offering], currency),
+    select(selections.customCoverage, "ZAVAZ__Included_Service__c = ?", [offering]),
+  ]);
   const value = offering && isWithin === "true" ? "COVERED" : "";
   const terms: Extract<PricingEntry, { data: unknown[] }>[] = [
     { key: "CONTRACT_PRICINGRULES", data: rules },
@@ -85,16 +92,8 @@ async function readTerms(
     { key: "CONTRACT_SERVICEOFFERING", data: offerings, value },
     { key: "CONTRACT_CUSTOMCOVERAGE", data: custom, value },
   ];
-  const forAll = (book: string) =>
-    ["Estimate", "Usage/Consumption"].map((name) => ({ key: recordTypes.get(name), value: book }));
   return {
-    entries: [
-      ...terms.filter(({ data }) => data.length > 0),
-      ...partsBook.map((book) => ({ key: "RECORDTYPEINFO_PARTS_CONTRACT" as const, valueMap: forAll(book) })),
-      ...labourBook.map((book) => ({ key: "RECORDTYPEINFO_LABOR_CONTRACT" as const, valueMap: forAll(book) })),
-    ],
-    parts: partsBook,
-    labour: labourBook,
+    entries: terms.filter(({ data }) => data.length > 0),
     expressions: [...travel, ...rules].flatMap((rule) => packageField(rule, "Named_Expression__c") || []),
   };
 }

@@ -5,7 +5,7 @@ import { readConditions } from "./conditions.ts";
 import { findCoverage } from "./coverage.ts";
 import { pricedOrder } from "./priced-order.ts";
 import type { PricingDefinition } from "./pricing-definition.ts";
-import { findStandardBooks, profileEntries, readProfile } from "./profile.ts";
+import { contractBookEntries, findStandardBooks, profileEntries, readProfile } from "./profile.ts";
 import { read, select } from "./read.ts";
 import { readReferenceNames } from "./reference-names.ts";
 import { selections } from "./selections.ts";
@@ -15,6 +15,8 @@ import { coverServicedProducts } from "./serviced-products.ts";
 export async function loadPricingDefinition(page: SaveRequest): Promise<PricingDefinition> {
   const order = pricedOrder(page);
   const { id, currency, activities, serviced } = order;
+  // what doesn't wait for anything goes first
+  const covering = findCoverage(order);
   const products = select(selections.product, "Id IN (?)", [[...order.parts, ...serviced]]);
   const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = ?", [id]);
   const names = stored.then(([row]) => readReferenceNames(row));
@@ -22,10 +24,7 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
   const profile = await readProfile();
   const parts = profile.pricesLabourByProduct ? [...order.parts, ...serviced] : order.parts;
   const lineCoverage = coverServicedProducts(order, profile, parts);
-  const [books, coverage] = await Promise.all([
-    findStandardBooks(profile, { parts, activities }),
-    findCoverage(order, profile),
-  ]);
+  const [books, coverage] = await Promise.all([findStandardBooks(profile, { parts, activities }), covering]);
 
   const [conditions, partsPrices, labourPrices] = await Promise.all([
     readConditions(coverage.expressions),
@@ -46,6 +45,7 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
     ...profileEntries(profile),
     ...books.entries,
     ...coverage.entries,
+    ...contractBookEntries(profile, coverage),
     { key: "PRODUCT_DEFINITION", data: await products },
     ...conditions,
     { key: "PARTSPRICING", data: partsPrices },

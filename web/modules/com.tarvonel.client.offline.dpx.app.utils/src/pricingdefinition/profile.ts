@@ -3,6 +3,7 @@ import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import { logger, read } from "./read.ts";
 
+const RECORD_TYPES = ["Estimate", "Usage/Consumption"];
 /** The settings that name the price books of each record type. */
 const BOOKS = {
   parts: { Estimate: "WORD005_SET006", "Usage/Consumption": "WORD005_SET004" },
@@ -60,7 +61,7 @@ export function profileEntries({ settings, recordTypes }: Profile): PricingEntry
     },
     {
       key: "RECORDTYPEDEFINITION",
-      valueMap: ["Estimate", "Usage/Consumption"].map((key) => ({ key, value: recordTypes.get(key) })),
+      valueMap: RECORD_TYPES.map((key) => ({ key, value: recordTypes.get(key) })),
     },
   ];
 }
@@ -96,4 +97,16 @@ export async function findStandardBooks(
     parts: partsBooks.map(({ Id }) => Id),
     labour: labourBooks.map(({ Id }) => Id),
   };
+}
+
+/** A contract's own price books hold for all record types. */
+export function contractBookEntries(
+  { recordTypes }: Profile,
+  { parts, labour }: Pick<PriceBooks, "parts" | "labour">,
+): PricingEntry[] {
+  const forAll = (value: string) => RECORD_TYPES.map((name) => ({ key: recordTypes.get(name), value }));
+  return [
+    ...parts.map((book) => ({ key: "RECORDTYPEINFO_PARTS_CONTRACT" as const, valueMap: forAll(book) })),
+    ...labour.map((book) => ({ key: "RECORDTYPEINFO_LABOR_CONTRACT" as const, valueMap: forAll(book) })),
+  ];
 }
