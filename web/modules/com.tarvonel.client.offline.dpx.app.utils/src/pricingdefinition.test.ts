@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type TableName, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { TestDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName, type Values } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { init, type PricingDefinition, type PricingEntry } from "./pricingdefinition.ts";
 
@@ -243,6 +244,7 @@ function servicePumps(): void {
 it("tells for each line what covers its serviced product", async () => {
   servicePumps();
   setting("20", "false");
+  SyncData.addOpenRecordRemoteId("a0L_local_3", "L3");
   const definition = await load();
   const linesUnder = (
     key: "LINEPARTSDISCOUNTPRICING" | "LINECONTRACTDEFINITION" | "LINEPARTPRICEBOOK" | "IBWARRANTY",
@@ -260,7 +262,7 @@ it("tells for each line what covers its serviced product", async () => {
   expect(linesUnder("LINEPARTSDISCOUNTPRICING")).toEqual([["L1", "L2"]]);
   expect(linesUnder("LINECONTRACTDEFINITION")).toEqual([["L1", "L2"]]);
   expect(linesUnder("LINEPARTPRICEBOOK")).toEqual([["L1", "L2"]]);
-  expect(linesUnder("IBWARRANTY")).toEqual([["L2", "L3"]]);
+  expect(linesUnder("IBWARRANTY")).toEqual([["L2", "L3", "a0L_local_3"]]);
 });
 
 it.each([
