@@ -17,7 +17,7 @@ export async function measureRestart(): Promise<Measurement[]> {
   try {
     await device.start();
     await device.signIn();
-    await device.page.locator("#dataSyncButton").waitFor();
+    await device.isOpen();
     device.container.switches.noNetwork = true;
     const restart = async () => {
       await device.page.reload();
@@ -45,8 +45,8 @@ function timeOfFirstScreen(page: Page): Promise<number> {
     () =>
       new Promise<number>((done) => {
         const look = () => {
-          const status = document.querySelector("#dataSyncStatus");
-          if (status?.contains(document.elementFromPoint(...middleOf(status)))) done(performance.now());
+          const [title, event] = [".dpxevent-nav-title", ".event-bar"].map((part) => document.querySelector(part));
+          if (event && title?.contains(document.elementFromPoint(...middleOf(title)))) done(performance.now());
           else requestAnimationFrame(look);
         };
         const middleOf = (element: Element): [number, number] => {
@@ -65,10 +65,10 @@ async function buildScreen(folder: string): Promise<void> {
     build: {
       outDir: folder,
       emptyOutDir: false,
-      rolldownOptions: { input: resolve("bench/pages/tools.ts"), output: { entryFileNames: "screen.js" } },
+      rolldownOptions: { input: resolve("bench/pages/day.ts"), output: { entryFileNames: "screen.js" } },
     },
   });
   const page =
-    '<!doctype html><meta charset="utf-8"><title>Tools</title><body><script type="module" src="screen.js"></script>';
+    '<!doctype html><meta charset="utf-8"><title>Calendar</title><body><script type="module" src="screen.js"></script>';
   await writeFile(join(folder, "index.html"), page);
 }

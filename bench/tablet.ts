@@ -10,7 +10,7 @@ export async function onTablet<Result>(measure: (page: Page) => Promise<Result>)
   try {
     await device.start();
     await device.signIn();
-    await device.page.locator("#dataSyncButton").waitFor();
+    await device.isOpen();
     return await measure(device.page);
   } finally {
     await device.throwAway();

@@ -56,7 +56,6 @@ it("keeps what was typed of a new event until it is stored", async () => {
 
 it("deletes an event that is for no record", async () => {
   await page.locator(".dpx-console-titlebar").getByRole("button").first().tap();
-  await button("Calendar").tap();
   const event = page.locator(".calendar-view:not([inert])").getByRole("button", { name: "Van check" });
   await event.scrollIntoViewIfNeeded();
   const { x, y } = (await event.boundingBox())!;

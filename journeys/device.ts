@@ -36,6 +36,7 @@ export class Device {
     this.container = await startContainer({
       form: this.form,
       org: { address: this.org, clientId: "field-service" },
+      mapScript: { address: `${this.org}/maps/script`, clientId: "field-service" },
       dataFolder: join(this.#folder, "data"),
       webFolder: WEB,
       open: async (place) => void this.opened.push(place),

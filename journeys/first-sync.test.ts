@@ -88,6 +88,7 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   await device.isRunning();
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined, undefined, { timeout: 5000 });
+  await device.page.getByRole("button", { name: "WO-00003" }).first().waitFor(); // the day's work, before anything else
   await expect.poll(formats).toEqual(known);
   const letters = await device.page.evaluate(() => document.fonts.load("16px 'Public Sans'"));
   expect(letters).not.toHaveLength(0);
@@ -127,5 +128,5 @@ it("shows the technician what the server has refused", async () => {
       .performSync("ONECALLSYNC");
   });
   await device.page.getByText("Sync Conflicts").first().waitFor();
-  await device.page.getByText("WO-00003").first().waitFor();
+  await device.page.getByText("WO-00003").filter({ visible: true }).first().waitFor();
 });

@@ -28,6 +28,11 @@ async function open(form: "tablet" | "laptop"): Promise<void> {
   await device.start();
   await device.signIn();
   await device.page.getByText(/^Step \d+ of \d+/).waitFor();
+  await goToTools();
+}
+
+async function goToTools(): Promise<void> {
+  await button("Tools").first().tap();
   await button("Sync Data Now").waitFor();
 }
 
@@ -86,7 +91,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("1 record has changes that were never sent").waitFor();
   await button("Yes").tap();
   await page.getByText("Welcome to Tarvonel Field Service").waitFor();
-  await button("Sync Data Now").waitFor();
+  await goToTools();
 
   await page.locator("#signOutButton").tap();
   await page.getByRole("alertdialog").getByRole("button", { name: "Sign Out" }).tap();
@@ -130,12 +135,15 @@ it("cleans up when it is due, and leaves the application free when that can't be
     });
     await page.reload();
     await button("Clean Up Now").waitFor();
-    await dataSyncHasSucceeded(); // the one after the start
+    await page.getByText("Data sync completed successfully").waitFor(); // the one after the start
+    await device.isFilled();
     container.switches.noNetwork = outcome === "No Connectivity";
-    await button("Sync Data Now")
-      .and(page.locator(outcome === "Success" ? ":enabled" : ":disabled"))
-      .waitFor();
+    await page.waitForFunction(
+      (isLost) => (nativeBridge.connection === "none") === isLost,
+      container.switches.noNetwork,
+    );
     await button("Clean Up Now").tap();
+    await goToTools();
     await page.locator("#purgeSyncStatus", { hasText: outcome }).waitFor();
     await expect.poll(() => page.locator("dialog[open]").count()).toBe(0);
     container.switches.noNetwork = false;

@@ -12,6 +12,9 @@ const {
   /** The address of another org's login server, and the id under which it knows this program. */
   ORG_ADDRESS,
   CLIENT_ID = "field-service",
+  /** The script of a map service, and the id under which that knows this program. The demonstration org has its own. */
+  MAP_SCRIPT,
+  MAP_CLIENT_ID = CLIENT_ID,
   /** The container's port on loopback. The demonstration org takes the next one. */
   PORT = "4747",
   DATA_FOLDER = OWN_FOLDER,
@@ -41,9 +44,11 @@ try {
   }
   const org = ORG_ADDRESS ? undefined : await startOrg({ port: Number(PORT) + 1, dataFolder: `${dataFolder}.org` });
   unlock(); // the container takes the folder at once
+  const mapAddress = MAP_SCRIPT ?? (org && `${org.address}/maps/script`);
   const container = await startContainer({
     form,
     org: { address: ORG_ADDRESS ?? org!.address, clientId: CLIENT_ID },
+    mapScript: mapAddress ? { address: mapAddress, clientId: MAP_CLIENT_ID } : undefined,
     dataFolder,
     port: Number(PORT),
     entrance,

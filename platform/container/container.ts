@@ -14,7 +14,7 @@ import { type Opener, openWithSystem } from "#container/opener";
 import { startPage } from "#container/own-pages";
 import type { Page } from "#container/page";
 import { Phone } from "#container/phone/phone";
-import { createServer } from "#container/server";
+import { createServer, type MapScript } from "#container/server";
 import { allOff, type Switches } from "#container/switches";
 
 export interface Options {
@@ -22,6 +22,8 @@ export interface Options {
   org: Org;
   /** Everything that the technician's work leaves on this machine. Its key lies beside it. */
   dataFolder: string;
+  /** The map service's script, which pages may load. Without it there are no maps. */
+  mapScript?: MapScript;
   /** The port on loopback; 0 takes a free one. */
   port?: number;
   /** The file that opens the application, if it shall not lie in the data folder. */
@@ -89,7 +91,7 @@ export async function startContainer(options: Options): Promise<Container> {
 }
 
 async function open(options: Options, unlock: () => void): Promise<Container> {
-  const { form = "laptop", org, dataFolder, port = 0, webFolder = "dist/web", timeout = 3 } = options;
+  const { form = "laptop", org, dataFolder, port = 0, webFolder = "dist/web", timeout = 3, mapScript } = options;
   const switches = allOff();
   const gate = new Gate();
   const pages = new Set<Page>();
@@ -115,7 +117,7 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
     base.log.write(reason instanceof Error ? (reason.stack ?? reason.message) : `${reason}`);
   process.on("unhandledRejection", note);
   const host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
-  const server = await createServer(host, { ...base, webFolder: resolve(webFolder) });
+  const server = await createServer(host, { ...base, webFolder: resolve(webFolder), mapScript });
   gate.open(await listenOnLoopback(server, port));
 
   const { entrance = join(dataFolder, "start.html") } = options;

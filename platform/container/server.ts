@@ -47,8 +47,15 @@ export interface Visitor {
   leave(): void;
 }
 
+/** A script of another party, and the id under which that knows this application. */
+export interface MapScript {
+  address: string;
+  clientId: string;
+}
+
 export interface Serving {
   webFolder: string;
+  mapScript?: MapScript;
   gate: Gate;
   device: Device;
   pages: Set<Page>;
@@ -70,6 +77,7 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
   await server.register(fastifyStatic, { root: serving.webFolder, cacheControl: false });
   serveEntrance(server, serving);
   serveSignIn(server, host, serving);
+  serveStartPage(server, host, serving);
   serveOrg(server, host);
   serveFiles(server, host, serving);
   serveBridge(server, host, serving);
@@ -135,6 +143,16 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
 }
 
+/** The application's page lets in scripts of the map service beside its own, and of nobody else. */
+function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolder, mapScript }: Serving): void {
+  if (!mapScript) return;
+  const { origin } = new URL(mapScript.address);
+  server.get(startPage, async (_, reply) => {
+    const page = await readFile(join(webFolder, startPage), "utf8");
+    return reply.type(HTML).send(page.replace("script-src 'self'", `$& ${origin}`));
+  });
+}
+
 /** What pages read from the org as if they came from there. Nothing below this path changes anything when it is read. */
 function serveOrg(server: FastifyInstance, host: Host): void {
   server.get("/services/data/*", async ({ url }, reply) => {
@@ -160,11 +178,11 @@ function serveFiles(server: FastifyInstance, host: Host, { device }: Serving): v
 }
 
 /** The line between a page and the container. */
-function serveBridge(server: FastifyInstance, host: Host, { webFolder, gate, pages, log }: Serving): void {
+function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript, gate, pages, log }: Serving): void {
   for (const name of ["external.js", "native-bridge.js"]) {
     server.get(`/${name}`, async (_, reply) => {
       const { technician, store } = host.preferences();
-      const facts = { isTablet: host.isTablet, keptPreferences: { technician, items: store.read() ?? {} } };
+      const facts = { isTablet: host.isTablet, keptPreferences: { technician, items: store.read() ?? {} }, mapScript };
       const script = await readFile(join(webFolder, name), "utf8");
       reply.header("Cache-Control", "no-store").type("text/javascript; charset=utf-8");
       return reply.send(`Object.assign(globalThis, ${JSON.stringify(facts)});${script}`);

@@ -2,6 +2,7 @@ import type { AddressInfo } from "node:net";
 import fastify from "fastify";
 import { answerFeeds } from "#org/feeds/feeds";
 import { keepIn } from "#org/keeping";
+import { answerMaps } from "#org/maps/maps";
 import { refuseInWords } from "#org/refusal";
 import { answerDataApi } from "#org/rest/data-api";
 import { answerService } from "#org/service/service";
@@ -61,6 +62,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
   answerService(server, state);
   answerSoap(server, state);
   answerFeeds(server, state);
+  answerMaps(server);
   answerConsole(server, state);
 
   await server.listen({ host: "127.0.0.1", port });

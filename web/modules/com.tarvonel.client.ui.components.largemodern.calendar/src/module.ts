@@ -6,12 +6,13 @@ import calendar from "./calendar.css?inline";
 import "./carousel.ts";
 import bars from "./events/day-bars.css?inline";
 import "./events/day-layout.ts";
+import "./events/map-layout.ts";
 import "./events/month-layout.ts";
+import map from "./map/map.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(calendar);
-    wear(bars);
+    for (const css of [calendar, bars, map]) wear(css);
   }
 }
 

@@ -10,7 +10,7 @@ import { dayBar, monthLine, weekBar } from "./event-bars.ts";
 import { TimeMarker } from "./time-marker.ts";
 import { dayTexts, monthTexts, type PeriodTexts, weekTexts } from "./titles.ts";
 
-export type CardMode = "day" | "week" | "month";
+export type CardMode = "day" | "week" | "month" | "map";
 
 interface Look {
   itemId: string;
@@ -42,6 +42,7 @@ const LOOKS: Record<CardMode, Look> = {
       eventBarSelectedCls: "dpxevent-bar-month-selected",
     },
   },
+  map: { itemId: "mapCalendar", cls: "dpxevent-view-map", storeId: "mapEventStore", bars: {} },
 };
 
 export interface CardOptions {
@@ -63,23 +64,28 @@ export class CalendarCard {
     readonly mode: CardMode,
     private readonly options: CardOptions,
   ) {
-    const { itemId, cls, storeId, bars } = LOOKS[mode];
+    const { itemId, cls, storeId } = LOOKS[mode];
     this.store = KLORStore.create({ storeId, model: "Event" });
     this.carousel = CalendarCarousel.create({
       viewMode: mode,
       flex: 1,
       width: "100%",
       viewConfig: { weekStart: 0, eventStore: this.store },
-      enableEventBars: bars,
+      enableEventBars: this.barOptions(),
+      enableSwipeNavigate: mode !== "map", // a finger moves the map itself
       ...(mode === "week" && {
         responsiveConfig: { wideScreen: { maxWeekDays: 7 }, narrowScreen: { maxWeekDays: 5 } },
       }),
     });
     this.container = CalendarPanel.create({ itemId, cls, height: "100%", calendar: this.carousel });
-    if (mode !== "month") this.#marker = new TimeMarker(this.carousel, options.markerDelay);
+    if (mode === "day" || mode === "week") this.#marker = new TimeMarker(this.carousel, options.markerDelay);
     for (const event of ["painted", "datechange"]) this.carousel.on(event, () => this.#present());
     this.carousel.on("resize", () => this.#showTexts());
     this.carousel.setDate(userNow());
+  }
+
+  protected barOptions(): EventsPluginOptions {
+    return LOOKS[this.mode].bars;
   }
 
   /** Shows other events, and leaves the technician at the hour where they are. */
@@ -116,7 +122,7 @@ export class CalendarCard {
   #texts(): PeriodTexts {
     const { view } = this.carousel;
     if (this.mode === "month") return monthTexts(view.getCurrentDate());
-    if (this.mode === "day") return dayTexts(view.getCurrentDate());
+    if (this.mode !== "week") return dayTexts(view.getCurrentDate());
     const { min, max } = view.getPeriodMinMaxDate();
     return weekTexts(min, max);
   }

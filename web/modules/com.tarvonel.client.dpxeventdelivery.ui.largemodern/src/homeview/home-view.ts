@@ -16,15 +16,17 @@ import { type ButtonSet, byItemId, define } from "#toolkit/toolkit";
 import { CalendarCard, type CardMode } from "./calendar-card.ts";
 import { editEvent } from "./edit-dialog.ts";
 import { getCalendarData } from "./event-data.ts";
+import { MapCard } from "./map-card.ts";
 import { type AskForTimes, Rescheduling } from "./rescheduling.ts";
 
 /** In the order of the cards and of the buttons that lead to them. */
-const MODES: CardMode[] = ["day", "week", "month"];
+const MODES: CardMode[] = ["day", "week", "month", "map"];
 
 const LABELS: Record<CardMode, [tag: string, text: string]> = {
   day: ["IPAD006_TAG232", "Day"],
   week: ["TODO", "Week"],
   month: ["IPAD006_TAG235", "Month"],
+  map: ["TODO", "Map"],
 };
 
 /** A notice that comes too early would stand there before the sync's own one. */
@@ -33,7 +35,7 @@ const NOTICE_DELAY = 2000;
 const MARKER_DELAY = 450;
 
 /** The cards, by what they show. */
-export type Calendar = Record<CardMode, CalendarCard> & { cards: KLORPanel };
+export type Calendar = Record<CardMode, CalendarCard> & { map: MapCard; cards: KLORPanel };
 
 /** The technician's appointments: the first thing that they see in the morning. */
 export class HomeView extends View {
@@ -120,28 +122,38 @@ export class HomeView extends View {
     const markerDelay = Number(KLOR.getClient().getApplicationParameter("klor-dpxevent-marker-timeout")) * 1000;
     const options = { markerDelay: markerDelay || MARKER_DELAY, onWeekDay: (day: Date) => this.#showDay(day) };
     const create = (mode: CardMode) => new CalendarCard(mode, options);
-    const [day, week, month] = [create("day"), create("week"), create("month")];
+    const [day, week, month, map] = [create("day"), create("week"), create("month"), new MapCard(options)];
     const cards = KLORPanel.create({
       cls: "dpxevent-calendar",
       layout: { type: "card", animation: "fade" },
       width: "100%",
       flex: 1,
-      items: [day.container, week.container, month.container],
+      items: [day, week, month, map].map(({ container }) => container),
     });
-    this.__calendar = { day, week, month, cards };
+    this.__calendar = { day, week, month, map, cards };
     this.__bindCalendarCarouselEvents(this.__calendar);
     this.add(cards);
+    if (globalThis.mapScript) void this.__loadMap();
   }
 
-  __bindCalendarCarouselEvents({ day, week, month }: Calendar): void {
+  __getMap(): MapCard | undefined {
+    return this.__calendar?.map;
+  }
+
+  async __loadMap(): Promise<void> {
+    await this.__getMap()?.load();
+  }
+
+  __bindCalendarCarouselEvents({ day, week, month, map }: Calendar): void {
     day.carousel.on("datechange", () => {
-      if (this.#isShown(day)) for (const card of [week, month]) card.goTo(day.carousel.getCurrentDate(), false);
+      if (this.#isShown(day)) for (const card of [week, month, map]) card.goTo(day.carousel.getCurrentDate(), false);
     });
     month.carousel.on("selectionmade", (_view, date: Date) => this.#showDay(date));
     month.carousel.on("eventtap", (event: CalendarEventRecord) => this.#showDay(event.get("start") as Date));
     for (const { carousel } of [day, week]) {
       carousel.on("eventtap", (event: CalendarEventRecord, tap: Event) => void this.#answerTap(event, tap));
     }
+    map.carousel.on("eventtap", (event: CalendarEventRecord) => void this.#answerTap(event));
     const ask: AskForTimes = (...question) => this.__handleEditDialog(this, ...question);
     this.#rescheduling = [day, week].map(({ carousel }) => new Rescheduling(carousel, ask));
   }
@@ -159,8 +171,13 @@ export class HomeView extends View {
     const index = MODES.indexOf(mode);
     this.#picker.pressedIndices = [index];
     (byItemId("periodButtons")[0] as ButtonSet | undefined)?.setPressedIndices([index]);
-    this.__calendar?.[mode].arrive();
-    this.__calendar?.cards.setActiveItem(index);
+    const card = this.__calendar?.[mode];
+    card?.arrive();
+    if (!card || this.#isShown(card)) return;
+    this.__calendar!.cards.setActiveItem(index);
+    if (mode !== "map") return;
+    card.carousel.refreshEvents();
+    void this.__loadMap();
   }
 
   __handleTodayTap(): void {
@@ -180,12 +197,12 @@ export class HomeView extends View {
   }
 
   /** A second tap waits for the answer to the first. */
-  async #answerTap(event: CalendarEventRecord, tap: Event): Promise<void> {
+  async #answerTap(event: CalendarEventRecord, tap?: Event): Promise<void> {
     if (this.__editTapped) return;
     this.__editTapped = true;
     this.__selectedEvent = event;
     try {
-      if (Rescheduling.isMeantBy(tap)) await this.__handleEditDialog(this, event);
+      if (tap && Rescheduling.isMeantBy(tap)) await this.__handleEditDialog(this, event);
       else await this.__showRecord(event.raw as unknown as CalendarEvent);
     } finally {
       this.__editTapped = false;

@@ -1,5 +1,7 @@
 import type { Component, Store } from "#toolkit/toolkit";
 import type { CalendarCarousel } from "../carousel.ts";
+import type { InfoBox, Marker, RouteRenderer, ServiceMap } from "../map/map-service.ts";
+import type { CalendarEventRecord } from "./event-record.ts";
 
 /** What the map card's parts share. The screen that has the card makes it, and hands it on as `getMap`. */
 export interface CalendarMap {
@@ -8,9 +10,25 @@ export interface CalendarMap {
   container?: Component & { setPrevNextDisabled(isDisabled: boolean): void };
   store?: Store;
   /** The map itself, once it is there. */
-  api?: unknown;
-  markers: unknown[];
-  directions?: unknown;
+  api?: ServiceMap;
+  /** In the order in which the technician drives. */
+  markers: Stop[];
+  directions?: RouteRenderer;
+  /** Where the device is. */
+  here?: Marker;
   /** The date that the map shows, as the view holds it. */
   lastDate?: Date | null;
+  /** What has last begun to draw on the map; whoever began earlier has no say any more. */
+  plot?: object;
+}
+
+/** A work order, or without a record the technician's home. */
+export interface Stop {
+  marker: Marker;
+  record?: CalendarEventRecord;
+  info?: InfoBox;
+}
+
+export function closeInfoBoxes({ markers }: CalendarMap): void {
+  for (const { info } of markers) info?.close();
 }

@@ -1,0 +1,58 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { FilledTablet } from "./filled-tablet.ts";
+
+let filled: FilledTablet;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledTablet.start();
+  page = filled.device.page;
+  await page.context().grantPermissions(["geolocation"]);
+  await page.context().setGeolocation({ latitude: 54.3165, longitude: 10.1332 });
+  await tap("Map");
+}, 60_000);
+afterAll(() => filled.throwAway());
+
+function tap(name: string | RegExp): Promise<void> {
+  return page.getByRole("button", { name, exact: true }).filter({ visible: true }).first().tap();
+}
+
+const orders = (): Locator => page.getByRole("button", { name: "Northfield Dairy" });
+const box = (): Locator => page.locator(".klor-dpxevent-marker-popup");
+
+it("leads from home over today's work orders, and from each of them to its record", async () => {
+  await expect.poll(() => orders().count()).toBe(3);
+  await page.locator(".dpxevent-map polyline").first().waitFor({ state: "attached" });
+  await expect.poll(() => page.locator(".map-marker:not(button)").count()).toBe(3); // home twice, and the device
+
+  await orders().first().tap();
+  await expect.poll(() => box().innerText()).toMatch(/8:00 AM.*Gate 2\nHolstenstrasse 10\nKiel, SH\nGermany 24103/s);
+  await tap("Get Directions");
+  await expect.poll(() => filled.device.opened.join()).toContain("54.3222");
+  await box().waitFor({ state: "detached" });
+
+  await orders().first().tap();
+  await tap("Details");
+  const titleBar = page.locator(".dpx-console-titlebar");
+  await expect.poll(() => titleBar.innerText()).toContain("Work Order\nWO-00001");
+  await titleBar.getByRole("button").first().tap();
+  await expect.poll(() => orders().count()).toBe(3);
+});
+
+it("says that there is no signal, and goes on to other days", async () => {
+  filled.device.container.switches.noNetwork = true;
+  await page.waitForFunction(() => nativeBridge.connection === "none");
+  const title = page.locator(".dpxevent-nav-title").filter({ visible: true });
+  const today = await title.innerText();
+  await page.locator(".dpxevent-nav-next").filter({ visible: true }).tap();
+  await page.getByText("Cannot connect to the internet, maps will have limited functionality.").waitFor();
+  await expect.poll(() => orders().count()).toBe(0);
+  await page.locator(".dpxevent-nav-prev:enabled").filter({ visible: true }).tap();
+  await expect.poll(() => title.innerText()).toBe(today);
+  filled.device.container.switches.noNetwork = false;
+  await page.waitForFunction(() => nativeBridge.connection !== "none");
+  await tap("Day");
+  await tap("Map");
+  await expect.poll(() => orders().count()).toBe(3);
+});

@@ -1,0 +1,85 @@
+import { KLOR } from "#lib/utils";
+import { ConnectionUtil, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { EventsPluginOptions } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/events-plugin";
+import {
+  type CalendarMap,
+  closeInfoBoxes,
+  type Stop,
+} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/map-object";
+import type {
+  Marker,
+  RouteRenderer,
+  ServiceMap,
+} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service";
+import { CalendarCard, type CardOptions } from "./calendar-card.ts";
+import { loadMapService } from "./map-script.ts";
+
+/** Shows a day's work orders where they are. All parts of the calendar that draw on the map share this object. */
+export class MapCard extends CalendarCard implements CalendarMap {
+  api?: ServiceMap;
+  markers: Stop[] = [];
+  directions?: RouteRenderer;
+  here?: Marker;
+  lastDate?: Date | null;
+  plot?: object;
+
+  constructor(options: CardOptions) {
+    super("map", options);
+    this.carousel.on("datechange", () => this.carousel.refreshEvents());
+    this.carousel.on("resize", () => this.#fit());
+  }
+
+  protected override barOptions(): EventsPluginOptions {
+    return { ...super.barOptions(), getMap: () => this };
+  }
+
+  /** The day is drawn again, as other events may belong to it. */
+  override fill(events: CalendarEvent[]): void {
+    this.lastDate = null;
+    super.fill(events);
+  }
+
+  /** Makes the map ready, or says why there is none. */
+  async load(): Promise<void> {
+    if ((await ConnectionUtil.checkConnectivity(1)) !== "true") {
+      tell("Cannot connect to the internet, maps will have limited functionality.");
+      return;
+    }
+    try {
+      await loadMapService();
+      this.#create();
+    } catch (error) {
+      KLOR.getLoggingService().getLogger("CALENDAR").error(`There is no map: ${error}`);
+      tell("Failed to load map script, maps will not work.");
+    }
+  }
+
+  #create(): void {
+    if (this.carousel.isDestroyed) return;
+    if (!this.api) {
+      const element = Object.assign(document.createElement("div"), { className: "dpxevent-map" });
+      this.carousel.element.append(element);
+      this.api = mapService!.createMap(element, {
+        zoom: 2,
+        minimumZoom: 2,
+        centre: { lat: 77.3, lng: 0 },
+        mapType: "road",
+        fullScreenControl: false,
+      });
+      this.api.onTap(() => closeInfoBoxes(this));
+      this.lastDate = null; // whoever wanted to draw a day before had no map
+      this.carousel.refreshEvents();
+    }
+    this.#fit();
+  }
+
+  #fit(): void {
+    this.api?.notify("bounds_changed");
+    this.api?.notify("resize");
+  }
+}
+
+function tell(text: string): void {
+  KLOR.Msg.toast({ text: translate("TODO", text) });
+}

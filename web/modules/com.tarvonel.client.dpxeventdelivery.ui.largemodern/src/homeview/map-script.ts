@@ -1,0 +1,35 @@
+import { KLOR } from "#lib/utils";
+import "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service";
+
+declare global {
+  /** Where the deployment has its map service, and the id under which that knows the product. The container sets it. */
+  var mapScript: { address: string; clientId: string } | undefined;
+}
+
+/** Milliseconds. */
+const PATIENCE = 30_000;
+
+let loading: Promise<unknown> | undefined;
+
+/** Puts the map service on the page, once. It comes from nowhere but the address that the deployment names. */
+export async function loadMapService(): Promise<void> {
+  if (globalThis.mapService) return;
+  loading ??= loadScript();
+  try {
+    await loading;
+  } finally {
+    loading = undefined;
+  }
+  if (!globalThis.mapService) throw new Error("Its script has brought no service");
+}
+
+function loadScript(): Promise<unknown> {
+  if (!globalThis.mapScript) return Promise.reject(new Error("The deployment names no map service"));
+  const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");
+  const address = new URL(mapScript!.address);
+  address.searchParams.set("client", mapScript!.clientId);
+  address.searchParams.set("sensor", "true");
+  address.searchParams.set("channel", (device?.["device-platform"] ?? "").toLowerCase());
+  const silence = new Promise((_, reject) => setTimeout(reject, PATIENCE, new Error("Its script doesn't come")));
+  return Promise.race([KLOR.cachedScript(address.href), silence]);
+}

@@ -1,0 +1,34 @@
+import { define } from "#toolkit/toolkit";
+import { DayPlot } from "../map/day-plot.ts";
+import type { CalendarGridView } from "../view.ts";
+import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
+import type { CalendarEventRecord, EventAddress } from "./event-record.ts";
+import type { CalendarMap } from "./map-object.ts";
+
+/** Shows the day's work orders where the technician drives, in place of bars. All views share one map. */
+export class MapEventLayout extends EventLayoutBase {
+  static override readonly options: EventLayoutOptions = { eventSortDirection: "ASC" };
+
+  override generateEventBars(): void {
+    const map = this.getMap();
+    const date = map?.carousel?.getAt<CalendarGridView>(1)?.getCurrentDate();
+    if (!map || !date || date === map.lastDate) return;
+    map.lastDate = date;
+    const orders = this.getFilteredEvents().filter((event) => this.eventFilterFn(event));
+    void new DayPlot(map, (order) => this.getCalendar().fire("eventtap", order)).draw(orders);
+  }
+
+  /** Work orders with an address; a postal code alone leads nowhere. */
+  override eventFilterFn(event: CalendarEventRecord): boolean {
+    const address = event.get("address") as EventAddress | undefined;
+    if (!address || !event.get("woName")) return false;
+    const { street, city, state, country, zipcode } = address;
+    return Boolean(street || city || state || country || !zipcode);
+  }
+
+  getMap(): CalendarMap | undefined {
+    return this.getPlugin().getMap?.();
+  }
+}
+
+define("com.tarvonel.client.ui.components.largemodern.calendar.events.map.MapEventLayout", undefined, MapEventLayout);

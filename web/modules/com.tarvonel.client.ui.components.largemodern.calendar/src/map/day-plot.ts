@@ -1,0 +1,168 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getSyncManager } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import { translate } from "#modules/com.tarvonel.client.ui.components.modern/src/translate";
+import type { CalendarEventRecord } from "../events/event-record.ts";
+import { type CalendarMap, closeInfoBoxes, type Stop } from "../events/map-object.ts";
+import { addressText, homeAddress } from "./addresses.ts";
+import { icons } from "./icons.ts";
+import type { Marker, Position } from "./map-service.ts";
+import { describeOrder } from "./order-box.ts";
+import { findPlace, findRoute } from "./questions.ts";
+
+/** The box stands above its pin, and the pin stays in sight. */
+const BOX_OFFSET: [number, number] = [-175, -250];
+/** Milliseconds in which a technician sees that the tap has counted. */
+const BOX_CLOSING = 500;
+
+/** Draws the way of one day. Answers that come when another day has been begun are dropped. */
+export class DayPlot {
+  constructor(
+    private readonly map: CalendarMap,
+    private readonly showDetails: (order: CalendarEventRecord) => void,
+  ) {
+    map.plot = this;
+  }
+
+  get #isOver(): boolean {
+    return this.map.plot !== this;
+  }
+
+  /** The day can't be changed until the work orders have been looked up. */
+  async draw(orders: CalendarEventRecord[]): Promise<void> {
+    this.map.container?.setPrevNextDisabled(true);
+    try {
+      await this.#draw(orders);
+    } catch (error) {
+      KLOR.getLoggingService().getLogger("CALENDAR").error(`The map service has failed: ${error}`);
+    } finally {
+      if (!this.#isOver) this.map.container?.setPrevNextDisabled(false);
+    }
+  }
+
+  async #draw(orders: CalendarEventRecord[]): Promise<void> {
+    const connection = getSyncManager()!.checkConnectivity({ delay: 1 });
+    const isConnected = await withFallback(
+      connection.then(() => true),
+      () => false,
+    );
+    if (this.#isOver) return;
+    if (!isConnected || !this.map.api) this.map.lastDate = null; // the next look at the map tries again
+    if (isConnected && !this.map.api) return;
+    this.clear();
+    if (!isConnected) return tell("Cannot connect to the internet, maps will have limited functionality.");
+    void this.#markPosition();
+    if (orders.length === 0) return tell("There are no work orders assigned for the day");
+
+    this.map.api!.notify("resize");
+    const findings = await Promise.all(orders.map((order) => this.#addOrder(order)));
+    if (this.#isOver) return;
+    const missing = findings.filter((isFound) => !isFound).length;
+    if (missing > 0) tell("Location could not be plotted for {count} Work Order(s).", missing);
+    void this.#drawWay();
+  }
+
+  clear(): void {
+    const { map } = this;
+    closeInfoBoxes(map);
+    for (const { marker } of map.markers) marker.remove();
+    map.markers = [];
+    map.here?.remove();
+    map.directions?.remove();
+    map.here = map.directions = undefined;
+  }
+
+  async #addOrder(record: CalendarEventRecord): Promise<boolean> {
+    const place = await findPlace({ address: addressText(record.get("address") ?? {}) });
+    if (!place || this.#isOver) return false;
+    const { position } = place;
+    const marker = this.#mark(position, "workOrder", String(record.get("title")));
+    const andClose = () => setTimeout(() => info.close(), BOX_CLOSING);
+    const content = describeOrder(record, {
+      showDetails: () => {
+        this.showDetails(record);
+        andClose();
+      },
+      showDirections: () => {
+        void Facade.createGEORequest().execute({ latitude: `${position.lat}`, longitude: `${position.lng}` });
+        andClose();
+      },
+    });
+    const styleClass = "klor-dpxevent-marker-popup";
+    const info = mapService!.createInfoBox({ content, styleClass, closeBox: false, pixelOffset: BOX_OFFSET });
+    const stop = { marker, record, info };
+    marker.onTap(() => this.#openBox(stop));
+    this.map.markers.push(stop);
+    return true;
+  }
+
+  /** A second tap closes the box. Where several visits lead to one place, it opens the next one's first. */
+  #openBox(stop: Stop): void {
+    const { lat, lng } = stop.marker.position;
+    const isHere = ({ info, marker: { position } }: Stop) => info && position.lat === lat && position.lng === lng;
+    const here = this.map.markers.filter(isHere);
+    const place = here.indexOf(stop);
+    const inTurn = [...here.slice(place), ...here.slice(0, place)];
+    const next = inTurn[inTurn.findIndex(({ info }) => info!.isOpen) + 1];
+    closeInfoBoxes(this.map);
+    if (next) next.info!.open(next.marker);
+  }
+
+  /** From home over the work orders and back, or from the first of them to the last. */
+  async #drawWay(): Promise<void> {
+    const home = await this.#findHome();
+    if (this.#isOver) return;
+    const { map } = this;
+    const startOf = ({ record }: Stop) => (record!.get("start") as Date).getTime();
+    map.markers.sort((a, b) => startOf(a) - startOf(b));
+    if (home)
+      map.markers = [{ marker: this.#mark(home, "home") }, ...map.markers, { marker: this.#mark(home, "home") }];
+
+    const positions = map.markers.map(({ marker }) => marker.position);
+    if (positions.length > 0) map.api!.fitTo(positions);
+    if (positions.length < 2) return;
+    const route = await findRoute(positions);
+    if (this.#isOver) return;
+    if (!route) return tell("Unable to render directions on the map.");
+    map.directions = mapService!.createRouteRenderer(map.api!, { suppressMarkers: true });
+    map.directions.draw(route);
+  }
+
+  async #findHome(): Promise<Position | undefined> {
+    const address = homeAddress(SystemData.getUserInfo());
+    if (!address) return undefined;
+    const place = await findPlace({ address });
+    const isPlace = place && (await findPlace({ location: place.position }));
+    if (isPlace) return place.position;
+    if (!this.#isOver) tell("Home location address invalid and cannot be plotted");
+    return undefined;
+  }
+
+  /** Beside the nearest address that the service knows, since that is where a road leads. */
+  async #markPosition(): Promise<void> {
+    const location = await findDevice();
+    const nearest = location && (await findPlace({ location }));
+    const place = nearest && (await findPlace({ address: nearest.formattedAddress }));
+    if (place && !this.#isOver) this.map.here = this.#mark(place.position, "here");
+  }
+
+  #mark(position: Position, icon: keyof typeof icons, title = ""): Marker {
+    return mapService!.createMarker(this.map.api!, { position, icon: icons[icon], title });
+  }
+}
+
+async function findDevice(): Promise<Position | undefined> {
+  try {
+    const { data } = await Facade.createLocationTrackingRequest().execute();
+    const { lat, lng } = KLOR.toObject<{ location: Record<keyof Position, string> }>(data).location;
+    return { lat: Number(lat), lng: Number(lng) };
+  } catch {
+    KLOR.getLoggingService().getLogger("CALENDAR").info("unable to find current location");
+    return undefined;
+  }
+}
+
+function tell(text: string, count = 0): void {
+  KLOR.Msg.toast({ text: translate("TODO", text).replace("{count}", String(count)) });
+}

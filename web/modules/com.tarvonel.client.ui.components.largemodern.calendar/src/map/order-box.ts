@@ -1,0 +1,37 @@
+import { html, render } from "lit-html";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { translate } from "#modules/com.tarvonel.client.ui.components.modern/src/translate";
+import type { CalendarEventRecord } from "../events/event-record.ts";
+import { readableAddress } from "./addresses.ts";
+
+export interface OrderActions {
+  showDetails(): void;
+  showDirections(): void;
+}
+
+/** What the map tells of a work order whose pin was tapped. */
+export function describeOrder(order: CalendarEventRecord, { showDetails, showDirections }: OrderActions): HTMLElement {
+  const start = order.get("start") as Date;
+  const write = (format: string) => DatetimeUtil.getFormattedDatetime(start, format);
+  const content = document.createElement("div");
+  render(
+    html`<div class="dpxevent-popup-top">
+        <span>${order.get("title")}</span>
+        <button class="x-button x-component x-main-button" type="button" id="details-button" @click=${showDetails}>
+          <span class="x-button-text">${translate("TODO", "Details")}</span>
+        </button>
+      </div>
+      <div class="dpxevent-popup-body">
+        <div class="dpxevent-popup-when">
+          <span class="dpxevent-popup-time">${write(DatetimeUtil.getDefaultTimeFormat())}</span
+          ><span>${write(DatetimeUtil.getLocale() === "en" ? "ddd MMM D, YYYY" : "LL")}</span>
+        </div>
+        <div class="dpxevent-popup-where">${readableAddress(order.get("address") ?? {})}</div>
+        <button class="x-button x-component" type="button" id="get-directions-button" @click=${showDirections}>
+          <span class="x-button-text">${translate("TODO", "Get Directions")}</span>
+        </button>
+      </div>`,
+    content,
+  );
+  return content;
+}

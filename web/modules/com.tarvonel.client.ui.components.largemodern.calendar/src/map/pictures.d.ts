@@ -1,0 +1,5 @@
+declare module "*.svg?inline" {
+  /** The picture as an address that holds it whole. */
+  const address: string;
+  export default address;
+}
