@@ -4,10 +4,10 @@ const NAMESPACE = `${$EXPR.getOrgNamespace()}__`;
 
 /** The fields of a record, as the page hands them over. What the page doesn't hold is neither read nor written. */
 export class Fields {
-  readonly #byName: Map<string, Pair>;
+  readonly #byName = new Map<string, Pair>();
 
   constructor(readonly pairs: Pair[]) {
-    this.#byName = new Map(pairs.toReversed().map((pair) => [pair.key, pair])); // the first of a name counts
+    for (const pair of pairs) if (!this.#byName.has(pair.key)) this.#byName.set(pair.key, pair);
   }
 
   find(name: string): Pair | undefined {
