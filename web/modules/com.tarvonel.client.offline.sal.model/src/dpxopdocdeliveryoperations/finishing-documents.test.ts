@@ -107,6 +107,17 @@ it("tells of a signature that could not be stored, and leaves nothing of it", as
   expect([device.files.size, shown.length]).toEqual([0, 1]);
 });
 
+it("uncovers the page when a PDF never comes", async () => {
+  KLOR.getClient().addApplicationParameter("klor-mobile", "false");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const execute = vi.fn(() => new Deferred());
+  vi.spyOn(Facade, "createPDFRequest").mockReturnValue({ execute } as never);
+  const finished = finish();
+  await vi.waitUntil(() => execute.mock.calls.length > 0);
+  vi.advanceTimersByTime(120_000);
+  expect(await finished).toBe('The document "Report" could not be stored');
+});
+
 it("keeps a document with its order when the server gives that an id meanwhile", async () => {
   const localId = "a0W_local_7_1";
   await sign(btoa("ink"), { ...PLACE, recordId: localId });

@@ -22,8 +22,9 @@ beforeEach(async () => {
       ZAVAZ__Company__c: "001000000000001AAA",
       ZAVAZ__Scheduled_Date_Time__c: "2015-11-01 07:00:00",
     },
-    { Id: SECOND, Name: "WO-2" },
+    { Id: SECOND, Name: "WO-2", ZAVAZ__Company__c: "001000000000002AAA" },
   ]);
+  device.fill("SFRecordName", [{ Id: "001000000000002AAA", Name: "Not here" }]);
 });
 afterEach(() => device.stop());
 
@@ -55,16 +56,18 @@ it("reads records with those that they refer to, and the technician's times and 
     { FN: day, TYP: "date" },
     { ...order, RFN: "ZAVAZ__Scheduled_Date_Time__c", RTYP: "datetime" },
     { ...order, ...company },
+    { FN: "ZAVAZ__Product__c", TYP: "reference", RLN: "Product", ROBJ: "Product2", RFN: "End__c", RTYP: "date" },
   ]);
   const [parts] = await read();
   expect(parts).toMatchObject({ Key: "PARTS", docTemplateDetailId: "DTD_PARTS" });
-  expect(parts!.Records).toMatchObject([{ Id, Order: { Id: FIRST, Company: { Name: "O'Neill" } } }]);
+  expect(parts!.Records).toMatchObject([{ Id, Product: {}, Order: { Id: FIRST, Company: { Name: "O'Neill" } } }]);
   const Value = [
     { Key: day, Info: "date", Value: "2026-03-05" },
     { Key: "Order.ZAVAZ__Scheduled_Date_Time__c", Info: "datetime", Value: "2015-11-01 00:00:00" },
+    { Key: "Product.End__c", Info: "date", Value: undefined },
   ];
   expect(parts!.SpecialFields).toEqual([{ Key: Id, Value }]);
-  expect((await read(SECOND))[0]!.Records).toMatchObject([{ Order: { Id: SECOND, Company: {} } }]);
+  expect((await read(SECOND))[0]!.Records).toMatchObject([{ Order: { Id: SECOND, Company: { Name: "Not here" } } }]);
 });
 
 it("shows the lines that qualify, in their order", async () => {

@@ -14,6 +14,9 @@ import { documentFileName } from "./file-names.ts";
 import { IS_UNBOUND } from "./signatures.ts";
 import { withoutPage, wrapDocument } from "./wrap-document.ts";
 
+/** Milliseconds that a PDF may take. */
+const PATIENCE = 120_000;
+
 type Finished = Omit<FinishedDocument, "requestClose" | "requestFailed">;
 
 /**
@@ -58,11 +61,8 @@ async function keepForServer({ processId, recordId, htmlContent }: Finished, sto
 
 /** The device makes the PDF itself. It is a file of the record like any other, and the technician sees it at once. */
 async function keepPdf(document: Finished, store: Store): Promise<() => void> {
-  const { processId, recordId, sourceRecord } = document;
-  const htmlContent = wrapDocument(document.htmlContent);
-  const request = Facade.createPDFRequest();
-  const { data: report } = await request.execute({ recordId, processId, sourceRecord, htmlContent });
-  const { file, size } = await copyReport(report);
+  const { processId, recordId } = document;
+  const { file, size } = await copyReport(await makePdf(document));
   const name = documentFileName([processId, recordId, DatetimeUtil.getCurrentDatetimeGMT("YYYYMMDDHHmmss")], "pdf");
   const Id = `local_${timeForId()}`;
   await store(() => statementsForAttachment({ Id, recordId, name, file, size }));
@@ -70,4 +70,16 @@ async function keepPdf(document: Finished, store: Store): Promise<() => void> {
     void new File(file).execute();
     announceChangedFiles(currentIdOf(recordId));
   };
+}
+
+/** Another program does it, and the page is covered until then. */
+function makePdf({ processId, recordId, sourceRecord, htmlContent }: Finished): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const limit = setTimeout(reject, PATIENCE, new Error("The PDF takes too long"));
+    Facade.createPDFRequest()
+      .execute({ recordId, processId, sourceRecord, htmlContent: wrapDocument(htmlContent) })
+      .always(() => clearTimeout(limit))
+      .done(({ data }) => resolve(data))
+      .fail(reject);
+  });
 }

@@ -1,5 +1,6 @@
 import { withFallback } from "#lib/utils";
 import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
+import { getFromRecordNameTable } from "../utils/data/record-names.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import type { Reference } from "./alias-plan.ts";
@@ -27,17 +28,24 @@ async function readRelated(
   references: readonly Reference[],
 ): Promise<Map<unknown, Related>> {
   const tables = [...new Set(references.map(({ table }) => table))];
-  const found = tables.map(async (table) => {
+  const found = tables.map((table) => {
     const own = references.filter((reference) => reference.table === table);
     const ids = new Set(own.flatMap(({ field }) => records.map((record) => record[field])).filter(Boolean));
-    if (ids.size === 0) return [];
-    const columns = [...new Set(own.flatMap((reference) => reference.columns))];
-    // names of fields that the technician may not see are no columns here
-    const query = selectFrom<string>(table, { Id: [...ids] as string[] });
-    const rows = await withFallback(execQuery<DocumentRecord>({ query }), () => []);
-    return rows.map((row) => [row.Id, only(row, columns)] as const);
+    return readRecords(table, [...ids] as string[], [...new Set(own.flatMap(({ columns }) => columns))]);
   });
-  return new Map((await Promise.all(found)).flat());
+  return new Map((await Promise.all(found)).flat().map((record) => [record.Id, record]));
+}
+
+/** Of a record that isn't on the device the name may be known all the same, as pages show it. */
+async function readRecords(table: string, Id: string[], columns: string[]): Promise<DocumentRecord[]> {
+  if (Id.length === 0) return [];
+  // names of fields that the technician may not see are no columns here
+  const reading = execQuery<DocumentRecord>({ query: selectFrom<string>(table, { Id }) });
+  const rows = await withFallback(reading, () => []);
+  const found = new Set(rows.map((row) => row.Id));
+  const missing = columns.includes("Name") ? Id.filter((id) => !found.has(id)) : [];
+  const names = await withFallback(getFromRecordNameTable(missing), () => []);
+  return [...rows, ...names].map((row) => only({ ...row }, columns));
 }
 
 /** The row with these of its columns. */
