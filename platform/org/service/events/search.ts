@@ -1,6 +1,6 @@
 import { findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
-import { syncTime } from "#org/crm/times";
+import { now, syncTime } from "#org/crm/times";
 import { runQuery } from "#org/query/query";
 import { type Entry, textOf } from "#org/service/envelope";
 import { criterion, joined, lookFor } from "#org/service/query-text";
@@ -93,5 +93,12 @@ function criterionOf(field: CrmRecord, { crm }: Call): string {
   const id = ids.get(operand.toLowerCase());
   const name = String(field["ZAVAZ__Field_Name__c"]);
   const path = id === undefined ? pathOf({ ...field, ZAVAZ__Lookup_Field_API_Name__c: null }) : name;
-  return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"] ?? "eq"), id ?? operand);
+  return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"] ?? "eq"), id ?? wordOf(operand));
+}
+
+/** Days are words of the query language too. */
+function wordOf(operand: string): string {
+  const word = operand.replace(/^klor\./i, "").toUpperCase();
+  if (word === "NOW") return now();
+  return ["YESTERDAY", "TODAY", "TOMORROW"].includes(word) ? word : operand;
 }

@@ -130,6 +130,8 @@ it.each([
   ["date", "eq", "today", ["2026-01-05"]],
   ["date", "gt", "klor.Tomorrow", ["2026-02-01"]],
   ["datetime", "ge", "Today", ["2026-01-04 23:30:00", "2026-01-05 08:00:00", "2026-02-01 00:00:00"]],
+  ["datetime", "eq", "klor.today", ["2026-01-04 23:30:00", "2026-01-05 08:00:00"]],
+  ["datetime", "gt", "today", ["2026-02-01 00:00:00"]],
   ["datetime", "gt", "KLOR.NOW", ["2026-02-01 00:00:00"]],
   ["reference", "eq", "KLOR.CurrentUser", ["005000000000001AAA"]],
   ["reference", "eq", "klor.usertrunk", []],

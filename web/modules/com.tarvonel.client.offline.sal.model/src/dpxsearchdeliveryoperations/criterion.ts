@@ -1,7 +1,7 @@
 /** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
+import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { sqlName } from "../utils/statements.ts";
@@ -21,6 +21,8 @@ interface Criterion {
   field: string;
   operand: string;
   isNumber: boolean;
+  /** A moment is compared with a whole day. */
+  isDay: boolean;
   where(matches: Match): string;
 }
 
@@ -52,10 +54,12 @@ function readCriterion(row: SearchFieldRow, searched: Readonly<ObjectDescribe>):
   // other references are compared by the names of their records
   const path = id === undefined ? namedPathTo(row) : { lookups: [], field };
   const shape = SHAPES[id === undefined ? type : "id"] ?? ((column) => column);
+  const operand = id ?? valueMeantBy(configured, type);
   return {
     field,
-    operand: id ?? valueMeantBy(configured, type),
+    operand,
     isNumber: NUMBER_TYPES.includes(type),
+    isDay: type === "datetime" && /^\d{4}-\d\d-\d\d$/.test(operand),
     where(matches) {
       if (!path) throw new Error(`${field} leads to records that are not on this device`);
       return whereField(path, (column) => matches(shape(column)));
@@ -73,15 +77,21 @@ const SHAPES: Record<string, Match> = {
 };
 
 function equalTo(criterion: Criterion): Match {
+  const { isNumber, isDay, operand } = criterion;
   return (column) => {
-    return criterion.isNumber ? `${column} = ${numberIn(criterion)}` : isText(column, criterion.operand);
+    if (isDay) return compareWithDay(column, "=", operand);
+    return isNumber ? `${column} = ${numberIn(criterion)}` : isText(column, operand);
   };
 }
 
 /** Something empty is neither less nor greater than anything. */
-function compare(criterion: Criterion, comparison: string): string {
-  const value = sqlLiteral(criterion.isNumber ? numberIn(criterion) : criterion.operand);
-  return criterion.where((column) => `NULLIF(${column}, '') COLLATE NOCASE ${comparison} ${value}`);
+function compare(criterion: Criterion, comparison: "<" | "<=" | ">" | ">="): string {
+  const { isNumber, isDay, operand } = criterion;
+  return criterion.where((column) => {
+    const filled = `NULLIF(${column}, '') COLLATE NOCASE`;
+    if (isDay) return compareWithDay(filled, comparison, operand);
+    return `${filled} ${comparison} ${sqlLiteral(isNumber ? numberIn(criterion) : operand)}`;
+  });
 }
 
 function numberIn({ field, operand }: Criterion): number {

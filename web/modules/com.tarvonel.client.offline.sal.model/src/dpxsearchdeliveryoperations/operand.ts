@@ -1,6 +1,6 @@
 /** What a configured condition compares a field with. */
 import { getUserInfo } from "../utils/colleagues.ts";
-import { isDateWord, meaningFor } from "../utils/data/date-words.ts";
+import { dayOf, isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 
 /** A record type is configured by its name, and some words mean the technician or the stock in their van. */
@@ -22,9 +22,11 @@ export function idMeantBy(
   return ids.get(configured.toLowerCase());
 }
 
-/** "today" and "klor.today" mean a day or a moment; any other text is what it says. */
+/** "today" and "klor.today" mean a day; any other text is what it says. */
 export function valueMeantBy(configured: string, type: string): string {
   const word = configured.toLowerCase().replace(/^klor\./, "");
   const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
-  return isDateWord(dateWord) ? meaningFor(type, dateWord) : configured;
+  if (!isDateWord(dateWord)) return configured;
+  const isDayOfMoment = type === "datetime" && dateWord !== "Now";
+  return isDayOfMoment ? dayOf(dateWord) : meaningFor(type, dateWord);
 }

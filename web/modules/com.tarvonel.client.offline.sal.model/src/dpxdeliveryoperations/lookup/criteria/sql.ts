@@ -59,7 +59,7 @@ function compare(column: Column, operator: Operator, value: Literal): string {
 }
 
 /** A day lasts from the technician's midnight to the next one; times are stored in GMT. */
-function compareWithDay(time: string, operator: Operator, day: string): string {
+export function compareWithDay(time: string, operator: Operator, day: string): string {
   const midnight = (daysLater: number) => {
     const local = DatetimeUtil.manipulateDatetime(day, "days", daysLater);
     return sqlLiteral(DatetimeUtil.convertToTimezone(local, undefined, true));
