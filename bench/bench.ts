@@ -6,6 +6,7 @@ import { measureDocuments } from "./documents.ts";
 import { measureEvents } from "./events.ts";
 import { measureFiles } from "./files.ts";
 import { measureInitialSync } from "./initial-sync.ts";
+import { measurePrices } from "./prices.ts";
 import { measureRecords } from "./records.ts";
 import { measureRestart } from "./restart.ts";
 import { measureRules } from "./rules.ts";
@@ -29,6 +30,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   bridge: measureBridge,
   records: measureRecords,
   rules: measureRules,
+  prices: measurePrices,
   transactions: measureTransactions,
   screens: measureScreens,
   sync: measureInitialSync,

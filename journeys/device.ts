@@ -103,6 +103,20 @@ export class Device {
     });
   }
 
+  /** Opens "WO-00006" for 6, and then a step of its menu. */
+  async takeStep(order: number, step: string): Promise<void> {
+    const { page } = this;
+    const visible = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
+    const key = `a0W${String(order).padStart(12, "0")}EAA`;
+    await page.evaluate((key) => {
+      void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
+    }, key);
+    const name = page.getByText(`WO-${String(order).padStart(5, "0")}`, { exact: true }).filter({ visible: true });
+    await name.first().waitFor();
+    await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+    await visible(step).tap();
+  }
+
   /** Saves a work order as the screens do, and leaves it to the next sync. */
   editOrder(name: string, field: string, value: string): Promise<void> {
     return this.page.evaluate(

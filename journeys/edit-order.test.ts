@@ -25,17 +25,7 @@ const field = (label: string): Locator =>
 /** The order is shown, and nobody edits it. */
 const isHome = () => button("Summary").waitFor();
 
-async function edit(number: number, step = "Edit work order"): Promise<void> {
-  const key = `a0W${String(number).padStart(12, "0")}EAA`;
-  await page.evaluate((key) => {
-    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
-  }, key);
-  await seen(`WO-${String(number).padStart(5, "0")}`)
-    .first()
-    .waitFor();
-  await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
-  await button(step).tap();
-}
+const edit = (order: number, step = "Edit work order") => device.takeStep(order, step);
 
 async function choose(label: string, choice: string): Promise<void> {
   await field(label).tap();

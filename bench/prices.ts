@@ -1,0 +1,102 @@
+import type { Measurement } from "./bench.ts";
+import { median } from "./median.ts";
+import { onTablet } from "./tablet.ts";
+
+const LINES = 200;
+
+/** How scripts of the page reach the container. */
+declare const com: {
+  tarvonel: {
+    client: {
+      nativeservice: {
+        Client: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").AbstractClient;
+      };
+      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
+    };
+  };
+};
+
+/** A large work order priced by the org's own snippet, against reading alone what its prices follow from. */
+export function measurePrices(): Promise<Measurement[]> {
+  return onTablet(async (page) => {
+    await page.evaluate(fillPriceList, LINES);
+    const run = async () => {
+      const { all, reading } = await page.evaluate(price, LINES);
+      return all / reading;
+    };
+    return [{ name: `${LINES} lines priced against reading their inputs`, ratio: await median(9, run), goal: 2 }];
+  });
+}
+
+/** A price for each product that the lines need, and as many that nobody asks for. */
+async function fillPriceList(lines: number): Promise<void> {
+  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const [book] = await execQuery<{ Id: string }>({ query: "SELECT Id FROM Pricebook2 WHERE Name = 'Standard Parts'" });
+  const queryArray = Array.from({ length: lines * 2 }, (_, index) => [
+    `INSERT INTO Product2 (Id, Name, Family) VALUES ('01tBench${index}', 'Part ${index}', 'Seals')`,
+    `INSERT INTO PricebookEntry (Id, Product2Id, Pricebook2Id, UnitPrice, IsActive)
+      VALUES ('01uBench${index}', '01tBench${index}', '${book!.Id}', ${index + 1}, 'true')`,
+  ]).flat();
+  await execQuery({ queryArray, doRollBack: true });
+}
+
+/** Runs in the page: prices as the button does, and then sends the same questions to the database once more. */
+async function price(lines: number): Promise<{ all: number; reading: number }> {
+  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const [order] = await execQuery<{ Id: string }>({
+    query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'",
+  });
+  const [usage] = await execQuery<{ Id: string }>({
+    query: "SELECT Id FROM RecordType WHERE Name = 'Usage/Consumption'",
+  });
+  const [snippet] = await execQuery<{ text: string }>({
+    query: "SELECT ZAVAZ__Data__c AS text FROM ZAVAZ__Code_Snippet__c WHERE Name = 'Get price'",
+  });
+  const pairs = (values: object) => Object.entries(values).map(([key, value]) => ({ key, value, value1: value }));
+  const records = Array.from({ length: lines }, (_, index) => ({
+    targetRecordAsKeyValue: pairs({
+      RecordTypeId: usage!.Id,
+      ZAVAZ__Line_Type__c: index % 4 === 0 ? "Labor" : "Parts",
+      ZAVAZ__Product__c: `01tBench${index}`,
+      ZAVAZ__Activity_Type__c: "Repair",
+      ZAVAZ__Actual_Quantity2__c: 2,
+      ZAVAZ__Actual_Price2__c: "",
+      ZAVAZ__Is_Billable__c: "true",
+      ZAVAZ__Use_Price_From_Pricebook__c: "true",
+      ZAVAZ__Discount__c: "",
+      ZAVAZ__Covered__c: "",
+      ZAVAZ__Billable_Quantity__c: "",
+      ZAVAZ__Billable_Line_Price__c: "",
+      ZAVAZ__Billing_Information__c: "",
+    }),
+  }));
+  const header = pairs({ ZAVAZ__Is_Entitlement_Performed__c: "true", ZAVAZ__Proforma_Invoice_Amount__c: "" });
+  const context = {
+    headerRecord: { records: [{ targetRecordId: order!.Id, targetRecordAsKeyValue: header }] },
+    detailRecords: [{ records }],
+  };
+
+  const client = com.tarvonel.client.nativeservice.Client;
+  const { execute } = client;
+  const questions: string[] = [];
+  client.execute = (command) => {
+    if (command.type === "SQL") questions.push(String(command.parameters?.["query"]));
+    return execute.call(client, command);
+  };
+  let start = performance.now();
+  const priced = await new Promise<typeof context>((resolve) =>
+    $EXPR.KLOREvalExpression(snippet!.text.replaceAll("&#10;", "\n"), context, (answer) =>
+      resolve(answer as typeof context),
+    ),
+  );
+  const all = performance.now() - start;
+  client.execute = execute;
+  const prices = priced.detailRecords[0]!.records.map(({ targetRecordAsKeyValue: fields }) =>
+    Number(fields.find(({ key }) => key === "ZAVAZ__Billable_Line_Price__c")?.value),
+  );
+  if (!prices.every((each) => each > 0)) throw new Error(`Not all lines were priced: ${prices}`);
+
+  start = performance.now();
+  await Promise.allSettled(questions.map((query) => execQuery({ query, async: true })));
+  return { all, reading: performance.now() - start };
+}

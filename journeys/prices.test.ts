@@ -1,0 +1,103 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { FilledTablet } from "./filled-tablet.ts";
+
+const NOT_CHECKED = "Please check entitlement before getting the price.";
+
+let filled: FilledTablet;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledTablet.start();
+  page = filled.device.page;
+  page.setDefaultTimeout(15_000);
+}, 120_000);
+afterAll(() => filled.throwAway());
+
+const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });
+const shown = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true }).last().inputValue();
+
+async function openPrices(order: number): Promise<void> {
+  await filled.device.takeStep(order, "Price work order");
+  await button("Get Price").waitFor();
+}
+
+/** Each line as the page lists it: what it is, its quantity and its price. */
+async function prices(): Promise<string[]> {
+  const [, ...rows] = await page.locator(".dpx-lines [role=row]").filter({ visible: true }).allInnerTexts();
+  return rows.map((row) =>
+    row
+      .split(/\s*\n\s*|\t/)
+      .filter(Boolean)
+      .join(", "),
+  );
+}
+
+/** Why a line costs what it costs. */
+async function explanation(line: string): Promise<string> {
+  await page.locator(".dpx-lines [role=row]", { hasText: line }).filter({ visible: true }).tap();
+  const text = await page.getByLabel("Billing Information").last().innerText();
+  await button("Done").tap();
+  return text;
+}
+
+function goBack(): Promise<unknown> {
+  return page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+}
+
+async function leave(): Promise<void> {
+  await button("Cancel").tap();
+  await button("Discard Changes").tap();
+  await button("Summary").waitFor();
+}
+
+it("prices an order under contract, line by line, with its travel", async () => {
+  await openPrices(6);
+  await button("Get Price").tap();
+  await expect
+    .poll(prices)
+    .toEqual([
+      "Seal Kit SK-1, 3.000, 27.00",
+      "Dosing Pump P-4, 2.000, 80.00",
+      "Control Panel CP-2, 0.000, 0.00",
+      "Repair, 1.500, 90.00",
+    ]);
+  expect(await Promise.all(["Travel Rate", "Travel Unit", "Proforma Invoice Amount"].map(shown))).toEqual([
+    "25.00",
+    "Flat Rate",
+    "222.00",
+  ]);
+  expect(await explanation("Seal Kit SK-1")).toBe(
+    "Parts discount defined in contract.Part is not covered by contract.Parts price defined in standard price book.",
+  );
+  expect(await explanation("Control Panel CP-2")).toContain("The price for this part could not be determined.");
+  await button("Save").tap();
+  await button("Summary").waitFor();
+});
+
+it("asks for the entitlement check first, by whichever way the technician leaves the message", async () => {
+  await openPrices(7);
+  for (const close of [() => button("OK").tap(), goBack]) {
+    await button("Get Price").tap();
+    await page.getByText(NOT_CHECKED).waitFor();
+    await close();
+    await page.getByText(NOT_CHECKED).waitFor({ state: "hidden" });
+  }
+  expect(await prices()).toEqual([expect.stringMatching(/^Seal Kit SK-1/)]);
+  expect(await shown("Proforma Invoice Amount")).toBe("");
+  await leave();
+
+  await filled.device.takeStep(7, "Check entitlement");
+  await filled.device.isFilled();
+  await openPrices(7);
+  await button("Get Price").tap();
+  await expect.poll(prices).toEqual(["Seal Kit SK-1, 1.000, 12.50"]);
+  await leave();
+});
+
+it("charges nothing for parts under warranty", async () => {
+  await openPrices(8);
+  await button("Get Price").tap();
+  await expect.poll(prices).toEqual(["Seal Kit SK-1, 2.000, 0.00"]);
+  expect(await explanation("Seal Kit SK-1")).toContain("Part is covered by warranty.");
+});
