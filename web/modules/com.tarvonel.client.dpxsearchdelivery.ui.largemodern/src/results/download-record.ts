@@ -59,22 +59,18 @@ function tellStatus(status: "downloading" | "downloaded" | "error" | "cancel", r
   );
 }
 
-interface Reason {
-  error?: unknown;
-  StatusCode?: unknown;
-  ResponseBody?: unknown;
-}
-
 /** Servers, proxies and the device each wrap the reason in their own way. */
 export function reasonOf(fault: unknown): string {
-  const { error: given } = (fault ?? {}) as Reason;
-  const error = read((given as Reason | undefined)?.error ?? given);
+  const { error: given } = (fault ?? {}) as { error?: { error?: unknown } };
+  const error = read(given?.error ?? given);
   if (typeof error !== "object") return String(error ?? "Error Downloading");
-  if (String((error as Reason).StatusCode) === "0") return "System is not connected to the internet";
-  const { ResponseBody, message } = error as Reason & { message?: unknown };
-  return String(ResponseBody || message || JSON.stringify(error));
+  const { StatusCode, ResponseBody, message } = error as Record<string, unknown>;
+  if (String(StatusCode) === "0") return "System is not connected to the internet";
+  const [first] = [read(ResponseBody)].flat() as (undefined | { message?: unknown })[];
+  return String(first?.message || ResponseBody || message || JSON.stringify(error));
 }
 
-function read(error: unknown): unknown {
-  return typeof error === "string" && /^\s*\{/.test(error) ? KLOR.toObject(error) : (error ?? undefined);
+/** Objects may come as their text. */
+function read(value: unknown): unknown {
+  return typeof value === "string" && /^\s*[{[]/.test(value) ? KLOR.toObject(value) : (value ?? undefined);
 }

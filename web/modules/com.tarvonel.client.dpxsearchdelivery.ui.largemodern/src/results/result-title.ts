@@ -15,6 +15,5 @@ export function resultTitle(label: string, { shown, total, limit, includesOnline
   if (total <= limit || includesOnline) return `${name} (${shown})`;
   const [showing, of] = [translate("TAG0018", "Showing"), translate("TAG0019", "of")].map(escapeMarkup);
   const hint = escapeMarkup(translate("TAG0020", "Refine search to narrow results"));
-  const count = `<span class="dpxsearch-title-showing">${showing}</span> ${shown} ${of} ${total}`;
-  return `${name} (${count}) <span class="dpxsearch-title-hint">${hint}</span>`;
+  return `${name} (${showing} ${shown} ${of} ${total}) <span class="dpxsearch-title-hint">${hint}</span>`;
 }

@@ -1,0 +1,152 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { Org } from "#org/org";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
+
+let filled: FilledTablet;
+let org: Org;
+let tablet: Device;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledTablet.start();
+  ({ org, device: tablet } = filled);
+  page = tablet.page;
+}, 60_000);
+afterAll(() => filled.throwAway());
+beforeEach(() => {
+  org.switches.mishaps.length = 0;
+  org.switches.delay = 0;
+});
+
+const shown = (selector: string) => page.locator(selector).filter({ visible: true });
+const tap = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).filter({ visible: true }).tap();
+const goTo = (app: string) => page.locator(".dpx-console-navbar-panel").getByRole("button", { name: app }).tap();
+const goBack = () => page.locator(".dpx-console-titlebar").getByRole("button").first().tap();
+const title = () => page.locator(".dpx-console-titlebar").innerText();
+const keyword = () => shown(".dpxsearch-bar [name=keyWord], .dpxsearch-bar [placeholder='Search term']");
+/** What is said of each searched object. */
+const titles = () => shown(".klor-collapsible-title-bar").allInnerTexts();
+const names = () => shown(".klor-collapsible-grid .x-row > .x-cell:first-child").allInnerTexts();
+const row = (name: string): Locator => shown(".klor-collapsible-grid .x-row").filter({ hasText: name });
+
+async function openSearch(name: string): Promise<void> {
+  await goTo("Search");
+  await shown(".klor-list .x-row").filter({ hasText: name }).tap();
+  await keyword().waitFor();
+}
+
+async function search(text: string, { online = false } = {}): Promise<void> {
+  await keyword().fill(text);
+  if (online)
+    await page
+      .getByLabel(/^(Include Online|Refresh Online Items)$/)
+      .filter({ visible: true })
+      .tap();
+  await keyword().press("Enter");
+}
+
+it("finds work orders here and at the office, and brings one along with its lines until the next purge", async () => {
+  await openSearch("Work Orders");
+  await page.getByText("Tap on the titles to expand and collapse the tables").waitFor();
+  await page.keyboard.press("Escape");
+  await search("WO-000");
+  await expect
+    .poll(titles)
+    .toEqual(["Work Orders (Showing 25 of 30) Refine search to narrow results", "Installed Products (0)"]);
+  expect(await names()).toEqual([]); // folded
+
+  await search("WO-0009", { online: true });
+  await expect.poll(titles).toEqual(["Work Orders (3)", "Installed Products (0)"]);
+  await shown(".klor-collapsible-title-bar").first().tap();
+  expect(await shown(".dpxsearch-download-icon").count()).toBe(3);
+  await row("WO-00091").getByRole("button", { name: "Info" }).tap();
+  const popover = shown(".dpxsearch-popover");
+  await popover.getByRole("button", { name: "Download" }).tap();
+  await popover.getByRole("button", { name: "Open" }).tap();
+  await expect.poll(title).toContain("WO-00091");
+  await page.getByRole("button", { name: "Parts (1)" }).waitFor();
+  await tap("Actions");
+  await page.getByRole("button", { name: "Refresh from Salesforce" }).waitFor();
+  await page.keyboard.press("Escape");
+  await goBack();
+  await expect.poll(names).toEqual(["WO-00090", "WO-00091", "WO-00092"]);
+
+  await openSearch("Customers");
+  await expect.poll(titles).toEqual([expect.stringMatching(/^Customers \(\d+\)$/)]);
+  expect((await names()).length).toBeGreaterThan(0); // unfolded
+
+  await goTo("Tools");
+  await tap("Purge Data Now");
+  await tap("Start Purge");
+  await page.locator("#purgeSyncStatus", { hasText: "Success" }).waitFor();
+  await openSearch("Work Orders");
+  await expect.poll(titles).toEqual(["Work Orders (0)", "Installed Products (0)"]); // what was looked for last
+  await search("WO-0009", { online: true });
+  await expect.poll(titles).toEqual(["Work Orders (3)", "Installed Products (0)"]);
+}, 60_000);
+
+it("lets nobody wait for the office, and shows the answer to the last question only", async () => {
+  await openSearch("Work Orders");
+  if ((await names()).length === 0) await shown(".klor-collapsible-title-bar").first().tap();
+  org.switches.delay = 1500;
+  await search("WO-0009", { online: true });
+  await expect.poll(title).toContain("Searching...");
+  await search("WO-00001"); // types on
+  await expect.poll(names).toEqual(["WO-00001"]);
+  await expect.poll(title).toContain("Work Orders");
+
+  await search("WO-0009", { online: true });
+  await tap("Cancel Search");
+  await expect.poll(title).toContain("Work Orders");
+  await search("WO-00002");
+  await expect.poll(names).toEqual(["WO-00002"]);
+  await page.waitForTimeout(2000); // by now the office has answered both
+  expect(await names()).toEqual(["WO-00002"]);
+
+  org.switches.delay = 0;
+  for (const kind of ["broken", "cut"] as const) {
+    org.switches.mishaps = [{ kind, on: "DPX_SEARCH" }];
+    await search(kind === "cut" ? "WO-00003" : "WO-00004", { online: true });
+    await page.getByText("The online search failed.").waitFor();
+    expect(await names()).toEqual([kind === "cut" ? "WO-00003" : "WO-00004"]);
+  }
+}, 60_000);
+
+it("takes neither words nor results away when a sync ends", async () => {
+  await openSearch("Work Orders");
+  await search("WO-0009", { online: true });
+  await expect.poll(names).toHaveLength(3);
+  await keyword().press("End");
+  await keyword().pressSequentially("2 and mo");
+  await page.evaluate(async () => {
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+    manager.startSync({ type: "ONECALLSYNC" });
+    await isOver;
+  });
+  await keyword().pressSequentially("re");
+  expect(await keyword().inputValue()).toBe("WO-00092 and more");
+  expect(await names()).toHaveLength(3);
+}, 60_000);
+
+it("takes nothing off the device by an old configuration", async () => {
+  await tablet.editOrder("WO-00003", "City", "Rome");
+  org.happen("the configuration changes");
+  await goTo("Tools");
+  await tap("Purge Data Now");
+  await page.getByText("Configuration must be updated before you can purge data").waitFor();
+  await tap("Update");
+  await page.locator("#configSyncStatus", { hasText: "Success" }).waitFor();
+
+  await openSearch("Work Orders");
+  await search("WO-00003");
+  await expect.poll(titles).toEqual(["Work Orders (1)", "Installed Products (0)"]);
+  if ((await names()).length === 0) await shown(".klor-collapsible-title-bar").first().tap();
+  await row("WO-00003").tap();
+  await page.getByText("Rome").first().waitFor();
+  await tap("Actions");
+  await tap("Edit work order");
+  await expect.poll(title).toContain("Change work order");
+}, 60_000);
