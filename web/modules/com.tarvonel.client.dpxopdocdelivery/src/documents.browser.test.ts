@@ -101,3 +101,12 @@ it("is finished once everybody has signed who must, and only once", async () => 
   expect([device.finished.length, failures]).toEqual([2, ["The disk is full"]]);
   expect(engine.__signaturesPending.isPending()).toBe(false);
 });
+
+it("says that there is no template, and never mixes two documents", async () => {
+  const innerElement = Object.assign(document.createElement("div"), { id: "test-root" });
+  const open = (template: string) => openDocument({ template, container: { innerElement } });
+  await open("");
+  expect(device.missed).toBe(1);
+  await Promise.all([open("<p>One</p>"), open("<p>Another</p>")]);
+  expect(innerElement.textContent).toBe("Another");
+});

@@ -12,16 +12,8 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { Constants } from "../constants.ts";
 import { fillContexts } from "./document-contexts.ts";
-import { allowsUnsigned, documentHooks, type Qualification } from "./document-hooks.ts";
-import {
-  createButton,
-  createPage,
-  createSignature,
-  createSpinner,
-  expandChecklists,
-  finishedMarkup,
-  styleIn,
-} from "./document-page.ts";
+import { allowsUnsigned, isQualified } from "./document-hooks.ts";
+import { createButton, createPage, createSpinner, expandChecklists, finishedMarkup, styleIn } from "./document-page.ts";
 import { fillPage } from "./fill-page.ts";
 import { JSExpressionEngine } from "./js-expression-engine.ts";
 import type { NodeProcessor } from "./node-processor.ts";
@@ -29,6 +21,7 @@ import { PendingNodeProcessCollection } from "./pending-node-items.ts";
 import { PendingSignatures } from "./pending-signatures.ts";
 import type { DisplayFormats } from "./record-shaping.ts";
 import type { DocumentOptions } from "./run-options.ts";
+import { SignaturePlaces } from "./signature-places.ts";
 import { checklistAlias } from "./template-details.ts";
 
 declare module "#lib/utils" {
@@ -39,13 +32,12 @@ declare module "#lib/utils" {
 
 /** Milliseconds after which a draft looks again whether its images have come. */
 const PAUSE = 100;
-/** Milliseconds in which the pad for a signature comes up. Until then a second tap would bring a second pad. */
-const DOUBLE_TAP = 1000;
 
 /** Fills a template with a record, has it signed, and hands in what comes of it. Made for one document. */
 export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftEngine {
   readonly __allowSignatures = KLOR.getClient().getApplicationParameter("allow-signatures");
   readonly __signaturesPending = new PendingSignatures(this);
+  readonly signaturePlaces = new SignaturePlaces(this);
   readonly __pendingNodeItems = new PendingNodeProcessCollection();
   /** The template's first style element, as it is written and as it is filled. */
   styleNodeValue = "";
@@ -58,9 +50,9 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   #recordId = "";
   #root?: HTMLElement;
   #displayTags: Record<string, string> = {};
+  #objectLabel = "";
   #formats: DisplayFormats = { date: "", time: "" };
   #isFinishing = false;
-  #lastTap = 0;
 
   override async initAsync({ handler, context }: Callback): Promise<void> {
     await connectRequests(this.#eventBus);
@@ -69,19 +61,31 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
 
   /** Shows the document, or says why there is none. */
   override async run(options: DocumentOptions = {}): Promise<void> {
-    const { options: launch, container, requestClose, requestFailed, requestCancel } = options;
-    this.#options = launch ? options : { requestClose, requestFailed, requestCancel };
+    const { options: launch, container, requestClose, requestFailed, requestCancel: closed } = options;
+    this.#options = launch ? options : { requestClose, requestFailed, requestCancel: closed };
     this.#processId = launch?.KLOR_processId || KLOR.getUrlParameter("KLOR_processId") || "";
     this.#recordId = launch?.KLOR_recordId || KLOR.getUrlParameter("KLOR_recordId") || "";
-    this.#root = container?.innerElement ?? document.getElementById(KLOR.getDisplayRootId())!;
+    const root = container?.innerElement ?? document.getElementById(KLOR.getDisplayRootId())!;
+    root.style.width = "100%";
+    this.#root = root;
 
-    this.#root.style.width = "100%";
+    const spinner = createSpinner();
+    root.replaceChildren(spinner); // an earlier document may have been left there
+    const isLeft = () => !root.contains(spinner); // the screen may show another document by now
+    const returnUrl = this.#returnUrl;
+    if (!(await isQualified(this.#recordId, this.#processId, { closed, returnUrl })) || isLeft()) return;
     try {
-      if (await this.#isQualified()) await this.#showDocument();
+      const fill = await this.#prepare();
+      if (isLeft()) return;
+      fill();
     } catch (error) {
       KLOR.getLoggingService().getLogger("DPXOPDOCDELIVERY-ENGINE-IMPL").error(error);
-      this.#reportMissingTemplate();
+      if (!isLeft()) this.#fire("DPXOPDOCDELIVERY.MISSING_TEMPLATE", { context: this });
+      return;
     }
+    spinner.remove();
+    const { onRendered } = this.#options;
+    onRendered?.handler.call(onRendered.context, this.#objectLabel, launch?.KLOR_processName);
   }
 
   getEventBus(): EngineEventBus {
@@ -119,22 +123,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return this.#displayTags[tag];
   }
 
-  /** Says why, if the record must not have this document. */
-  async #isQualified(): Promise<boolean> {
-    const hooks = documentHooks();
-    const { isQualified, errorMessage = "" } = await new Promise<Qualification>((resolve) =>
-      hooks.getQualificationInfo(this.#recordId, this.#processId, resolve),
-    );
-    if (isQualified) return true;
-    hooks.alert(errorMessage, this.#options.requestCancel ?? { handler() {} });
-    hooks.navigateBack(this.#returnUrl);
-    return false;
-  }
-
-  async #showDocument(): Promise<void> {
-    const root = this.getRoot();
-    const spinner = createSpinner();
-    root.replaceChildren(spinner); // an earlier document may have been left there
+  /** Reads all that the document needs. Answers how to put it on the page. */
+  async #prepare(): Promise<() => void> {
     const jsee = new JSExpressionEngine(this);
     KLOR.getClient().triggerEvent(new Event("DPXOPDOCDELIVERY.JSEE_CREATED", this, { jsee }));
     jsee.initialize({ contextRoots: ["$D", "$M"] });
@@ -148,26 +138,20 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       request(this, "DPXOPDOCDELIVERY.GET_DISPLAY_TAGS", { context: this }),
       named<NodeProcessor>("NODE_PROCESSOR"),
     ]);
-    if (!template) return this.#reportMissingTemplate();
+    if (!template) throw new Error(`The process ${processId} has no template`);
     this.#displayTags = tags;
     this.#knowUser(user, jsee);
     const describes = await fillContexts(this, jsee, metadata, data);
-    if (!root.contains(spinner)) return; // the screen was left, and may show another document by now
+    this.#objectLabel = describes.get(this.#options.options?.KLOR_record?.attributes.type ?? "")?.label ?? "";
 
-    const markup = expandChecklists(template.Template, checklistAlias(metadata));
-    this.styleNodeValue = styleIn(markup);
-    const page = createPage(markup);
-    root.append(this.#createButton(), page);
-    fillPage(root, processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
-    page.hidden = false;
-    spinner.remove();
-    const { onRendered, options: launch } = this.#options;
-    const label = describes.get(launch?.KLOR_record?.attributes.type ?? "")?.label ?? "";
-    onRendered?.handler.call(onRendered.context, label, launch?.KLOR_processName);
-  }
-
-  #reportMissingTemplate(): void {
-    this.#fire("DPXOPDOCDELIVERY.MISSING_TEMPLATE", { context: this });
+    return () => {
+      const markup = expandChecklists(template.Template, checklistAlias(metadata));
+      this.styleNodeValue = styleIn(markup);
+      const page = createPage(markup);
+      this.getRoot().append(this.#createButton(), page);
+      fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
+      page.hidden = false;
+    };
   }
 
   #knowUser(user: DocumentUser, jsee: JSExpressionEngine): void {
@@ -188,36 +172,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
         );
   }
 
-  /** Lets somebody sign where the page was tapped. */
-  captureSignature(tapped: Element): void {
-    const place = tapped.closest("[signature-name]");
-    const isDoubleTap = Date.now() - this.#lastTap < DOUBLE_TAP;
-    if (!place || isDoubleTap) return;
-    this.#lastTap = Date.now();
-    const attribute = (name: string) => place.getAttribute(name) ?? "";
-    this.#fire("DPXOPDOCDELIVERY.CAPTURE_SIGNATURE", {
-      handler: (signature) => this.__onCaptureSignature(signature),
-      processId: this.#processId,
-      recordId: this.#recordId,
-      uniqueName: attribute("signature-name"),
-      imgHeight: attribute("imgHeight"),
-      imgWidth: attribute("imgWidth"),
-    });
-  }
-
-  /** Shows what was signed. Without a picture nothing is signed there any more. */
   __onCaptureSignature(signature: CapturedSignature): void {
-    this.#lastTap = 0;
-    const { uniqueName, path = "" } = signature;
-    const place = this.getRoot().querySelector<HTMLElement>(`#${CSS.escape(uniqueName)}`);
-    if (!place) return; // the document has been left
-    for (const image of place.querySelectorAll("img")) image.remove();
-    const fileName = path.slice(path.lastIndexOf("/") + 1);
-    const show = this.#options.addReplaceCapturedSignature;
-    if (show) show.handler.call(show.context, signature, fileName, place);
-    else if (path) place.prepend(createSignature(signature, fileName));
-    if (path) this.__signaturesPending.removeItem(uniqueName);
-    else this.__signaturesPending.restoreItem(uniqueName);
+    this.signaturePlaces.show(signature);
   }
 
   /** Hands the document in, once: a second tap would make a second one. */

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { Callback } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 
-export interface Qualification {
+interface Qualification {
   isQualified: boolean;
   errorMessage?: string;
 }
@@ -18,10 +18,21 @@ export interface DocumentHooks {
   confirm?(question: string): boolean;
 }
 
-export function documentHooks(): DocumentHooks {
-  return KLOR.getClient().getServiceInstance(
-    "com.tarvonel.client.dpxopdoc.platformspecifics" as string,
-  ) as DocumentHooks;
+/** Whether the record may have the document. If not, the technician is told why, and then `closed` is called. */
+export async function isQualified(
+  recordId: string,
+  processId: string,
+  { closed = { handler() {} }, returnUrl }: { closed?: Callback; returnUrl?: string },
+): Promise<boolean> {
+  const hooks = documentHooks();
+  const { isQualified, errorMessage = "" } = await new Promise<Qualification>((resolve) =>
+    hooks.getQualificationInfo(recordId, processId, resolve),
+  );
+  if (!isQualified) {
+    hooks.alert(errorMessage, closed);
+    hooks.navigateBack(returnUrl);
+  }
+  return isQualified;
 }
 
 /** Whether a draft may go out although somebody has still to sign. */
@@ -31,4 +42,10 @@ export function allowsUnsigned(textOf: (tag: string) => string | undefined): boo
   if (policy === "Warn") return hooks.confirm?.(textOf("DPX004_TAG007") ?? "") ?? true;
   if (policy === "Disallow") hooks.alert(textOf("DPX004_TAG008") ?? "", { handler() {} });
   return policy !== "Disallow";
+}
+
+function documentHooks(): DocumentHooks {
+  return KLOR.getClient().getServiceInstance(
+    "com.tarvonel.client.dpxopdoc.platformspecifics" as string,
+  ) as DocumentHooks;
 }

@@ -1,6 +1,5 @@
 /** The parts of a document on screen: what is waited for, the button that ends it, and the page itself. */
 import { packageName } from "#lib/utils";
-import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { createMask } from "#toolkit/core/mask";
 import { Constants } from "../constants.ts";
 import { readMarkup } from "./safe-markup.ts";
@@ -26,14 +25,6 @@ export function createPage(template: string): HTMLElement {
   page.hidden = true;
   page.append(readMarkup(template, { isTemplate: true }));
   return page;
-}
-
-/** What was signed, as the file that it is stored in. */
-export function createSignature({ path = "", width = "", height = "" }: CapturedSignature, fileName: string): Element {
-  const image = Object.assign(document.createElement("img"), { src: path });
-  Object.assign(image.style, { width, height });
-  image.setAttribute("klor-data", fileName);
-  return image;
 }
 
 /** The first style element of a template as it is written, or nothing. */

@@ -33,10 +33,11 @@ const OPERATIONS = "com.tarvonel.client.offline.sal.model.dpxopdocdelivery.opera
 const HOOKS = "com.tarvonel.client.dpxopdoc.platformspecifics";
 
 let shown: DocumentToOpen;
-/** What was handed in, and what is signed when somebody taps a place. */
-export const device: { finished: FinishedDocument[]; signature: Partial<CapturedSignature> } = {
+/** What was handed in, what is signed when somebody taps a place, and how often a template was missed. */
+export const device: { finished: FinishedDocument[]; signature: Partial<CapturedSignature>; missed: number } = {
   finished: [],
   signature: {},
+  missed: 0,
 };
 
 const answers: Record<string, (request: Row) => unknown> = {
@@ -61,6 +62,7 @@ export async function openDocument(document_: DocumentToOpen): Promise<{ engine:
   document.body.replaceChildren(root);
   const engine = new DeliveryEngineImpl();
   await new Promise<void>((handler) => engine.initAsync({ handler }));
+  engine.getEventBus().bind("DPXOPDOCDELIVERY.MISSING_TEMPLATE", () => void device.missed++);
   await engine.run({ options: { KLOR_processId: "REPORT" }, container: { innerElement: root }, ...document_ });
   return { engine, root };
 }

@@ -1,0 +1,54 @@
+import { Event } from "#lib/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import type { DeliveryEngineImpl } from "./delivery-engine.ts";
+
+/** Milliseconds in which the pad for a signature comes up. Until then a second tap would bring a second pad. */
+const DOUBLE_TAP = 1000;
+
+/** Where people sign in a document. */
+export class SignaturePlaces {
+  #lastTap = 0;
+
+  constructor(private readonly engine: DeliveryEngineImpl) {}
+
+  /** Lets somebody sign where the page was tapped. */
+  capture(tapped: Element): void {
+    const place = tapped.closest("[signature-name]");
+    const isDoubleTap = Date.now() - this.#lastTap < DOUBLE_TAP;
+    if (!place || isDoubleTap) return;
+    this.#lastTap = Date.now();
+    const attribute = (name: string) => place.getAttribute(name) ?? "";
+    const request: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> = {
+      handler: (signature) => this.engine.__onCaptureSignature(signature),
+      processId: this.engine.getProcessId(),
+      recordId: this.engine.getRecordId(),
+      uniqueName: attribute("signature-name"),
+      imgHeight: attribute("imgHeight"),
+      imgWidth: attribute("imgWidth"),
+    };
+    this.engine.getEventBus().triggerEvent(new Event("DPXOPDOCDELIVERY.CAPTURE_SIGNATURE", this.engine, { request }));
+  }
+
+  /** Shows what was signed. Without a picture nothing is signed there any more. */
+  show(signature: CapturedSignature): void {
+    this.#lastTap = 0;
+    const { uniqueName, path = "" } = signature;
+    const place = this.engine.getRoot().querySelector<HTMLElement>(`#${CSS.escape(uniqueName)}`);
+    if (!place) return; // the document has been left
+    for (const image of place.querySelectorAll("img")) image.remove();
+    const fileName = path.slice(path.lastIndexOf("/") + 1);
+    const screen = this.engine.getOptions().addReplaceCapturedSignature;
+    if (screen) screen.handler.call(screen.context, signature, fileName, place);
+    else if (path) place.prepend(createPicture(signature, fileName));
+    if (path) this.engine.__signaturesPending.removeItem(uniqueName);
+    else this.engine.__signaturesPending.restoreItem(uniqueName);
+  }
+}
+
+function createPicture({ path = "", width = "", height = "" }: CapturedSignature, fileName: string): Element {
+  const picture = Object.assign(document.createElement("img"), { src: path });
+  Object.assign(picture.style, { width, height });
+  picture.setAttribute("klor-data", fileName);
+  return picture;
+}
