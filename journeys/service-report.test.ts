@@ -1,0 +1,121 @@
+import { readFileSync } from "node:fs";
+import type { Browser, Locator } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { textOfPages } from "../platform/testing/pdf-pages.ts";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+const ORDER = "a0W000000000001EAA";
+
+let browser: Browser;
+let org: Org;
+let device: Device;
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+beforeEach(async () => {
+  org = await startOrg();
+});
+afterEach(async () => {
+  await device.throwAway();
+  await org.stop();
+});
+
+const button = (name: string): Locator =>
+  device.page.getByRole("button", { name, exact: true }).filter({ visible: true });
+const place = (name: string): Locator => device.page.locator(`[id^="${name}"]`);
+
+async function openReport(form: "tablet" | "laptop"): Promise<void> {
+  device = new Device(browser, form, org.address);
+  await device.start();
+  await device.signIn();
+  await device.isOpen();
+  await device.page.evaluate(
+    (key) =>
+      void KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key }),
+    ORDER,
+  );
+  await button("Actions").tap();
+  await button("Service report").tap();
+  await device.page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
+}
+
+async function sign(name: string): Promise<void> {
+  const { page } = device;
+  await place(name).getByText("(tap to sign)").tap();
+  const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
+  await page.mouse.move(x + width / 4, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height / 4, { steps: 5 });
+  await page.mouse.move(x + (3 * width) / 4, y + (3 * height) / 4, { steps: 5 });
+  await page.mouse.up();
+  await page.getByRole("dialog").getByRole("button", { name: "Done" }).tap();
+  await place(name).getByRole("img").or(place(name).locator("img")).first().waitFor();
+}
+
+/** The PDF files that hang at the order. */
+async function reportsAtOrder(): Promise<Buffer[]> {
+  const { get, token } = await signIn(org);
+  const query = `SELECT Id FROM Attachment WHERE ParentId = '${ORDER}' AND Name LIKE 'WO_REPORT%'`;
+  const { body } = await get<{ records: { Id: string }[] }>(
+    `/services/data/v36.0/query?${new URLSearchParams({ q: query })}`,
+  );
+  const files = body.records.map(async ({ Id }) => {
+    const address = `${org.address}/services/data/v20.0/sobjects/Attachment/${Id}/Body`;
+    const file = await fetch(address, { headers: { Authorization: `OAuth ${token}` } });
+    return Buffer.from(await file.arrayBuffer());
+  });
+  return Promise.all(files);
+}
+
+function expectReport(pdf: Buffer): void {
+  const text = textOfPages(pdf).join("\n");
+  for (const part of ["Northfield Dairy", "Repair work", "Dosing Pump P-4", "480.00", "Total: 530.00", "Hose set"]) {
+    expect(text).toContain(part);
+  }
+  expect(text.match(/Seal Kit SK-1/g)).toHaveLength(2);
+  expect(text).not.toContain("tap to sign");
+  const pictures = pdf.toString("latin1").match(/\/Subtype \/Image/g);
+  expect(pictures?.length).toBeGreaterThanOrEqual(3); // the logo and two signatures
+}
+
+it("has a customer sign on a tablet, and brings the report to the order as a PDF", async () => {
+  await openReport("tablet");
+  const { page } = device;
+  expect(await button("Done").isDisabled()).toBe(true);
+  await sign("Customer");
+  await sign("Technician");
+  await button("Done").dblclick();
+  await page.getByText("In Progress", { exact: true }).filter({ visible: true }).waitFor();
+  expect(await page.getByRole("option").filter({ hasText: "Service Report" }).count()).toBe(1);
+
+  await button("Tools").tap();
+  await page.getByText("1 Report(s) queued").waitFor();
+  await button("Process Now").tap();
+  await button("Start Sync").tap();
+  await page.getByText("0 Report(s) queued").waitFor();
+  const reports = await reportsAtOrder();
+  expect(reports).toHaveLength(1);
+  expectReport(reports[0]!);
+});
+
+it("makes the PDF itself on a laptop, shows it, and takes it to the org like any file", async () => {
+  await openReport("laptop");
+  const { page, opened } = device;
+  await sign("Customer");
+  await button("Done").click();
+  await expect.poll(() => opened).toEqual([expect.stringMatching(/WO_REPORT.*\.pdf$/)]);
+  const text = textOfPages(readFileSync(opened[0]!)).join("\n");
+  expect(text).toContain("Total: 530.00");
+  expect(text).not.toContain("tap to sign");
+  await page.getByRole("option").filter({ hasText: "WO_REPORT" }).waitFor();
+
+  await page.evaluate(() => {
+    KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.startSync({ type: "ONECALLSYNC" });
+  });
+  await expect.poll(async () => (await reportsAtOrder()).length).toBe(1);
+  expect((await reportsAtOrder())[0]).toEqual(readFileSync(opened[0]!));
+});
