@@ -27,6 +27,7 @@ afterEach(async () => {
 const button = (name: string): Locator =>
   device.page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const place = (name: string): Locator => device.page.locator(`[id^="${name}"]`);
+const file = (name: string | RegExp): Locator => device.page.getByText(name, { exact: true }).filter({ visible: true });
 
 async function openReport(form: "tablet" | "laptop"): Promise<void> {
   device = new Device(browser, form, org.address);
@@ -53,7 +54,7 @@ async function sign(name: string): Promise<void> {
   await page.mouse.move(x + (3 * width) / 4, y + (3 * height) / 4, { steps: 5 });
   await page.mouse.up();
   await page.getByRole("dialog").getByRole("button", { name: "Done" }).tap();
-  await place(name).getByRole("img").or(place(name).locator("img")).first().waitFor();
+  await place(name).locator("img").waitFor();
 }
 
 /** The PDF files that hang at the order. */
@@ -90,9 +91,9 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   await sign("Technician");
   await button("Done").dblclick();
   await page.getByText("In Progress", { exact: true }).filter({ visible: true }).waitFor();
-  expect(await page.getByRole("option").filter({ hasText: "Service Report" }).count()).toBe(1);
+  await file("Service Report").waitFor(); // and there is but one, for all the tapping
 
-  await button("Tools").tap();
+  await button("Tools").last().tap();
   await page.getByText("1 Report(s) queued").waitFor();
   await button("Process Now").tap();
   await button("Start Sync").tap();
@@ -108,14 +109,15 @@ it("makes the PDF itself on a laptop, shows it, and takes it to the org like any
   await sign("Customer");
   await button("Done").click();
   await expect.poll(() => opened).toEqual([expect.stringMatching(/WO_REPORT.*\.pdf$/)]);
-  const text = textOfPages(readFileSync(opened[0]!)).join("\n");
+  const pdf = readFileSync(opened[0]!); // the upload moves it
+  const text = textOfPages(pdf).join("\n");
   expect(text).toContain("Total: 530.00");
   expect(text).not.toContain("tap to sign");
-  await page.getByRole("option").filter({ hasText: "WO_REPORT" }).waitFor();
+  await file(/^WO_REPORT/).waitFor();
 
   await page.evaluate(() => {
     KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.startSync({ type: "ONECALLSYNC" });
   });
   await expect.poll(async () => (await reportsAtOrder()).length).toBe(1);
-  expect((await reportsAtOrder())[0]).toEqual(readFileSync(opened[0]!));
+  expect((await reportsAtOrder())[0]).toEqual(pdf);
 });

@@ -32,26 +32,30 @@ function readText(content: string, alphabetOf: (font: string) => Map<string, str
   let text = "";
   for (const [token, font, glyphs] of content.matchAll(/\/(F\d+) [\d.]+ Tf|<([0-9A-Fa-f]+)>|\bET\b/g)) {
     if (font) alphabet = alphabetOf(font);
-    else if (glyphs)
-      text += (glyphs.match(/.{4}/g) ?? []).map((glyph) => alphabet.get(glyph.toUpperCase()) ?? "").join("");
+    else if (glyphs) text += (glyphs.match(/.{4}/g) ?? []).map((glyph) => alphabet.get(glyph) ?? "").join("");
     else if (token === "ET") text += "\n";
   }
   return text;
 }
 
-/** Which character each glyph of a font stands for. */
+/** Which characters each glyph of a font stands for: two for "fi" where they are drawn as one. */
 function readAlphabet(map: string): Map<string, string> {
   const alphabet = new Map<string, string>();
-  const code = (glyph: number) => glyph.toString(16).toUpperCase().padStart(4, "0");
-  const character = (hex: string, offset = 0) => String.fromCharCode(Number.parseInt(hex.slice(0, 4), 16) + offset);
+  const letters = (codes: string) =>
+    String.fromCharCode(...(codes.match(/.{4}/g) ?? []).map((code) => Number.parseInt(code, 16)));
   for (const [, list = ""] of map.matchAll(/beginbfchar([\s\S]*?)endbfchar/g)) {
-    for (const [, glyph, hex] of list.matchAll(/<(\w+)>\s*<(\w+)>/g))
-      alphabet.set(glyph!.toUpperCase(), character(hex!));
+    for (const [, glyph, codes] of list.matchAll(/<(\w+)>\s*<(\w+)>/g)) alphabet.set(glyph!, letters(codes!));
   }
   for (const [, list = ""] of map.matchAll(/beginbfrange([\s\S]*?)endbfrange/g)) {
-    for (const [, first, last, hex] of list.matchAll(/<(\w+)>\s*<(\w+)>\s*<(\w+)>/g)) {
-      const [from, to] = [Number.parseInt(first!, 16), Number.parseInt(last!, 16)];
-      for (let glyph = from; glyph <= to; glyph++) alphabet.set(code(glyph), character(hex!, glyph - from));
+    for (const range of list.matchAll(/<(\w+)>\s*<(\w+)>\s*<(\w+)>/g)) {
+      const [first, last, code] = range.slice(1).map((number) => Number.parseInt(number, 16)) as [
+        number,
+        number,
+        number,
+      ];
+      for (let glyph = first; glyph <= last; glyph++) {
+        alphabet.set(glyph.toString(16).toUpperCase().padStart(4, "0"), String.fromCharCode(code + glyph - first));
+      }
     }
   }
   return alphabet;
