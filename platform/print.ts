@@ -26,7 +26,8 @@ export async function printDocument(html: string, { format, locale, readPicture 
   try {
     const context = await browser.newContext({ javaScriptEnabled: false, ...(locale && { locale }) });
     const page = await context.newPage();
-    const body = `<!doctype html><meta charset="utf-8"><style>${RULES}</style>${html}`;
+    const title = `<title>${headingOf(html)}</title>`; // viewers show it, or else the address
+    const body = `<!doctype html><meta charset="utf-8">${title}<style>${RULES}</style>${html}`;
     await page.route("**/*", async (route) => {
       const address = route.request().url();
       if (address === DOCUMENT) return route.fulfill({ contentType: "text/html; charset=utf-8", body });
@@ -42,4 +43,9 @@ export async function printDocument(html: string, { format, locale, readPicture 
   } finally {
     await browser.close();
   }
+}
+
+function headingOf(html: string): string {
+  const [, heading = "Document"] = /<h[1-6]\b[^>]*>(.*?)<\/h[1-6]>/is.exec(html) ?? [];
+  return heading.replace(/<[^>]*>/g, "");
 }

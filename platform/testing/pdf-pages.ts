@@ -1,6 +1,6 @@
 import { inflateSync } from "node:zlib";
 
-/** The text on each page of a PDF that Chromium has made. */
+/** The text on each page of a PDF that Chromium has made. Letters that are drawn as one, such as "fi", are two. */
 export function textOfPages(pdf: Buffer): string[] {
   const objects = new Map<string, string>();
   for (const [, id, body] of pdf.toString("latin1").matchAll(/(?:^|\n)(\d+) 0 obj\s([\s\S]*?)\sendobj/g)) {
@@ -35,10 +35,10 @@ function readText(content: string, alphabetOf: (font: string) => Map<string, str
     else if (glyphs) text += (glyphs.match(/.{4}/g) ?? []).map((glyph) => alphabet.get(glyph) ?? "").join("");
     else if (token === "ET") text += "\n";
   }
-  return text;
+  return text.normalize("NFKC");
 }
 
-/** Which characters each glyph of a font stands for: two for "fi" where they are drawn as one. */
+/** Which characters each glyph of a font stands for. */
 function readAlphabet(map: string): Map<string, string> {
   const alphabet = new Map<string, string>();
   const letters = (codes: string) =>
