@@ -1,8 +1,7 @@
 import { expect, it } from "vitest";
-import { device, openDocument } from "./testing/document.ts";
+import { device, openDocument, PICTURE } from "./testing/document.ts";
 
 const LINES = 500;
-const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 
 it("shows a large order although no place of the template is without a fault", async () => {
   const faults = [
@@ -17,6 +16,7 @@ it("shows a large order although no place of the template is without a fault", a
   const records = Array.from({ length: LINES }, (_, index) => ({ Name: `Line ${index}`, Price: index }));
   const { root } = await openDocument({
     template: `<style>.t{color:red}${fault}</style>${fault}<div klor-data="${fault}">x</div><img klor-data="${faults[1]}">
+      <img klor-data="{{$F.LOGO()}}"><img klor-data="{{$F.IMAGE('pump')}}"><img klor-data="{{$F.LOGO()}}">
       <h1>Order {{$D.WO.Name}}${fault}</h1><p>${fault}</p><table klor-data="${faults[1]}"></table>
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Name}}">Part${fault}</th>
       <th klor-data="${fault}"></th><th></th><th klor-data="{{Price}}"></th></tr></thead></table>
@@ -30,6 +30,8 @@ it("shows a large order although no place of the template is without a fault", a
   expect([rows.length, rows[0], rows.at(-1)]).toEqual([LINES, ["Line 0", "", "", "0"], ["Line 499", "", "", "499"]]);
   const [rules, ...texts] = page.textContent.split(/\s{2,}/);
   expect([rules, texts.at(-1)]).toEqual([".t{color:red}", "Total 124750.00, 500 lines"]);
+  const images = () => [...page.querySelectorAll("img[src]")].map((image) => image.getAttribute("klor-data"));
+  await expect.poll(images).toEqual(["LOGO", "pump", "LOGO"]);
 });
 
 it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", async () => {

@@ -7,6 +7,7 @@ import type {
   FinishedDocument,
   TemplateField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { provideImages } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/document-images";
 import "#modules/com.tarvonel.client.mvc/src/module";
 import "#modules/com.tarvonel.client.runtime/src/module";
 import mvc from "../../../com.tarvonel.client.mvc/manifest/module.json" with { type: "json" };
@@ -33,6 +34,9 @@ const OPERATIONS = "com.tarvonel.client.offline.sal.model.dpxopdocdelivery.opera
 const HOOKS = "com.tarvonel.client.dpxopdoc.platformspecifics";
 
 let shown: DocumentToOpen;
+/** The only picture that the device has. */
+export const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+
 /** What was handed in, what is signed when somebody taps a place, and how often a template was missed. */
 export const device: { finished: FinishedDocument[]; signature: Partial<CapturedSignature>; missed: number } = {
   finished: [],
@@ -106,6 +110,13 @@ function loadModules(): void {
       },
     );
   }
+  client.bind("DPXOPDOCDELIVERY.JSEE_CREATED", provideImages);
+  operations.Class(
+    "SubmitQuery",
+    class {
+      _performInternal = (_: object, callback: (path: string) => void) => setTimeout(callback, 0, PICTURE);
+    },
+  );
   operations.Class(
     "PlatformSpecifics",
     class {
