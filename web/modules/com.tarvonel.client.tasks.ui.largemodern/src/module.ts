@@ -1,7 +1,14 @@
 /** The screen of tasks on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import "./tasks-view.ts";
+import tasks from "./tasks.css?inline";
 
-class Module extends ModuleActivator {}
+class Module extends ModuleActivator {
+  override initialize(): void {
+    wear(tasks);
+  }
+}
 
 KLOR.Package("com.tarvonel.client.tasks.ui.largemodern.impl").Class("Module", Module);

@@ -2,7 +2,7 @@ import { packageName } from "#lib/utils";
 import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { sqlName } from "../utils/statements.ts";
-import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { withoutTwins } from "../utils/sync-data/open-records.ts";
 import { fieldOf, packageEvent, SHARED_FIELDS } from "./event-fields.ts";
 import type { EventRow } from "./requests.ts";
 
@@ -25,8 +25,7 @@ async function readAll(objectName: string): Promise<StoredEvent[]> {
     const DrivingTime = row[packageName("Driving_Time__c")] ?? "";
     return { ...row, EventType: objectName, DrivingTime } as StoredEvent;
   });
-  // while a sync gives a new event its id, it can stand there twice
-  return [...new Map(events.map((event) => [currentIdOf(event.Id), event])).values()];
+  return withoutTwins(events);
 }
 
 function withSharedNames(event: StoredEvent): StoredEvent {

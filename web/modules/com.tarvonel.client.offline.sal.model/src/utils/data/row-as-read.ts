@@ -22,7 +22,7 @@ let latestReading = Date.now();
  */
 const saved = new Map<number | string, FieldValues>();
 
-export function rememberRow({ attributes }: DataRecord, row: StoredRow): void {
+export function rememberRow({ attributes }: Pick<DataRecord, "attributes">, row: StoredRow): void {
   attributes["asRead"] = { reading: ++latestReading, row } satisfies AsRead;
 }
 

@@ -81,3 +81,8 @@ export function allIdsOf(recordId: string): string[] {
   const localId = localIds.get(id);
   return localId ? [id, localId] : [id];
 }
+
+/** Rows of a table, each record once: while a sync gives a new one its id, that can stand there twice. */
+export function withoutTwins<Row extends { Id: string }>(rows: Row[]): Row[] {
+  return [...new Map(rows.map((row) => [currentIdOf(row.Id), row])).values()];
+}

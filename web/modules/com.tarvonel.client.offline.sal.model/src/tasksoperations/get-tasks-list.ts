@@ -1,0 +1,23 @@
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "../utils/query.ts";
+import { withoutTwins } from "../utils/sync-data/open-records.ts";
+import type { Task } from "./requests.ts";
+
+/** Reads every task, also where the org keeps the day on which it is due to itself. */
+export class GetTasksList extends Operation<"TASKS.GET_TASKS_LIST"> {
+  protected override async perform(): Promise<Task[]> {
+    const tasks = await withFallback(readTasks("ActivityDate ASC, Subject ASC"), () => undefined);
+    return withoutTwins(tasks ?? (await readTasks("Subject ASC")));
+  }
+
+  protected override recover(): false {
+    return false;
+  }
+}
+
+function readTasks(order: string): Outcome<Task[]> {
+  return execQuery<Task>({ query: `SELECT * FROM Task ORDER BY ${order};` });
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.tasks.operations").Class("GetTasksList", GetTasksList);

@@ -1,0 +1,77 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { getConsole, getUserInfo } from "../utils/colleagues.ts";
+import type { RecordData } from "../utils/data/column-values.ts";
+import type { StoredRow } from "../utils/data/compare-rows.ts";
+import { deleteRecord } from "../utils/data/delete-record.ts";
+import { rememberRow } from "../utils/data/row-as-read.ts";
+import { writeRecord } from "../utils/data/write-record.ts";
+import { execQuery } from "../utils/query.ts";
+import { selectFrom } from "../utils/statements.ts";
+import { type Changes, writeSyncRecords } from "../utils/sync-data/change-log.ts";
+import { allIdsOf } from "../utils/sync-data/open-records.ts";
+import type { Task, TaskEdit, TaskInput } from "./requests.ts";
+
+type Name = "TASKS.MANAGE_TASK";
+
+/** Creates, changes or deletes a task. Whoever writes one down owns it. */
+export class ManageTask extends Operation<Name> {
+  protected override async perform(request: Ask<Name>): Promise<Answer<Name>> {
+    if (request.type === "delete") return remove(request.recordId);
+    return write(request.type === "edit" ? await edit(request) : fieldsOf(request));
+  }
+
+  /** The screen stays as it is, with all that was typed. */
+  protected override recover(reason: unknown, { type }: Ask<Name>): never {
+    alert(type === "delete" ? "deleteRecord on Task failed!" : "Create/Update Task Failed!");
+    throw reason;
+  }
+}
+
+async function write(task: RecordData): Promise<Answer<Name>> {
+  const { isInsert, change } = await writeRecord({ data: task, type: "Task" });
+  await logChanges(change ? { [isInsert ? "insertRecords" : "updateRecords"]: [change] } : {});
+  const { attributes: _, ...stored } = task;
+  return stored as Task;
+}
+
+async function remove(recordId: string): Promise<Answer<Name>> {
+  const change = await deleteRecord({ Id: recordId });
+  void logChanges({ deleteRecords: [change] }); // the list need not wait for it
+  return change as Answer<Name>;
+}
+
+/**
+ * What the technician has changed, over the task as it is stored now: the office may have changed it while it was open
+ * here.
+ */
+async function edit({ record, ...input }: TaskEdit): Promise<RecordData> {
+  const stored = await readTask(record);
+  const { OwnerId, ...fields } = fieldsOf(input);
+  const changes = Object.entries(fields).filter(([field, value]) => value !== (record[field] ?? ""));
+  const task = { ...stored, ...Object.fromEntries(changes), OwnerId, attributes: {} };
+  rememberRow(task, stored as StoredRow);
+  return task;
+}
+
+/** Fails for a task that a sync has removed. Where the device can't say, the list's copy has to do. */
+async function readTask(record: Task): Promise<Task> {
+  const query = selectFrom("Task", { Id: allIdsOf(record.Id) });
+  const [stored] = await withFallback(execQuery<Task>({ query }), () => [record]);
+  if (!stored) throw new Error(`Task ${record.Id} is no longer there`);
+  return stored;
+}
+
+function fieldsOf({ description, date, priority }: TaskInput) {
+  return { Subject: description, ActivityDate: date, Priority: priority, OwnerId: getUserInfo().UserId };
+}
+
+/** The synchronizer hears of it, and may send it at once. A log that can't be written has left a note for later. */
+async function logChanges(changes: Changes): Promise<void> {
+  const synchronizer = getConsole()?.getSyncImpl?.();
+  synchronizer?.onSaveStarted();
+  await withFallback(writeSyncRecords(changes), () => {});
+  synchronizer?.onSaveCompleted();
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.tasks.operations").Class("ManageTask", ManageTask);

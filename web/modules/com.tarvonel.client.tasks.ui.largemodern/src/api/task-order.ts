@@ -1,0 +1,26 @@
+import type { Model } from "#toolkit/toolkit";
+
+const RANKS: Record<string, number> = { High: 1, Normal: 2, Low: 3 };
+/** Of a priority that only the org knows. */
+const OTHER = 4;
+
+/**
+ * By priority; then what is due latest comes first, and what has no day last; then by subject. A task without a priority is
+ * a normal one.
+ */
+export function compareTasks(first: Model, second: Model): number {
+  const [{ data: a }, { data: b }] = [first, second];
+  return (
+    rankOf(a["Priority"]) - rankOf(b["Priority"]) ||
+    textOf(b["ActivityDate"]).localeCompare(textOf(a["ActivityDate"])) ||
+    textOf(a["Subject"]).localeCompare(textOf(b["Subject"]))
+  );
+}
+
+function rankOf(priority: unknown): number {
+  return RANKS[textOf(priority) || "Normal"] ?? OTHER;
+}
+
+function textOf(value: unknown): string {
+  return String(value ?? "");
+}

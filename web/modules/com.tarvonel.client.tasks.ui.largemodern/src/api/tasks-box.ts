@@ -1,0 +1,180 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, withFallback } from "#lib/utils";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { type Answer, type Ask, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import {
+  type KLORCalendarPanel,
+  KLORPicker,
+  type KLORRadioGroup,
+  type KLORTextAreaField,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { reportTransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
+import { define, type Item, type Model, type PickerOptions, viewport } from "#toolkit/toolkit";
+import { askToDelete } from "./deletion-question.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "tasks.tasksbox": typeof TasksBox;
+  }
+}
+
+export interface TasksBoxOptions extends PickerOptions {
+  type?: "new" | "edit";
+  /** The task to edit. */
+  record?: Model;
+  /** Gets the task as it is stored now. */
+  saveButtonHandler?(task: Answer<"TASKS.MANAGE_TASK">): void;
+  deleteButtonHandler?(record: Model): void;
+  isActivityDateHidden?: boolean;
+  isSubjectHidden?: boolean;
+  isPriorityHidden?: boolean;
+  subjectLength?: number;
+}
+
+const PRIORITIES = ["Low", "Normal", "High"];
+
+/** In this dialog a technician writes a task down, changes it or deletes it. It stays until that is stored. */
+export class TasksBox extends KLORPicker<TasksBoxOptions> {
+  static override readonly options: PickerOptions & Record<string, unknown> = { cls: "x-picker tasks-box" };
+
+  /** The task as it was when it was opened: a sync may give the list another one meanwhile. */
+  readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;
+  /** A second tap does nothing until the first is answered. */
+  #isBusy = false;
+
+  protected override initialize(): void {
+    viewport().add(this);
+    this.setToolbar(this.#header());
+    this.add(this.#fields());
+    super.initialize();
+    reportTransientState(this, () => this.cancel());
+  }
+
+  get #isNew(): boolean {
+    return this.settings.type !== "edit";
+  }
+
+  #header(): Item {
+    const [leave, finish] = [translate("TODO", "Cancel"), translate("TODO", "Save")];
+    return {
+      xtype: "klor.headerbar",
+      docked: "top",
+      cls: "dpxevent-edit-dialog-headerbar",
+      leftItem: {
+        xtype: "klor.button",
+        cls: "dpxevent-edit-dialog-cancel",
+        text: leave,
+        handler: () => this.cancel(),
+      },
+      centerItem: {
+        xtype: "klor.label",
+        cls: "dpxevent-edit-dialog-title",
+        text: this.#isNew ? translate("TODO", "New Task") : translate("TODO", "Edit Task"),
+      },
+      rightItem: {
+        xtype: "klor.button",
+        cls: "dpxevent-edit-dialog-save x-main-button",
+        text: finish,
+        handler: () => void this.save(),
+      },
+    } as Item;
+  }
+
+  #fields(): Item[] {
+    const { isActivityDateHidden, isSubjectHidden, isPriorityHidden } = this.settings;
+    return [
+      ...(isActivityDateHidden ? [] : [this.#calendar()]),
+      ...(isSubjectHidden ? [] : [this.#description()]),
+      ...(isPriorityHidden ? [] : [this.#priorities()]),
+      ...(this.#isNew ? [] : [this.#deleteButton()]),
+    ];
+  }
+
+  #calendar(): Item {
+    const day = this.#task.ActivityDate || DatetimeUtil.getCurrentDatetime(DatetimeUtil.getSaveFormat("date"));
+    return { xtype: "klor.field.calendar", itemId: "date", value: DatetimeUtil.parseDateOnly(day) };
+  }
+
+  #description(): Item {
+    return {
+      xtype: "klor.field.textarea",
+      itemId: "description",
+      label: translate("TODO", "Description"),
+      labelAlign: "top",
+      value: this.#task.Subject ?? "",
+      maxLength: this.settings.subjectLength,
+      enableBarcode: false,
+      clearIcon: false,
+    };
+  }
+
+  #priorities(): Item {
+    return {
+      xtype: "klor.field.radiogroup",
+      itemId: "priority",
+      cls: "tasks-priorities",
+      title: translate("TODO", "Priority"),
+      layout: "hbox",
+      items: PRIORITIES.map((priority) => ({ xtype: "klor.field.radio", label: priority, value: priority })),
+      value: this.#task.Priority || "Normal",
+    };
+  }
+
+  #deleteButton(): Item {
+    return {
+      xtype: "klor.button",
+      cls: "x-danger-button",
+      iconCls: "icon-trashcan",
+      text: translate("TODO", "Delete Task"),
+      handler: () => void this.delete(),
+    } as Item;
+  }
+
+  async save(): Promise<void> {
+    const { Subject, ActivityDate, Priority } = this.#task;
+    const description = String(this.down<KLORTextAreaField>("#description")?.getValue() ?? Subject ?? "");
+    if (!description.trim()) {
+      const ok = { itemId: "OK", text: translate("IPAD011_TAG002", "Ok"), cls: "x-main-button" };
+      await KLOR.Msg.alert({ text: translate("TODO", "A description is required to save a task"), buttons: [ok] });
+      return;
+    }
+    const day = this.down<KLORCalendarPanel>("#date")?.getValue();
+    const date = day
+      ? DatetimeUtil.getFormattedDatetime(day, DatetimeUtil.getSaveFormat("date"))
+      : (ActivityDate ?? "");
+    // none is chosen while the task has a priority that only the org knows
+    const priority = String(this.down<KLORRadioGroup>("#priority")?.getValue() || (Priority ?? ""));
+    const input = { description, date, priority };
+    const ask = this.#isNew
+      ? { type: "new" as const, record: {}, ...input }
+      : { type: "edit" as const, record: this.#task as Task, ...input };
+    await this.#send(ask, (task) => this.settings.saveButtonHandler?.(task));
+  }
+
+  async delete(): Promise<void> {
+    if (this.#isBusy || !(await askToDelete())) return;
+    const { record, deleteButtonHandler } = this.settings;
+    await this.#send({ type: "delete", recordId: this.#task.Id! }, () => deleteButtonHandler?.(record!));
+  }
+
+  /** Closes when it is done. After a failure, of which the technician knows by then, all that was typed is still there. */
+  async #send(ask: Ask<"TASKS.MANAGE_TASK">, tell: (task: Answer<"TASKS.MANAGE_TASK">) => void): Promise<void> {
+    if (this.#isBusy) return;
+    this.#isBusy = true;
+    const application = KLOR.getCurrentApplication<Application>()!;
+    const answer = await withFallback(request(application, "TASKS.MANAGE_TASK", ask), () => undefined);
+    this.#isBusy = false;
+    if (!answer) return;
+    tell(answer);
+    this.destroy();
+  }
+
+  override cancel(): void {
+    super.cancel();
+    this.destroy();
+  }
+}
+
+define("com.tarvonel.client.tasks.ui.largemodern.api.TasksBox", "tasks.tasksbox", TasksBox);

@@ -1,0 +1,72 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import { DeletionOffer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/deletion-offer";
+import { KLORList, type KLORListOptions, KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define, type Model, type RecordView } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "tasks.list": typeof TasksList;
+  }
+}
+
+const SIGNS: Record<string, string> = { High: "icon-double-exclamation-points", Low: "icon-double-arrow" };
+
+/** A task on screen. It keeps all columns of its row, also those that nobody sees. */
+export class Tasks extends KLORModel {
+  static override readonly fields = ["Id", "Subject", "ActivityDate", "Priority", "OwnerId"];
+}
+
+/** The tasks below each other. A swipe to the left offers to delete one: "deleterow" (list, index, row element, record). */
+export class TasksList extends KLORList {
+  static override readonly options: KLORListOptions & Record<string, unknown> = {
+    cls: "klor-list tasks-list",
+    itemHeight: null,
+    scrollToTopOnRefresh: false,
+  };
+
+  readonly #deletion = new DeletionOffer(this as unknown as RecordView, {
+    row: "tasks-list-row-swiped",
+    button: "tasks-list-item-swipe-delete-button",
+  });
+
+  protected override drawRow(record: Model): TemplateResult {
+    return this.#deletion.drawInto(super.drawRow(record), record);
+  }
+
+  protected override rowClassesOf(record: Model): string[] {
+    return [...super.rowClassesOf(record), this.#deletion.rowClassOf(record)];
+  }
+
+  override refresh(): void {
+    this.#deletion.end();
+    super.refresh();
+  }
+
+  override destroy(): void {
+    this.#deletion.end();
+    super.destroy();
+  }
+}
+
+/** How a task reads; what the org doesn't let the technician see is left out. */
+export function taskTemplate(fields: ReadonlySet<string>): (task: Partial<Task>) => TemplateResult {
+  return ({ Subject, ActivityDate, Priority }) => {
+    const sign = fields.has("Priority") && SIGNS[Priority ?? ""];
+    return html`
+      ${sign ? html`<span class="x-sign tasks-priority ${sign}" role="img" aria-label=${Priority}></span>` : nothing}
+      ${fields.has("Subject") ? html`<div class="tasks-subject">${Subject}</div>` : nothing}
+      ${fields.has("ActivityDate") ? html`<div class="tasks-date">${dayOf(ActivityDate)}</div>` : nothing}
+    `;
+  };
+}
+
+/** "Nov 10, 2015", or the long date of another language. */
+function dayOf(date?: string | null): string {
+  return date ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getLocale() === "en" ? "MMM D, YYYY" : "LL") : "";
+}
+
+const api = "com.tarvonel.client.tasks.ui.largemodern.api";
+define(`${api}.model.Tasks`, "tasks.model", Tasks);
+define(`${api}.TasksList`, "tasks.list", TasksList);

@@ -1,0 +1,114 @@
+import { KLOR, withFallback } from "#lib/utils";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.tasks/src/engine";
+import { define, type Model } from "#toolkit/toolkit";
+import { askToDelete } from "./api/deletion-question.ts";
+import { compareTasks } from "./api/task-order.ts";
+import type { TasksBoxOptions } from "./api/tasks-box.ts";
+import "./api/tasks-box.ts";
+import { Tasks, type TasksList, taskTemplate } from "./api/tasks-list.ts";
+
+/** What the technician has to do besides the work orders: the most urgent first. */
+export class TasksView extends View {
+  readonly #store = KLOR.create("klor.store", { model: Tasks, sorters: [compareTasks] });
+  #list?: TasksList;
+  /** What the org lets the technician see of a task. */
+  #fields: ReadonlyMap<string, number | undefined> = new Map();
+
+  override get deliveryEngine(): DeliveryEngineImpl {
+    return this.getDeliveryEngine() as DeliveryEngineImpl;
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.bind(syncManager(), "SYNC_STOPPED", () => this.deliveryEngine.reset());
+  }
+
+  /** Comes again each time the engine has read the tasks. */
+  override async ready(): Promise<void> {
+    const describe = await withFallback(MetaData.describeObject({ objectName: "Task" }), () => undefined);
+    if (this.isDestroyed) return;
+    if (!describe) return this.#tellWithoutDescribe();
+    this.#fields = new Map(describe.fields.map((field) => [field.name, Number(field["length"]) || undefined]));
+    this.setViewInfo({
+      windowTitle: translate("TODO", "Tasks"),
+      subTitle: "",
+      hideContextMenu: false,
+      rightItem: {
+        xtype: "klor.button",
+        itemId: "addTaskButton",
+        text: translate("TODO", "+ Add"),
+        handler: () => this.#openEditor({ type: "new" }),
+      },
+    });
+    this.#store.setData(this.deliveryEngine.getMetaModel()?.getData() || []);
+    this.#list ??= this.#createList();
+    this.#list.setItemTpl(taskTemplate(new Set(this.#fields.keys())));
+  }
+
+  async #tellWithoutDescribe(): Promise<void> {
+    const reason = "Failed describeObject for Tasks, maybe needs a config sync or permission changes?";
+    KLOR.getLoggingService().getLogger("TasksView").warning(reason);
+    const ok = { itemId: "OK", text: translate("TAG0077", "OK"), cls: "x-main-button" };
+    await KLOR.Msg.confirm({
+      title: translate("TODO", "Error"),
+      text: translate("TODO", "Failed Object Describe for Tasks. Please check Tarvonel configuration."),
+      buttons: [ok],
+    });
+  }
+
+  #createList(): TasksList {
+    const emptyText = translate("TODO", "No tasks found. Try adding new task.");
+    const list = this.add<TasksList>({ xtype: "tasks.list", itemId: "list", store: this.#store, emptyText });
+    list.on("itemtap", (_list, _index, _row, record: Model) => this.#openEditor({ type: "edit", record }));
+    list.on("deleterow", (_list, _index, _row, record: Model) => void this.#delete(record));
+    return list;
+  }
+
+  #openEditor(task: Pick<TasksBoxOptions, "type" | "record">): void {
+    const settings: TasksBoxOptions = {
+      ...task,
+      saveButtonHandler: (saved) => this.#show(saved, task.record),
+      deleteButtonHandler: (record) => this.#remove(record),
+      isActivityDateHidden: !this.#fields.has("ActivityDate"),
+      isSubjectHidden: !this.#fields.has("Subject"),
+      isPriorityHidden: !this.#fields.has("Priority"),
+      subjectLength: this.#fields.get("Subject"),
+    };
+    KLOR.create("tasks.tasksbox", settings).show();
+  }
+
+  async #delete(record: Model): Promise<void> {
+    if (!(await askToDelete())) return;
+    const ask = { type: "delete" as const, recordId: String(record.get("Id")) };
+    const application = KLOR.getCurrentApplication<Application>()!;
+    const answer = await withFallback(request(application, "TASKS.MANAGE_TASK", ask), () => undefined);
+    if (answer) this.#remove(record);
+  }
+
+  /** A sync may have read the list anew while the task was open; then it is another record of the same id. */
+  #show(saved: Partial<Task>, opened?: Model): void {
+    const shown = this.#find(opened) ?? this.#store.getById(saved.Id);
+    if (shown) shown.set(saved);
+    else this.#store.add(saved);
+    this.#store.sort([compareTasks]);
+  }
+
+  #remove(record: Model): void {
+    const shown = this.#find(record);
+    if (shown) this.#store.remove(shown);
+  }
+
+  #find(record?: Model): Model | undefined {
+    if (!record) return undefined;
+    return this.#store.indexOf(record) >= 0 ? record : this.#store.getById(record.get("Id"));
+  }
+}
+
+define("com.tarvonel.client.tasks.ui.largemodern.view.View", "dpx.tasks.view", TasksView);

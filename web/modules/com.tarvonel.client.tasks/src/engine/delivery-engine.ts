@@ -1,0 +1,28 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import { TasksMetaModel } from "./tasks-meta-model.ts";
+
+/** Reads the technician's tasks, and tells the screen each time that they are there anew. */
+export class DeliveryEngineImpl extends FeatureEngine {
+  protected override readonly viewName = "TASKS.VIEW";
+  protected override readonly busName = "TasksEngineEventBus";
+  #metaModel?: TasksMetaModel;
+
+  getMetaModel(): TasksMetaModel | undefined {
+    return this.#metaModel;
+  }
+
+  override async run(options: EngineOptions = {}): Promise<void> {
+    this.options = options;
+    this.onGetTasksListCompleted(await withFallback(request(this, "TASKS.GET_TASKS_LIST", {}), () => false as const));
+  }
+
+  onGetTasksListCompleted(data: Task[] | false): void {
+    this.#metaModel = new TasksMetaModel(this, data);
+    super.run(this.options);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.tasks.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

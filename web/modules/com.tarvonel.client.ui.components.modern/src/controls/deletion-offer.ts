@@ -1,0 +1,67 @@
+import { html, type TemplateResult } from "lit-html";
+import { type Model, type RecordView, texts } from "#toolkit/toolkit";
+import { KLORButton } from "./buttons.ts";
+
+/** A tap on the button has to land before the same touch takes the button away. */
+const STAYS = 250;
+const FADE = 150;
+
+/**
+ * A swipe to the left over a row puts a button into it, which fires "deleterow" (view, index, row element, record) and goes
+ * with the next touch. Nothing happens where nobody listens to that.
+ */
+export class DeletionOffer {
+  /** The row that was swiped, and the button in it. */
+  #swiped?: { record: Model; button: KLORButton };
+
+  /** `classes` are those of a swiped row and of the button in it. */
+  constructor(
+    private readonly view: RecordView,
+    private readonly classes: { row: string; button: string },
+  ) {
+    view.on("itemswipe", this.#offer, this, { own: true });
+  }
+
+  /** The row with the button, if it is the one. */
+  drawInto(row: TemplateResult, record: Model): TemplateResult {
+    return this.#swiped?.record === record ? html`${row}${this.#swiped.button.element}` : row;
+  }
+
+  rowClassOf(record: Model): string {
+    return this.#swiped?.record === record ? this.classes.row : "";
+  }
+
+  #offer(_view: unknown, _index: number, _row: HTMLElement, record: Model, event: { direction: string }): void {
+    const { view } = this;
+    if (event.direction !== "left" || !view.hasListener("deleterow") || this.#swiped?.record === record) return;
+    this.end();
+    const button = KLORButton.create({
+      text: "",
+      cls: this.classes.button,
+      iconCls: "icon-trashcan",
+      ariaLabel: texts.delete,
+    });
+    button.on("tap", (_button, tap: Event) => {
+      tap.stopPropagation();
+      view.fire("deleterow", view, view.getStore()!.indexOf(record), button.element.closest(".x-row"), record);
+    });
+    button.element.addEventListener("click", (click) => click.stopPropagation());
+    this.#swiped = { record, button };
+    view.draw();
+    const remove = () => setTimeout(() => this.#fadeOut(button), STAYS);
+    document.addEventListener("pointerdown", remove, { once: true, capture: true, signal: button.lifetime });
+  }
+
+  async #fadeOut(button: KLORButton): Promise<void> {
+    await button.element.animate({ opacity: 0 }, FADE).finished.catch(() => undefined);
+    if (this.#swiped?.button === button) this.end();
+  }
+
+  end(): void {
+    const button = this.#swiped?.button;
+    if (!button) return;
+    this.#swiped = undefined;
+    button.destroy();
+    this.view.draw();
+  }
+}
