@@ -1,7 +1,14 @@
 /** The screen that offers new records on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import create from "./create.css?inline";
+import "./view.ts";
 
-class Module extends ModuleActivator {}
+class Module extends ModuleActivator {
+  override initialize(): void {
+    wear(create);
+  }
+}
 
 KLOR.Package("com.tarvonel.client.dpxcreatedelivery.ui.largemodern.impl").Class("Module", Module);

@@ -1,6 +1,8 @@
 /** What a technician can create: engine and commands. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import "./commands.ts";
+import "./engine.ts";
 
 class Module extends ModuleActivator {}
 

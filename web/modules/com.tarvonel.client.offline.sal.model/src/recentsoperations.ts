@@ -1,2 +1,5 @@
-/** Records that were opened or created lately. */
-export {};
+/** Records that were opened or created lately: package "com.tarvonel.client.offline.sal.model.recents.operations". */
+import "./recentsoperations/add-recents.ts";
+import "./recentsoperations/get-recents.ts";
+
+export type * from "./recentsoperations/requests.ts";

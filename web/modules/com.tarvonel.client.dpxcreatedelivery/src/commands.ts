@@ -1,0 +1,10 @@
+/** Each request about new records with its command. They need nothing but their operations. */
+import { KLOR } from "#lib/utils";
+import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxcreatedeliveryoperations";
+
+const commands = KLOR.Package("com.tarvonel.client.dpxcreatedelivery.commands");
+commands.Class("GetCreateInfo", relay("DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO"));
+commands.Class("GetProcessId", relay("DPXCREATEDELIVERY.GET_PROCESS_ID"));
+commands.Class("GetRecentsInfo", relay("DPXCREATEDELIVERY.GET_RECENTS_INFO"));
+commands.Class("AddToRecents", relay("DPXCREATEDELIVERY.ADD_TO_RECENTS"));

@@ -1,0 +1,43 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { CreateProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxcreateutils";
+import { CreateMetaModel, type CreateRecentsModel } from "./create-models.ts";
+
+/** Knows what a technician can create. */
+export class DeliveryEngineImpl extends FeatureEngine {
+  protected override readonly viewName = "DPXCREATEDELIVERY.VIEW";
+  protected override readonly busName = "DPXCreateDeliveryEngineEventBus";
+
+  readonly #model = new CreateMetaModel(this);
+
+  /** Reads it anew. What can't be read is missing, but keeps nobody waiting. */
+  override async run(options: EngineOptions = {}): Promise<void> {
+    const reading = request(this, "DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO", {});
+    this.onGetCreateInfoCompleted(await withFallback(reading, (): false => false));
+    super.run(options);
+  }
+
+  onGetCreateInfoCompleted(processes: CreateProcess[] | false): void {
+    if (!processes) this.#tellFailure();
+    this.#model.processData(processes);
+  }
+
+  getDataModel(): CreateMetaModel {
+    return this.#model;
+  }
+
+  getRecentsModel(): CreateRecentsModel {
+    return this.#model.getRecents();
+  }
+
+  /** An empty list must not look as if nothing were configured. */
+  #tellFailure(): void {
+    const message = "What can be created could not be read. Please open this page again.";
+    const application = KLOR.getCurrentApplication<Application>();
+    application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
+  }
+}
+
+KLOR.Package("com.tarvonel.client.dpxcreatedelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);

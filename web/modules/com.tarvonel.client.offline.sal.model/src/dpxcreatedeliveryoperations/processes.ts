@@ -1,0 +1,35 @@
+/** The processes that make new records. */
+import { KLOR } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { findProcessId } from "../dpwdeliveryutils/page-steps.ts";
+import { type CreateProcess, Utils } from "../dpxcreateutils/utils.ts";
+
+declare module "#modules/com.tarvonel.client.mvc/src/api" {
+  interface Requests {
+    /** False when they can't be read. */
+    "DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO": { ask: object; answer: CreateProcess[] | false };
+    /** The id by which pages know the process of a row, or false when the device doesn't have it. */
+    "DPXCREATEDELIVERY.GET_PROCESS_ID": {
+      ask: { record: { data: { id?: unknown } } };
+      answer: string | false;
+    };
+  }
+}
+
+export class GetCreateProcessInfo extends Operation<"DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO"> {
+  protected override perform(): PromiseLike<CreateProcess[] | false> {
+    return new Utils().getCreateProcessInfo();
+  }
+}
+
+type GetId = "DPXCREATEDELIVERY.GET_PROCESS_ID";
+
+export class GetProcessId extends Operation<GetId> {
+  protected override async perform({ record }: Ask<GetId>): Promise<Answer<GetId>> {
+    return (await findProcessId(String(record.data.id))) ?? false;
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxcreatedelivery.operations");
+operations.Class("GetCreateProcessInfo", GetCreateProcessInfo);
+operations.Class("GetProcessId", GetProcessId);

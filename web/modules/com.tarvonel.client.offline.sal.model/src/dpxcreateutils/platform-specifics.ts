@@ -1,0 +1,14 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { findProcessId } from "../dpwdeliveryutils/page-steps.ts";
+import { getConsole } from "../utils/colleagues.ts";
+
+/** Begins a new record for whoever knows the server's id of its process. */
+export class PlatformSpecifics extends BaseObject {
+  async performAction({ id }: { id: string }): Promise<void> {
+    const processId = await findProcessId(id);
+    if (processId) getConsole()!.launchConsoleApp("dpxdelivery", { KLOR_processId: processId });
+  }
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxcreateutils").Class("PlatformSpecifics", PlatformSpecifics);

@@ -1,0 +1,57 @@
+import { BaseObject } from "#lib/api";
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { readSettings } from "../dpxeventdeliveryoperations/calendar-settings.ts";
+import { packageEvent } from "../dpxeventdeliveryoperations/event-fields.ts";
+import { FROM_PROCESSES } from "../utils/meta-data/processes.ts";
+import { execQuery, logger } from "../utils/query.ts";
+
+/** A process that makes a new record. */
+export interface CreateProcess {
+  /** By which the server knows the process. */
+  id: string;
+  name: string;
+  description: string;
+  objectName: string;
+  objectLabel: string;
+}
+
+export class Utils extends BaseObject {
+  /** What a technician can create, in no order; false when that can't be read. */
+  getCreateProcessInfo(
+    _params?: object,
+    callback?: (processes: CreateProcess[] | false) => void,
+    context?: unknown,
+  ): Outcome<CreateProcess[] | false> {
+    const processes = withFallback(Deferred.of(readProcesses()).promise(), (reason): false => {
+      logger().error(`What can be created could not be read: ${reason}`);
+      return false;
+    });
+    return callback ? processes.done((answer) => callback.call(context, answer)) : processes;
+  }
+}
+
+async function readProcesses(): Promise<CreateProcess[]> {
+  const processes = await execQuery<CreateProcess>({
+    query: `SELECT DISTINCT SFProcess.process_id AS id, process_name AS name, process_description AS description,
+      SFProcessComponent.object_name AS objectName, coalesce(label, SFProcessComponent.object_name) AS objectLabel
+      ${FROM_PROCESSES}
+      LEFT JOIN SFObjectDescribe ON SFObjectDescribe.object_name = SFProcessComponent.object_name
+      WHERE process_type = 'STANDALONE CREATE' AND component_type = 'TARGET' ${exceptInstalledBase()}`,
+  });
+  const unusedEvent = await findUnusedEvent();
+  return processes.filter(({ objectName }) => objectName !== unusedEvent);
+}
+
+/** Where the explorer of the installed base is there, its records are made in it. */
+function exceptInstalledBase(): string {
+  if (!KLOR.getClient().getApplicationParameter("InstallBase")) return "";
+  return "AND SFProcessComponent.object_name NOT IN (SELECT Object_Name FROM InstallBaseObject)";
+}
+
+/** Technicians plan with the CRM's events or with the package's own. */
+async function findUnusedEvent(): Promise<string> {
+  const [setting] = await readSettings(["GLOB001_GBL025"]);
+  return setting?.value === "Tarvonel Event" ? "Event" : packageEvent();
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.dpxcreateutils").Class("Utils", Utils);

@@ -1,0 +1,45 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { runAsOne } from "../utils/query.ts";
+import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import type { Access, RecentAccess } from "./requests.ts";
+
+/** Created records of an object, and as many others, are remembered. */
+export const MOST = 25;
+
+/** Notes that a record was opened, edited or created. Whoever fires it doesn't wait, and has nothing to tell. */
+export class AddRecents extends Operation<"RECENTS.ADD_RECENTS"> {
+  protected override async perform(access: RecentAccess): Promise<undefined> {
+    await runAsOne(statementsFor(access));
+  }
+
+  protected override recover(): undefined {}
+}
+
+function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: RecentAccess): string[] {
+  const [RecordId, LastAccessed] = [currentIdOf(recordId), lastAccessed];
+  return [
+    makeRoom(objectName, type),
+    deleteFrom("RecentItems", { RecordId, Type: ["VIEW", "EDIT"] }),
+    update("RecentItems", { LastAccessed }, { RecordId }),
+    insertIfNotUpdated("RecentItems", {
+      RecordId,
+      ObjectName: objectName,
+      LastAccessed,
+      NameField: nameField,
+      Type: type,
+    }),
+  ];
+}
+
+/** Lets the oldest go, also where the record itself is among them already. */
+function makeRoom(objectName: string, type: Access): string {
+  const group = `ObjectName = ${sqlLiteral(objectName)} AND Type ${type === "CREATE" ? "=" : "<>"} 'CREATE'`;
+  return `DELETE FROM RecentItems WHERE RecordId IN (
+    SELECT RecordId FROM RecentItems WHERE ${group} ORDER BY LastAccessed DESC LIMIT -1 OFFSET ${MOST - 1}
+  )`;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.recents.operations").Class("AddRecents", AddRecents);

@@ -1,0 +1,69 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Row } from "../tables.ts";
+import { execQuery, logger } from "../utils/query.ts";
+import { sqlName } from "../utils/statements.ts";
+import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { MOST } from "./add-recents.ts";
+import type { RecentItem, RecentObject, RecentRecords } from "./requests.ts";
+
+type StoredItem = Row<"RecentItems"> & { label: string | null };
+
+interface NamedItem extends RecentItem {
+  ObjectName: string;
+  label: string | null;
+}
+
+/** Answers what was opened or created lately and is still on the device. */
+export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
+  protected override async perform(): Promise<RecentRecords> {
+    const stored = await execQuery<StoredItem>({
+      query: `SELECT RecentItems.*, label FROM RecentItems
+        LEFT JOIN SFObjectDescribe ON object_name = ObjectName ORDER BY LastAccessed DESC`,
+    });
+    const names = await readNames(stored);
+    const items = stored.flatMap((item): NamedItem[] => {
+      const RecordId = currentIdOf(item.RecordId);
+      const name = names.get(RecordId);
+      return name === undefined ? [] : [{ ...item, RecordId, NameField: name, Type: item.Type as RecentItem["Type"] }];
+    });
+    return { allRecords: byObject(items), createdRecords: byObject(items.filter(({ Type }) => Type === "CREATE")) };
+  }
+
+  protected override recover(): RecentRecords {
+    return { allRecords: {}, createdRecords: {} };
+  }
+}
+
+/** What the records are called, by id; those that are gone have no entry. */
+async function readNames(items: StoredItem[]): Promise<Map<string, string>> {
+  const objects = new Map(items.map((item) => [item.ObjectName, item.NameField]));
+  const found = await Promise.all(
+    [...objects].map(([objectName, nameField]) => {
+      const ids = items.filter((item) => item.ObjectName === objectName).flatMap(({ RecordId }) => allIdsOf(RecordId));
+      return readNamesIn(objectName, nameField, ids);
+    }),
+  );
+  return new Map(found.flat().map(({ Id, name }) => [currentIdOf(Id), name ?? ""]));
+}
+
+/** The org may have taken an object away: its records are no longer shown. */
+function readNamesIn(objectName: string, nameField: string, ids: string[]) {
+  const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(objectName)} WHERE Id IN (?)`;
+  return withFallback(execQuery<{ Id: string; name: string | null }>({ query, queryBinds: [ids] }), (reason) => {
+    logger().warning(`Recent items of ${objectName} are left out: ${reason}`);
+    return [];
+  });
+}
+
+function byObject(items: NamedItem[]): Record<string, RecentObject> {
+  const objects: Record<string, RecentObject> = {};
+  for (const { ObjectName, label, RecordId, Type, LastAccessed, NameField } of items) {
+    objects[ObjectName] ??= { label, data: [] };
+    const { data } = objects[ObjectName];
+    if (data.length < MOST) data.push({ RecordId, Type, LastAccessed, NameField });
+  }
+  return objects;
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.recents.operations").Class("GetRecents", GetRecents);
