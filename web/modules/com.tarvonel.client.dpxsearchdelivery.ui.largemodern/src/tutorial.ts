@@ -21,9 +21,14 @@ export function showTutorial(grids: CollapsibleGrid[]): void {
   const application = KLOR.getCurrentApplication() as Hinting | undefined;
   if (!application?.initialDpxSearchTutorialShown || grids.length < 2) return;
   application.initialDpxSearchTutorialShown = false;
-  const html = translate("TODO", "Tap on the titles to expand and collapse the tables ");
+  explainFolding(grids[0]!);
+}
+
+/** Points at the title of a table. */
+export function explainFolding(grid: CollapsibleGrid): void {
+  const html = translate("TUTORIAL_TAG001", "Tap on the titles to expand and collapse the tables ");
   const tip = KLOR.create("klor.tutorialpopover", { html });
   tip.on("hide", () => tip.destroy());
   viewport().add(tip);
-  tip.showBy(grids[0]!.getTitleBar()!, "tc-bc?");
+  tip.showBy(grid.getTitleBar()!, "tc-bc?");
 }

@@ -1,7 +1,14 @@
 /** The screen of recent items on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import recents from "./recents.css?inline";
+import "./recents-container.ts";
 
-class Module extends ModuleActivator {}
+class Module extends ModuleActivator {
+  override initialize(): void {
+    wear(recents);
+  }
+}
 
 KLOR.Package("com.tarvonel.client.recents.ui.largemodern.impl").Class("Module", Module);

@@ -1,0 +1,108 @@
+import { withFallback } from "#lib/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { openRecord } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/results/open-record";
+import { explainFolding } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/tutorial";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { RecentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";
+import { define, type Item } from "#toolkit/toolkit";
+import { rememberStates, type TabName, takeTutorial } from "./memory.ts";
+import { RecentsTab } from "./recents-tab.ts";
+import { translate } from "./translate.ts";
+
+const TABS: readonly TabName[] = ["all", "created"];
+
+/** What the technician has opened, edited and created lately; what they have created also by itself. */
+export class RecentsContainer extends View {
+  activeTab: TabName = "all";
+  #tabs?: Record<TabName, RecentsTab>;
+  /** Counts the readings: a slow one must not cover what a later one has found. */
+  #turn = 0;
+  /** The title bar makes its buttons of these, again each time the screen comes back. */
+  readonly #buttons = {
+    xtype: "klor.buttonset",
+    itemId: "recentsTabButtons",
+    pressedIndices: [0],
+    items: [
+      { itemId: "allTabButton", text: translate("RECENTS_TAG002", "All"), handler: () => this.showTab("all") },
+      {
+        itemId: "createdTabButton",
+        text: translate("RECENTS_TAG003", "Created"),
+        handler: () => this.showTab("created"),
+      },
+    ],
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.bind(syncManager(), "SYNC_COMPLETED", () => this.#refreshAfterSync());
+  }
+
+  protected override updateOptions(): void {
+    this.setViewInfo({ backText: "", hideContextMenu: true, centerItem: this.#buttons });
+  }
+
+  override async ready(): Promise<void> {
+    this.removeAll(true);
+    this.#tabs = {
+      all: this.#createTab("all", translate("RECENTS_TAG008", "No Recently Created, Viewed, Edited Items found")),
+      created: this.#createTab("created", translate("RECENTS_TAG009", "No Recently Created Items found")),
+    };
+    this.add(Object.values(this.#tabs) as unknown as Item[]);
+    await this.#reload();
+    if (this.isDestroyed || this.isHidden()) return;
+    const [first, second] = this.#tabs.all.grids;
+    if (first && second && takeTutorial()) explainFolding(first);
+  }
+
+  #createTab(name: TabName, emptyText: string): RecentsTab {
+    const listeners = { open: (recordId: string) => void openRecord(recordId, this) };
+    return RecentsTab.create({ name, emptyText, hidden: name !== this.activeTab, listeners });
+  }
+
+  showTab(name: TabName): void {
+    this.activeTab = name;
+    this.#buttons.pressedIndices = [TABS.indexOf(name)];
+    for (const tab of Object.values(this.#tabs ?? {})) tab.setHidden(tab.name !== name);
+  }
+
+  async #reload(): Promise<void> {
+    const turn = ++this.#turn;
+    const nothing = (): RecentRecords => ({ allRecords: {}, createdRecords: {} });
+    const { allRecords, createdRecords } = await withFallback(
+      request(this.application, "RECENTS.GET_RECENTS", {}),
+      nothing,
+    );
+    if (this.isDestroyed || turn !== this.#turn) return;
+    this.#tabs!.all.showObjects(allRecords);
+    this.#tabs!.created.showObjects(createdRecords);
+  }
+
+  /** What was opened from here stands first now. */
+  override onShow(): void {
+    if (this.#tabs) void this.#reload();
+  }
+
+  override onHide(): void {
+    this.#rememberStates();
+  }
+
+  #rememberStates(): void {
+    if (this.#tabs) rememberStates({ all: this.#tabs.all.states, created: this.#tabs.created.states });
+  }
+
+  /** The sync may have given records their names, and other ids. A hidden screen reads anew when it is shown. */
+  #refreshAfterSync(): void {
+    const type = syncManager().getSyncType();
+    if (!this.#tabs || this.isHidden() || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
+    rememberStates({ all: null, created: null });
+    void this.#reload();
+  }
+
+  override destroy(): void {
+    if (!this.isDestroyed && !this.isHidden()) this.#rememberStates();
+    super.destroy();
+  }
+}
+
+define("com.tarvonel.client.recents.ui.largemodern.api.RecentsContainer", "recents.recentscontainer", RecentsContainer);

@@ -1,0 +1,81 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { RecentObject } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";
+import {
+  CollapsibleGrid,
+  type CollapsibleGridOptions,
+} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { define, type Model, type Sorter } from "#toolkit/toolkit";
+import type { GridState } from "./memory.ts";
+import { translate } from "./translate.ts";
+
+export interface RecentsGridOptions extends CollapsibleGridOptions {
+  objectName: string;
+  object: RecentObject;
+  /** As it was left. */
+  lastState: GridState;
+}
+
+class RecentRow extends KLORModel {
+  static override readonly fields = [
+    // a new record gets its number from the server
+    { name: "NameField", convert: (name: unknown) => name || translate("IPAD.IPAD022_TAG011", "New Record") },
+    // tables sort by the stored time, and show it as the technician writes it
+    { name: "shownTime", convert: (_: unknown, { LastAccessed }: { LastAccessed?: unknown }) => shown(LastAccessed) },
+  ];
+}
+
+/** The recent items of one object. */
+export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
+  readonly objectName!: string;
+  readonly object!: RecentObject;
+
+  protected override prepare(settings: RecentsGridOptions): RecentsGridOptions {
+    const { object, lastState } = settings;
+    return super.prepare({
+      collapsible: true,
+      collapsed: lastState.collapsed ?? true,
+      disableSelection: true,
+      title: titleOf(settings, object.data.length),
+      emptyText: escapeMarkup(translate("RECENTS_TAG007", "No records to display.")),
+      columns: [
+        { text: translate("RECENTS_TAG004", "Name"), dataIndex: "NameField" },
+        {
+          text: translate("RECENTS_TAG005", "Last Accessed"),
+          dataIndex: "LastAccessed",
+          renderer: (_time, row) => row.get("shownTime"),
+        },
+      ],
+      store: KLOR.create("klor.store", { model: RecentRow, sorters: sortersIn(lastState), data: [...object.data] }),
+      ...settings,
+    });
+  }
+
+  /** Shows what holds the text, in its name or in its time as shown. */
+  search(text: string): void {
+    const wanted = text.trim().toLowerCase();
+    const holds = (row: Model, field: string) => String(row.get(field)).toLowerCase().includes(wanted);
+    this.getStore()!.filterBy((row) => holds(row, "NameField") || holds(row, "shownTime"));
+    this.setTitle(titleOf(this, this.getStore()!.getCount()));
+  }
+
+  get state(): GridState {
+    return { sorters: JSON.stringify({ sorters: this.getStore()!.getSorters() }), collapsed: this.collapsed };
+  }
+}
+
+function titleOf({ object, objectName }: Pick<RecentsGridOptions, "object" | "objectName">, count: number): string {
+  return `${escapeMarkup(object.label ?? objectName)} (${count})`;
+}
+
+function sortersIn({ sorters }: GridState): Sorter[] {
+  const stored = sorters ? KLOR.toObject<{ sorters?: Sorter[] } | null>(sorters)?.sorters : undefined;
+  return stored ?? [{ property: "LastAccessed", direction: "DESC" }];
+}
+
+function shown(time: unknown): string {
+  return time ? DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(String(time))) : "";
+}
+
+define("com.tarvonel.client.recents.ui.largemodern.api.RecentsGrid", "recents.grid", RecentsGrid);
