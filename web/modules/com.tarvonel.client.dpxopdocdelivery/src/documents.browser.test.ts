@@ -42,10 +42,14 @@ it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", 
     '<p style="color:red;background:u\\72l(//else.where)" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
     "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
   ].join("");
-  const records = [{ Note: unsafe, Rule: "red}</style><img src=x onerror=stop()>@import '//else.where';b{" }];
+  const plain = "R&D: flow<min";
+  const records = [
+    { Plain: plain, Note: unsafe, Rule: "red}</style><img src=x onerror=stop()>@import '//else.where';b{" },
+  ];
   const { engine } = await openDocument({
     template: `<style>i{color:{{$D.WO.Rule}}</style><div klor-data="{{$D.WO.Note}}"></div><p>{{$D.WO.Note}}</p>
-      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Note</th></tr></thead></table>${unsafe}`,
+      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Note</th><th klor-data="{{Plain}}"></th></tr></thead>
+      </table><div class="plain" klor-data="<b>{{$D.WO.Plain}}</b>"></div>${unsafe}`,
     aliases: { WO: { records: records[0]! }, LINES: { records } },
   });
   engine.handleFinalizeButtonClick();
@@ -63,6 +67,8 @@ it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", 
   expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE, PICTURE]);
   expect(finished.querySelector("div")!.textContent).toBe("bcd");
   expect(finished.querySelector<HTMLElement>("div p")!.style.color).toBe("red");
+  const plainTexts = [...finished.querySelectorAll("td:last-child, .plain > b")].map(({ textContent }) => textContent);
+  expect(plainTexts).toEqual([plain, plain]);
   expect(finished.querySelector("body > p")!.textContent).toBe(unsafe); // a plain place shows the markup itself
 });
 

@@ -39,7 +39,7 @@ export async function isQualified(
 export function allowsUnsigned(textOf: (tag: string) => string | undefined): boolean {
   const hooks = documentHooks();
   const policy = hooks.getSettingsInfo().SET001;
-  if (policy === "Warn") return hooks.confirm?.(textOf("DPX004_TAG007") ?? "") ?? true;
+  if (policy === "Warn") return hooks.confirm?.(textOf("DPX004_TAG007") ?? "") === true;
   if (policy === "Disallow") hooks.alert(textOf("DPX004_TAG008") ?? "", { handler() {} });
   return policy !== "Disallow";
 }

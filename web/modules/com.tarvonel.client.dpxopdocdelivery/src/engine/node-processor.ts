@@ -66,6 +66,12 @@ export class AbstractNodeProcessor extends BaseObject {
     return text.slice(2, -2);
   }
 
+  /** What the element says that it shows. */
+  protected textFor(item: NodeToFill): string {
+    const text = this._removeControlCharacters(item.node.getAttribute("klor-data") ?? "");
+    return this.parseandreplaceExpressions(text, item);
+  }
+
   /** The element's own expression, without its braces. */
   protected expressionOf(node: Element): string {
     return this._removeKLORCharacters((node.getAttribute("klor-data") ?? "").trim()).trim();

@@ -1,7 +1,8 @@
 /** Elements that say in their attribute `klor-data` what they show. */
 import { KLOR } from "#lib/utils";
+import { textOf } from "../expressions/values.ts";
 import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
-import { fillWithMarkup } from "./safe-markup.ts";
+import { asMarkup, fillWithMarkup } from "./safe-markup.ts";
 
 export class DivNodeProcessor extends AbstractNodeProcessor {
   override process(item: NodeToFill): boolean {
@@ -9,16 +10,16 @@ export class DivNodeProcessor extends AbstractNodeProcessor {
     return true;
   }
 
-  protected textFor(item: NodeToFill): string {
-    return this.parseandreplaceExpressions(
-      this._removeControlCharacters(item.node.getAttribute("klor-data") ?? ""),
-      item,
+  override format(text: string, values: unknown[]): string {
+    return super.format(
+      text,
+      values.map((value) => asMarkup(textOf(value))),
     );
   }
 }
 
 /** A cell shows its text as it is, even if it looks like markup. */
-export class TdNodeProcessor extends DivNodeProcessor {
+export class TdNodeProcessor extends AbstractNodeProcessor {
   override process(item: NodeToFill): boolean {
     item.node.textContent = this.textFor(item);
     return true;

@@ -2,6 +2,7 @@
  * What is put into a document as markup: templates, and rich text from records. It may look as it likes. It can't run
  * anything, and has no address but those of pictures that it brings along.
  */
+import { escapeMarkup } from "#lib/utils";
 import { TAP_HANDLER } from "../expressions/signature.ts";
 
 const words = (text: string) => new Set(text.split(/\s+/));
@@ -21,6 +22,8 @@ const ATTRIBUTES = words(
   hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span start summary
   title type valign value vspace width`,
 );
+/** A tag or an entity. "flow<min" and "R&D" are none. */
+const MARKUP = /<[a-z/!][^<>]*>|&#?\w+;/i;
 const OWN_PICTURE = /^data:image\//i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
 
@@ -44,9 +47,14 @@ export function readMarkup(markup: string, { isTemplate = false }: Source = {}):
 }
 
 /** Fills an element with a text that may be markup. */
-export function fillWithMarkup(element: Element, markup: string): void {
-  if (/[<&]/.test(markup)) element.replaceChildren(readMarkup(markup));
-  else element.textContent = markup;
+export function fillWithMarkup(element: Element, text: string): void {
+  if (MARKUP.test(text)) element.replaceChildren(readMarkup(text));
+  else element.textContent = text;
+}
+
+/** For texts that are put between markup: people write rich text in some fields, and plain text in others. */
+export function asMarkup(text: string): string {
+  return MARKUP.test(text) ? text : escapeMarkup(text);
 }
 
 /** Style rules that load nothing, and don't end before their element does. */

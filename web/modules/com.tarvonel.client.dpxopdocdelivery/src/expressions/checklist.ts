@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageField } from "#lib/utils";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import { asMarkup } from "../engine/safe-markup.ts";
 import { isRecord, textOf } from "./values.ts";
 
 /** A checklist as it is stored with its answers: what belongs to a page of questions. */
@@ -30,15 +31,17 @@ export function writeChecklist(engine: DeliveryEngineImpl, answersText: unknown,
   const title = `${word(engine, "DPX004_TAG009", "Checklist result for")} ${page.processTitle || processTitle || ""}`;
   const sections = page.header.sections.map(({ sectionDetail, fields }) => {
     const name = `${word(engine, "DPX004_TAG010", "Section")}-${packageField(sectionDetail, "Title__c") ?? ""}`;
-    const questions = fields.map(({ fieldDetail }) => questionIn(fieldDetail));
+    const questions = fields.flatMap(({ fieldDetail }) => questionIn(fieldDetail) ?? []);
     return `<tr><td align="left" bgcolor="#6E6E6E" style="${WRAP}"><b style="color:#FFFFFF">${name}</b></td></tr>
 <tr><td style="${WRAP}">${TABLE}${headings(engine)}${questions.map((question) => row(engine, question, answers)).join("")}</table></td></tr>`;
   });
   return `${TABLE}<tr><th align="left" bgcolor="#BDBDBD"><b>${title}</b></th></tr>${sections.join("")}</table>`;
 }
 
-function questionIn(fieldDetail: object): Question {
-  return KLOR.toObject<{ question: Question }>(packageField(fieldDetail, "QuestionInfoJSON__c")).question;
+/** Nothing for a field that asks nothing. */
+function questionIn(fieldDetail: object): Question | undefined {
+  const info = packageField(fieldDetail, "QuestionInfoJSON__c");
+  return info ? KLOR.toObject<{ question: Question }>(info).question : undefined;
 }
 
 function headings(engine: DeliveryEngineImpl): string {
@@ -50,7 +53,7 @@ function headings(engine: DeliveryEngineImpl): string {
 function row(engine: DeliveryEngineImpl, question: Question, answers: Record<string, unknown>): string {
   const answer = answers[question.questionID];
   const cells = [question.question, answer ? readable(engine, answer, question.responseType) : ""];
-  return `<tr>${cells.map((text) => `<td align="left" width="50%" style="${WRAP}">${text}</td>`).join("")}</tr>`;
+  return `<tr>${cells.map((text) => `<td align="left" width="50%" style="${WRAP}">${asMarkup(text)}</td>`).join("")}</tr>`;
 }
 
 function readable(engine: DeliveryEngineImpl, answer: unknown, responseType = ""): string {
