@@ -134,7 +134,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
       await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
     });
     await page.reload();
-    await button("Clean Up Now").waitFor();
+    await button("Clean Up Now").waitFor({ timeout: 90_000 }); // a sync that is quicker goes first, for up to a minute
     await page.getByText("Data sync completed successfully").waitFor(); // the one after the start
     await device.isFilled();
     container.switches.noNetwork = outcome === "No Connectivity";
@@ -148,7 +148,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
     await expect.poll(() => page.locator("dialog[open]").count()).toBe(0);
     container.switches.noNetwork = false;
   }
-}, 120_000);
+});
 
 it("always comes back to a screen that answers, whatever is pressed and whenever the connection goes", async () => {
   await open("tablet");

@@ -95,6 +95,7 @@
     notify(event) {
       if (event === "resize" && this.#wanted.length > 0) this.fitTo(this.#wanted);
       else this.draw();
+      for (const thing of this.things) if (thing instanceof InfoBox) thing.bringIntoView();
     }
 
     /** @param {() => void} listener */
@@ -160,7 +161,8 @@
       const { x, y } = toScreen(spot);
       return `<text x="${x}" y="${y}" style="${look}">${text}</text>`;
     };
-    const streets = zoom > 11 ? land.streets.map(({ line: spots }) => path(line(spots), "#fff", wide / 1.6)) : [];
+    const ways = [...land.streets.map(({ line: spots }) => spots), ...land.lanes];
+    const streets = zoom > 11 ? ways.map((spots) => path(line(spots), "#fff", wide / 1.6)) : [];
     const names = zoom > 13 ? land.parks.map(({ name, at }) => label(name, at, "fill:#47663a")) : [];
     return [
       ...land.parks.map(({ edge }) => area(edge, "#cfe0c3")),
@@ -224,13 +226,19 @@
       return this.#marker !== undefined;
     }
 
-    /** Moves the map so far that the whole box can be read. @param {Marker} marker */
+    /** @param {Marker} marker */
     open(marker) {
       this.#marker = marker;
-      const { map } = marker;
-      map.element.append(this.element);
-      map.things.add(this);
+      marker.map.element.append(this.element);
+      marker.map.things.add(this);
       this.place();
+      this.bringIntoView();
+    }
+
+    /** Moves the map so far that the whole box can be read. */
+    bringIntoView() {
+      const map = this.#marker?.map;
+      if (!map) return;
       const { offsetLeft: x, offsetTop: y, offsetWidth: width } = this.element;
       const beyond = Math.max(0, x + width + 8 - map.element.clientWidth);
       if (x < 8 || y < 8 || beyond) map.move({ x: beyond || Math.min(0, x - 8), y: Math.min(0, y - 8) });

@@ -8,6 +8,8 @@ export type Spot = [latitude: number, longitude: number];
 export interface Land {
   towns: Record<string, Spot>;
   streets: { name: string; town: string; last: number; line: Spot[] }[];
+  /** Streets in which nobody calls us. */
+  lanes: Spot[][];
   entrances: Record<string, Spot>;
   roads: Spot[][];
   water: { name: string; at: Spot; shore: Spot[] }[];

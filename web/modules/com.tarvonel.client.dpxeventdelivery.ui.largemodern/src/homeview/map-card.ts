@@ -23,9 +23,12 @@ export class MapCard extends CalendarCard implements CalendarMap {
   here?: Marker;
   lastDate?: Date | null;
   plot?: object;
+  /** Where the map stands, or why there is none. */
+  readonly #ground = Object.assign(document.createElement("div"), { className: "dpxevent-map x-empty-text" });
 
   constructor(options: CardOptions) {
     super("map", options);
+    this.carousel.element.append(this.#ground);
     this.carousel.on("datechange", () => this.carousel.refreshEvents());
     this.carousel.on("resize", () => this.#fit());
   }
@@ -43,24 +46,23 @@ export class MapCard extends CalendarCard implements CalendarMap {
   /** Makes the map ready, or says why there is none. */
   async load(): Promise<void> {
     if ((await ConnectionUtil.checkConnectivity(1)) !== "true") {
-      tell("Cannot connect to the internet, maps will have limited functionality.");
-      return;
+      return this.#tell("Cannot connect to the internet, maps will have limited functionality.");
     }
     try {
       await loadMapService();
       this.#create();
     } catch (error) {
       KLOR.getLoggingService().getLogger("CALENDAR").error(`There is no map: ${error}`);
-      tell("Failed to load map script, maps will not work.");
+      this.#tell("Failed to load map script, maps will not work.");
     }
   }
 
   #create(): void {
     if (this.carousel.isDestroyed) return;
     if (!this.api) {
-      const element = Object.assign(document.createElement("div"), { className: "dpxevent-map" });
-      this.carousel.element.append(element);
-      this.api = mapService!.createMap(element, {
+      this.#ground.className = "dpxevent-map";
+      this.#ground.textContent = "";
+      this.api = mapService!.createMap(this.#ground, {
         zoom: 2,
         minimumZoom: 2,
         centre: { lat: 77.3, lng: 0 },
@@ -78,8 +80,11 @@ export class MapCard extends CalendarCard implements CalendarMap {
     this.api?.notify("bounds_changed");
     this.api?.notify("resize");
   }
-}
 
-function tell(text: string): void {
-  KLOR.Msg.toast({ text: translate("TODO", text) });
+  /** The notice goes by itself; in place of a map the text stays. */
+  #tell(english: string): void {
+    const text = translate("TODO", english);
+    KLOR.Msg.toast({ text });
+    if (!this.api) this.#ground.textContent = text;
+  }
 }
