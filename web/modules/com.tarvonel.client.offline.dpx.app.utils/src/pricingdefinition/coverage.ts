@@ -1,4 +1,5 @@
 import { packageField } from "#lib/utils";
+import type { PriceBooks } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import { read, select } from "./read.ts";
@@ -12,12 +13,9 @@ declare module "#lib/utils" {
   }
 }
 
-/** What covers a whole work order. */
-export interface Coverage {
+/** What covers a whole work order, and the price books of its contract, at most one each. */
+export interface Coverage extends PriceBooks {
   entries: PricingEntry[];
-  /** Ids of the price books that the contract names, at most one each. */
-  parts: string[];
-  labour: string[];
   /** Ids of the conditions that the contract's rules name. */
   expressions: string[];
 }

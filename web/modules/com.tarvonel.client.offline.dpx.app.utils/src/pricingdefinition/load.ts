@@ -3,9 +3,10 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { readConditions } from "./conditions.ts";
 import { findCoverage } from "./coverage.ts";
+import { contractBookEntries, readPrices, standardBooks } from "./price-books.ts";
 import { pricedOrder } from "./priced-order.ts";
 import type { PricingDefinition } from "./pricing-definition.ts";
-import { contractBookEntries, findStandardBooks, profileEntries, readProfile } from "./profile.ts";
+import { profileEntries, readProfile } from "./profile.ts";
 import { read, select } from "./read.ts";
 import { readReferenceNames } from "./reference-names.ts";
 import { selections } from "./selections.ts";
@@ -22,24 +23,20 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
   const names = stored.then(([row]) => readReferenceNames(row));
 
   const profile = await readProfile();
-  const parts = profile.pricesLabourByProduct ? [...order.parts, ...serviced] : order.parts;
-  const lineCoverage = coverServicedProducts(order, profile, parts);
-  const [books, coverage] = await Promise.all([findStandardBooks(profile, { parts, activities }), covering]);
+  const wanted = { parts: profile.pricesLabourByProduct ? [...order.parts, ...serviced] : order.parts, activities };
+  const lineCoverage = coverServicedProducts(order, profile, wanted);
+  const books = standardBooks(profile, wanted);
+  const standardPrices = readPrices(books, wanted, currency);
 
-  const [conditions, partsPrices, labourPrices] = await Promise.all([
+  const coverage = await covering;
+  const others = {
+    parts: coverage.parts.filter((book) => !books.parts.includes(book)),
+    labour: coverage.labour.filter((book) => !books.labour.includes(book)),
+  };
+  const [conditions, standard, agreed] = await Promise.all([
     readConditions(coverage.expressions),
-    select(
-      selections.partsPrice,
-      "Pricebook2Id IN (?) AND Product2Id IN (?) AND IsActive = 'true'",
-      [[...books.parts, ...coverage.parts], parts],
-      currency,
-    ),
-    select(
-      selections.labourPrice,
-      "ZAVAZ__Price_Book__c IN (?) AND ZAVAZ__Activity_Type__c IN (?)",
-      [[...books.labour, ...coverage.labour], activities],
-      currency,
-    ),
+    standardPrices,
+    readPrices(others, wanted, currency),
   ]);
   return [
     ...profileEntries(profile),
@@ -48,8 +45,8 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
     ...contractBookEntries(profile, coverage),
     { key: "PRODUCT_DEFINITION", data: await products },
     ...conditions,
-    { key: "PARTSPRICING", data: partsPrices },
-    { key: "LABORPRICING", data: labourPrices },
+    { key: "PARTSPRICING", data: [...standard.parts, ...agreed.parts] },
+    { key: "LABORPRICING", data: [...standard.labour, ...agreed.labour] },
     { key: "WORKORDER_DATA", data: await stored },
     ...(await lineCoverage),
     { key: "LOOKUP_DEFINITION", valueMap: await names },

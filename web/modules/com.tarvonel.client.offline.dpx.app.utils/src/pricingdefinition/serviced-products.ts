@@ -1,6 +1,7 @@
 import { packageField } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Wanted } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import type { Profile } from "./profile.ts";
@@ -29,7 +30,7 @@ interface CoveringContract {
 export async function coverServicedProducts(
   order: PricedOrder,
   profile: Profile,
-  parts: SqlValue[],
+  wanted: Wanted,
 ): Promise<PricingEntry[]> {
   const products = await readServicedProducts(order, profile);
   if (products.length === 0) logger().info(`${order.id} doesnt contain any PSlines`);
@@ -38,7 +39,7 @@ export async function coverServicedProducts(
   const contracts = contractsOf(products, order.currency, linesOf);
   const [definitions, prices, warranties] = await Promise.all([
     readDefinitions(products, contracts, profile),
-    readPrices(contracts, parts, order.activities),
+    readAgreedPrices(contracts, wanted),
     readWarranties(products, linesOf),
   ]);
   return [...markEntitled(products), ...prices.special, ...definitions, ...prices.books, ...warranties];
@@ -125,7 +126,7 @@ async function readDefinitions(
   return [{ key: "LINECONTRACTDEFINITION", valueMap }];
 }
 
-async function readPrices(contracts: CoveringContract[], parts: SqlValue[], activities: SqlValue[]) {
+async function readAgreedPrices(contracts: CoveringContract[], { parts, activities }: Wanted) {
   const stored = await select(selections.contract, "Id IN (?)", [contracts.map(({ id }) => id)]);
   const forLines = async <Row extends object>(rowsOf: (contract: CoveringContract) => Promise<Row[]>) => {
     const rows = await Promise.all(contracts.map(rowsOf));

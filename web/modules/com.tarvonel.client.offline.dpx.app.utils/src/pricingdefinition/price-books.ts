@@ -1,0 +1,72 @@
+import type { SqlValue } from "#lib/utils/sql-literal";
+import type { PricingEntry } from "./pricing-definition.ts";
+import { BOOKS, type Book, type Profile, RECORD_TYPES } from "./profile.ts";
+import { select } from "./read.ts";
+import { type Selected, selections } from "./selections.ts";
+
+/** Ids of price books. */
+export interface PriceBooks {
+  parts: string[];
+  labour: string[];
+}
+
+/** What price books are asked for: products and kinds of work. */
+export interface Wanted {
+  parts: SqlValue[];
+  activities: SqlValue[];
+}
+
+/** The books that the settings name, as far as somebody asks them. */
+export function standardBooks(
+  { settings, recordTypes, namesBooks, books }: Profile,
+  { parts, activities }: Wanted,
+): PriceBooks & { entries: PricingEntry[] } {
+  if (!namesBooks || parts.length + activities.length === 0) return { entries: [], parts: [], labour: [] };
+  const partsBooks = parts.length > 0 ? books.parts : [];
+  const labourBooks = activities.length > 0 ? books.labour : [];
+  const byRecordType = (found: Book[], named: Record<string, string>) =>
+    found.flatMap(({ Id, Name }) =>
+      Object.entries(named)
+        .filter(([, setting]) => settings.get(setting) === Name)
+        .map(([recordType]) => ({ key: recordTypes.get(recordType), value: Id })),
+    );
+  return {
+    entries: [
+      { key: "RECORDTYPEINFO_PARTS", valueMap: byRecordType(partsBooks, BOOKS.parts) },
+      { key: "RECORDTYPEINFO_LABOR", valueMap: byRecordType(labourBooks, BOOKS.labour) },
+    ],
+    parts: partsBooks.map(({ Id }) => Id),
+    labour: labourBooks.map(({ Id }) => Id),
+  };
+}
+
+/** A contract's own books hold for all record types. */
+export function contractBookEntries({ recordTypes }: Profile, { parts, labour }: PriceBooks): PricingEntry[] {
+  const forAll = (value: string) => RECORD_TYPES.map((name) => ({ key: recordTypes.get(name), value }));
+  return [
+    ...parts.map((book) => ({ key: "RECORDTYPEINFO_PARTS_CONTRACT" as const, valueMap: forAll(book) })),
+    ...labour.map((book) => ({ key: "RECORDTYPEINFO_LABOR_CONTRACT" as const, valueMap: forAll(book) })),
+  ];
+}
+
+export async function readPrices(
+  books: PriceBooks,
+  { parts, activities }: Wanted,
+  currency: string,
+): Promise<{ parts: Selected<"partsPrice">[]; labour: Selected<"labourPrice">[] }> {
+  const [partsPrices, labourPrices] = await Promise.all([
+    select(
+      selections.partsPrice,
+      "Pricebook2Id IN (?) AND Product2Id IN (?) AND IsActive = 'true'",
+      [books.parts, parts],
+      currency,
+    ),
+    select(
+      selections.labourPrice,
+      "ZAVAZ__Price_Book__c IN (?) AND ZAVAZ__Activity_Type__c IN (?)",
+      [books.labour, activities],
+      currency,
+    ),
+  ]);
+  return { parts: partsPrices, labour: labourPrices };
+}
