@@ -117,6 +117,16 @@ export class Device {
     await visible(step).tap();
   }
 
+  /** A data sync as the schedule starts it. */
+  sync(): Promise<void> {
+    return this.page.evaluate(async () => {
+      const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+      const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+      manager.startSync({ type: "ONECALLSYNC" });
+      await isOver;
+    });
+  }
+
   /** Saves a work order as the screens do, and leaves it to the next sync. */
   editOrder(name: string, field: string, value: string): Promise<void> {
     return this.page.evaluate(

@@ -199,7 +199,7 @@ it("shows what the office has changed, and leaves an open menu alone", async () 
   await openOrder("WO-00008");
   await tap("Actions");
   org.happen("a customer gets a new name");
-  await sync();
+  await tablet.sync();
   await page.getByRole("link", { name: "Harbour Clinic North", includeHidden: true }).first().waitFor();
   expect(await page.locator(".klor-actions-menu").isVisible()).toBe(true);
   await page.keyboard.press("Escape");
@@ -209,14 +209,14 @@ it("marks a record whose change was refused, and lets the technician decide ther
   await openOrder("WO-00003");
   await tablet.editOrder("WO-00003", "Priority", "High");
   org.happen("somebody else changes WO-00003");
-  await sync();
+  await tablet.sync();
   await onPage("Unresolved").waitFor(); // the list of all conflicts comes up
   await goBack();
   await page.locator(".dpx-delivery-title-conflicted").tap();
   await page.getByLabel("Keep my changes and replace server version").tap();
   await tap("Apply");
   await tap("OK");
-  await sync();
+  await tablet.sync();
   await onPage("High").waitFor();
   await page.locator(".dpx-delivery-title-conflicted").waitFor({ state: "hidden" });
 });
@@ -225,17 +225,8 @@ it("leaves a record that the office has deleted", async () => {
   await openOrder("WO-00001");
   await open("Installed Product", "Dosing Pump No. 2001", "ZAVAZ__Installed_Product__c");
   org.happen("a part of a machine is scrapped");
-  await sync();
+  await tablet.sync();
   await page.getByText("not on the device").waitFor();
   await tap("OK");
   await isOn("Work Order", "WO-00001");
 });
-
-function sync(): Promise<void> {
-  return page.evaluate(async () => {
-    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
-    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
-    manager.startSync({ type: "ONECALLSYNC" });
-    await isOver;
-  });
-}

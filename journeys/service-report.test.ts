@@ -27,6 +27,7 @@ afterEach(async () => {
 const button = (name: string): Locator =>
   device.page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const place = (name: string): Locator => device.page.locator(`[id^="${name}"]`);
+const pad = (): Locator => device.page.getByRole("img", { name: "Signature" });
 const file = (name: string | RegExp): Locator => device.page.getByText(name, { exact: true }).filter({ visible: true });
 
 async function openReport(form: "tablet" | "laptop"): Promise<void> {
@@ -34,27 +35,26 @@ async function openReport(form: "tablet" | "laptop"): Promise<void> {
   await device.start();
   await device.signIn();
   await device.isOpen();
-  await device.page.evaluate(
-    (key) =>
-      void KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key }),
-    ORDER,
-  );
-  await button("Actions").tap();
-  await button("Service report").tap();
+  await device.takeStep(1, "Service report");
   await device.page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
 }
 
+/** Draws with a finger that goes beyond the edge. Somebody who taps twice signs once. */
 async function sign(name: string): Promise<void> {
   const { page } = device;
-  await place(name).getByText("(tap to sign)").tap();
-  const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
+  await place(name).getByText("(tap to sign)").dblclick();
+  const { x, y, width, height } = (await pad().boundingBox())!;
   await page.mouse.move(x + width / 4, y + height / 2);
   await page.mouse.down();
-  await page.mouse.move(x + width / 2, y + height / 4, { steps: 5 });
+  await page.mouse.move(x + width / 2, y - height / 4, { steps: 5 });
   await page.mouse.move(x + (3 * width) / 4, y + (3 * height) / 4, { steps: 5 });
   await page.mouse.up();
-  await page.getByRole("dialog").getByRole("button", { name: "Done" }).tap();
+  await closePad();
   await place(name).locator("img").waitFor();
+}
+
+async function closePad(): Promise<void> {
+  await device.page.getByRole("dialog").getByRole("button", { name: "Done" }).tap();
 }
 
 /** The PDF files that hang at the order. */
@@ -95,6 +95,10 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
 
   await button("Tools").last().tap();
   await page.getByText("1 Report(s) queued").waitFor();
+  for (const on of ["sobjects/Attachment", "SUBMIT_DOCUMENT", "GENERATE_PDF"]) {
+    org.switches.mishaps = [{ kind: "answer lost", on, times: 1 }];
+    await device.sync();
+  }
   await button("Process Now").tap();
   await button("Start Sync").tap();
   await page.getByText("0 Report(s) queued").waitFor();
@@ -103,9 +107,38 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   expectReport(reports[0]!);
 });
 
+it("keeps a document open until it is signed and stored", async () => {
+  await openReport("tablet");
+  const { page } = device;
+  await place("Customer").getByText("(tap to sign)").tap();
+  await pad().waitFor();
+  await page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await pad().waitFor({ state: "detached" }); // and the document stays
+  await sign("Customer");
+  await place("Customer").locator("img").tap();
+  await closePad(); // nobody has signed anew
+  await place("Customer").getByText("(tap to sign)").waitFor();
+  expect(await button("Done").isDisabled()).toBe(true);
+  await sign("Customer");
+
+  const rename = (from: string, to: string) =>
+    page.evaluate(
+      (query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }),
+      `ALTER TABLE ${from} RENAME TO ${to}`,
+    );
+  await rename("QuillsheetHTML", "Elsewhere");
+  await button("Done").tap();
+  await page.getByText("could not be stored").waitFor();
+  await button("OK").tap();
+  await rename("Elsewhere", "QuillsheetHTML");
+  await sign("Technician"); // there is still room for it
+  await button("Done").tap();
+  await file("Service Report").waitFor();
+});
+
 it("makes the PDF itself on a laptop, shows it, and takes it to the org like any file", async () => {
   await openReport("laptop");
-  const { page, opened } = device;
+  const { opened } = device;
   await sign("Customer");
   await button("Done").click();
   await expect.poll(() => opened).toEqual([expect.stringMatching(/WO_REPORT.*\.pdf$/)]);
@@ -115,9 +148,7 @@ it("makes the PDF itself on a laptop, shows it, and takes it to the org like any
   expect(text).not.toContain("tap to sign");
   await file(/^WO_REPORT/).waitFor();
 
-  await page.evaluate(() => {
-    KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.startSync({ type: "ONECALLSYNC" });
-  });
+  await device.sync();
   await expect.poll(async () => (await reportsAtOrder()).length).toBe(1);
   expect((await reportsAtOrder())[0]).toEqual(pdf);
 });

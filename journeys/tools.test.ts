@@ -48,15 +48,6 @@ async function disagree(): Promise<void> {
   org.happen("somebody else changes WO-00003");
 }
 
-function syncBySchedule(): Promise<void> {
-  return device.page.evaluate(async () => {
-    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
-    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
-    manager.startSync({ type: "ONECALLSYNC" });
-    await isOver;
-  });
-}
-
 it("brings a technician by touch through every sync, a conflict, a reset and out again", async () => {
   await open("tablet");
   const { page } = device;
@@ -66,7 +57,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Start Sync").tap();
   await page.getByText("WO-00003").tap();
   await page.getByLabel("Keep my changes and replace server version").tap();
-  await syncBySchedule(); // while the question is open
+  await device.sync(); // while the question is open
   await button("Apply").tap();
   await page.getByText("Your changes will be kept.").waitFor();
   await button("OK").tap();
