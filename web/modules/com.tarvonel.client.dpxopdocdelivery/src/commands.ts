@@ -5,6 +5,7 @@ import {
   type Answer,
   type Ask,
   Command,
+  type Question,
   type RequestName,
   relay,
   responderOf,
@@ -19,7 +20,7 @@ function callBack<Id extends RequestName>(
 ): new () => Command<Id> {
   return class extends Command<Id> {
     override async executeAsync(request: Ask<Id>, responder?: Waiting<Answer<Id>>): Promise<void> {
-      const data = await this.operate(operationId, ...([request] as never));
+      const data = await this.operate(operationId, ...([request] as Question<Id>));
       answer(request, data);
       responderOf(responder).result(data);
     }

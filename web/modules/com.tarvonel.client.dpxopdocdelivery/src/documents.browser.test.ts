@@ -39,7 +39,7 @@ it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", 
     "<script>stop()</script><svg onload=stop()><a xlink:href=javascript:stop()>a</a></svg><iframe srcdoc='x'></iframe>",
     `<img src=x onerror=stop()><img src="https://else.where/pixel.png"><img src="${PICTURE}">`,
     '<a href="javascript:stop()" onclick="stop()">b</a><form action="//else.where"><input formaction="//else.where"></form>',
-    '<p style="color:red;background:u\\72l(//else.where)" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
+    '<p style="color:red;background:u\\72l(//else.where" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
     "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
   ].join("");
   const plain = "R&D: flow<min";

@@ -19,8 +19,8 @@ const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,nof
   template,textarea,title,video,xmp`;
 const ATTRIBUTES = words(
   `abbr align alt bgcolor border cellpadding cellspacing checked class color colspan dir disabled face headers height
-  hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span start summary
-  title type valign value vspace width`,
+  hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span start
+  summary title type valign value vspace width`,
 );
 /** A tag or an entity. "flow<min" and "R&D" are none. */
 const MARKUP = /<[a-z/!][^<>]*>|&#?\w+;/i;
@@ -65,7 +65,7 @@ export function safeStyles(rules: string): string {
       code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
     )
     .replace(/@import[^;]*;?|<(?=[/!])/gi, "")
-    .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)/gi, "none");
+    .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, "none");
 }
 
 function commentsIn(content: DocumentFragment): Comment[] {

@@ -33,6 +33,7 @@ interface DocumentToOpen extends DocumentOptions {
 const OPERATIONS = "com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations";
 const HOOKS = "com.tarvonel.client.dpxopdoc.platformspecifics";
 
+let isLoaded = false;
 let shown: DocumentToOpen;
 /** The only picture that the device has. */
 export const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
@@ -94,7 +95,8 @@ function describe({ records, fields = [] }: Alias): object {
 }
 
 function loadModules(): void {
-  if (KLOR.getClient().getServiceInstance("com.tarvonel.client.niservice")) return;
+  if (isLoaded) return;
+  isLoaded = true;
   const client = KLOR.getClient();
   KLOR.OrgNamespace = "ZAVAZ";
   KLOR.getLoggingService().setTargetSettings({});
