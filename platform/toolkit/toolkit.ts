@@ -48,6 +48,7 @@ export * from "./fields/check-field.ts";
 export * from "./fields/field.ts";
 export * from "./fields/field-set.ts";
 export * from "./fields/file-field.ts";
+export * from "./fields/file-size.ts";
 export * from "./fields/number-field.ts";
 export * from "./fields/number-format.ts";
 export * from "./fields/picker-field.ts";

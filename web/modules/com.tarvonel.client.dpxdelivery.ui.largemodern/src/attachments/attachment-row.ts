@@ -1,7 +1,8 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { bytesToSize } from "#toolkit/toolkit";
 import type { Attachment } from "./attachment.ts";
-import { bytesToSize, isImage, isVideo } from "./file-names.ts";
+import { isImage, isVideo } from "./file-names.ts";
 
 /** What a row shows beside the file itself. */
 export interface RowState {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { bytesToSize, isImage, isVideo } from "./file-names.ts";
+import { isImage, isVideo } from "./file-names.ts";
 
 it.each([
   ["photo.JPG", "image"],
@@ -12,15 +12,4 @@ it.each([
   [null, "document"],
 ])("%s is a kind of %s", (name, kind) => {
   expect(isImage(name) ? "image" : isVideo(name) ? "video" : "document").toBe(kind);
-});
-
-it.each([
-  [0, "n/a"],
-  ["1023", "1023 Bytes"],
-  [1024, "1.0 KB"],
-  [1024 * 1024 - 1, "1024.0 KB"],
-  [26_214_400, "25.0 MB"],
-  [5 * 1024 ** 5, "5120.0 TB"],
-])("%s bytes are shown as %s", (bytes, text) => {
-  expect(bytesToSize(bytes)).toBe(text);
 });

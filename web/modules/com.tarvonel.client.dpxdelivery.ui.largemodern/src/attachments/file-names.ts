@@ -1,4 +1,4 @@
-/** What the name and the size of a file tell the technician. */
+/** What the name of a file tells the technician. */
 
 const IMAGE = /\.(jpe?g|png|gif|bmp|tiff?|jif|jfif|jp2|jpx|j2k|j2c|fpx|pcd)$/i;
 const VIDEO =
@@ -10,18 +10,4 @@ export function isImage(name: string | null): boolean {
 
 export function isVideo(name: string | null): boolean {
   return VIDEO.test(name ?? "");
-}
-
-const UNITS = ["KB", "MB", "GB", "TB"];
-
-export function bytesToSize(bytes: number | string | undefined): string {
-  let size = Number(bytes);
-  if (!size) return "n/a";
-  if (size < 1024) return `${size} Bytes`;
-  let unit = -1;
-  while (size >= 1024 && unit < UNITS.length - 1) {
-    size /= 1024;
-    unit++;
-  }
-  return `${size.toFixed(1)} ${UNITS[unit]}`;
 }
