@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
+import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 
@@ -35,7 +36,7 @@ export async function purgeProductDocuments(step: SyncEvent): Promise<void> {
     query: `SELECT Id, Name FROM Product_Troubleshoot_Documents
       WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)`,
   });
-  for (const { Id, Name } of rows) void deleteFile(step, `{TroubleshootDocumentDirectory}/${Id}_${Name}`);
+  for (const { Id, Name } of rows) void deleteFile(step, `{TroubleshootDocumentDirectory}/${storedFileName(Id, Name)}`);
   await step._deleteRecord(
     "Product_Troubleshoot_Documents",
     rows.map(({ Id }) => Id),
