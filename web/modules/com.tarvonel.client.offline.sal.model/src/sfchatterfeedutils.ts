@@ -1,2 +1,3 @@
-/** Conversations at the org. */
-export {};
+/** Conversations at the org: package "com.tarvonel.client.offline.sal.model.sfchatterfeedutils". */
+export * from "./sfchatterfeedutils/feed-info-parser.ts";
+export type * from "./sfchatterfeedutils/feeds.ts";

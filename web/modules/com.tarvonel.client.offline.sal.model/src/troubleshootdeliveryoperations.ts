@@ -1,2 +1,4 @@
-/** Documents and conversations about a product. */
-export {};
+/** What is known about products: package "com.tarvonel.client.offline.sal.model.troubleshootdelivery.operations". */
+export * from "./troubleshootdeliveryoperations/documents.ts";
+export * from "./troubleshootdeliveryoperations/feeds.ts";
+export type * from "./troubleshootdeliveryoperations/requests.ts";

@@ -1,0 +1,75 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { Feed, FeedEntry, FeedItem, Person, RawComment, RawFeed, RawFeedItem } from "./feeds.ts";
+
+/** Turns a conversation as the server gives it into one that can be shown without further checks. */
+export class FeedInfoParser extends BaseObject {
+  /** Nothing where there is no conversation at all. */
+  static parse(feed?: RawFeed): Feed | undefined {
+    if (!feed?.feedItems) return undefined;
+    FeedInfoParser._validateStructure(feed);
+    return { feedItems: feed.feedItems.map(itemOf) };
+  }
+
+  /** Adds a comment to its post, if that is there. */
+  static addComment(feed?: RawFeed, comment?: RawComment): void {
+    if (!feed?.feedItems || !comment?.feedElement) return;
+    FeedInfoParser._validateStructure(feed);
+    const postId = String(comment.feedElement.id);
+    const post = feed.feedItems.find(({ id }) => String(id) === postId);
+    if (post) commentsOf(post).push(comment);
+  }
+
+  /** Puts empty records and lists where the server has left them out. */
+  static _validateStructure({ feedItems = [] }: RawFeed): void {
+    for (const item of feedItems) {
+      completeEntry(item);
+      item.actor ??= {};
+      for (const comment of commentsOf(item)) {
+        completeEntry(comment);
+        comment.user ??= {};
+      }
+    }
+  }
+}
+
+function completeEntry(entry: RawFeedItem | RawComment): void {
+  entry.body ??= {};
+  entry.capabilities ??= {};
+  entry.capabilities.edit ??= {};
+}
+
+/** The list itself, made where it is missing. */
+function commentsOf(item: RawFeedItem): RawComment[] {
+  item.capabilities ??= {};
+  item.capabilities.comments ??= {};
+  item.capabilities.comments.page ??= {};
+  item.capabilities.comments.page.items ??= [];
+  return item.capabilities.comments.page.items;
+}
+
+function itemOf(item: RawFeedItem): FeedItem {
+  const { timestamps, ...entry } = entryOf(item, item.actor);
+  return {
+    ...entry,
+    timestamps: { ...timestamps, modifiedDate: item.modifiedDate },
+    comments: commentsOf(item).map((comment) => entryOf(comment, comment.user)),
+  };
+}
+
+function entryOf(entry: RawFeedItem | RawComment, author?: Person): FeedEntry {
+  const { id, body, createdDate, relativeCreatedDate, capabilities } = entry;
+  return {
+    id,
+    message: { text: body?.text, segments: body?.messageSegments },
+    user: { id: author?.id, displayName: author?.displayName },
+    timestamps: {
+      createdDate,
+      relativeCreatedDate,
+      editedDate: capabilities?.edit?.lastEditedDate,
+      relativeLastEditedDate: capabilities?.edit?.relativeLastEditedDate,
+    },
+  };
+}
+
+KLOR.Package("com.tarvonel.client.offline.sal.model.sfchatterfeedutils").Class("FeedInfoParser", FeedInfoParser);

@@ -1,0 +1,63 @@
+/** A conversation about a record, as screens show it. Every record and list is there; a value may be missing. */
+export interface Feed {
+  feedItems: FeedItem[];
+}
+
+export interface FeedItem extends FeedEntry {
+  comments: FeedEntry[];
+}
+
+/** A post or a comment. */
+export interface FeedEntry {
+  id?: string;
+  message: { text?: string; segments?: MessageSegment[] };
+  user: Person;
+  timestamps: Timestamps;
+}
+
+/** A piece of a text: "Text", "Link", "Hashtag" or something that the server has learnt since. */
+export interface MessageSegment {
+  type: string;
+  text?: string;
+  url?: string;
+}
+
+export interface Person {
+  id?: string;
+  displayName?: string;
+}
+
+/** As the server writes them, in its own time. */
+export interface Timestamps {
+  createdDate?: string;
+  /** Comments have none. */
+  modifiedDate?: string;
+  relativeCreatedDate?: string;
+  editedDate?: string | null;
+  relativeLastEditedDate?: string | null;
+}
+
+/** The same conversation as the server gives it, and as the device keeps it. Any part may be missing. */
+export interface RawFeed {
+  feedItems?: RawFeedItem[];
+}
+
+export interface RawFeedItem extends RawEntry {
+  actor?: Person;
+  modifiedDate?: string;
+  capabilities?: RawEntry["capabilities"] & { comments?: { page?: { items?: RawComment[] } } };
+}
+
+export interface RawComment extends RawEntry {
+  user?: Person;
+  /** The post that it belongs to. */
+  feedElement?: { id?: string };
+}
+
+interface RawEntry {
+  id?: string;
+  body?: { text?: string; messageSegments?: MessageSegment[] };
+  createdDate?: string;
+  relativeCreatedDate?: string;
+  capabilities?: { edit?: { lastEditedDate?: string | null; relativeLastEditedDate?: string | null } };
+}

@@ -1,0 +1,77 @@
+/** What colleagues write about a record. Without a connection, it is what was read last. */
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { FeedInfoParser } from "../sfchatterfeedutils/feed-info-parser.ts";
+import type { Feed, RawFeed } from "../sfchatterfeedutils/feeds.ts";
+import { getSyncManager } from "../utils/colleagues.ts";
+import { execQuery, runAsOne } from "../utils/query.ts";
+import { deleteFrom, insertInto, selectFrom } from "../utils/statements.ts";
+import type { FeedReply } from "./requests.ts";
+import { answerOf, isConnected } from "./server.ts";
+
+type Reading = "TROUBLESHOOTDELIVERY.GET_FEED_INFO";
+type Writing = "TROUBLESHOOTDELIVERY.SAVE_FEED_INFO";
+
+export class GetFeedInfo extends Operation<Reading> {
+  protected override async perform(request: Ask<Reading>): Promise<FeedReply> {
+    const { recordId } = request;
+    if (!(await isConnected())) return lastFeed(recordId);
+    const answer = await answerOf(getSyncManager()!.getFeedInfo({ data: request }));
+    if (!answer.isSuccess) return withLastFeed(answer, recordId);
+    const feedJSON = JSON.stringify(answer.data);
+    const data = parse(feedJSON);
+    if (!data) return { isSuccess: false };
+    // one that can't be kept can still be read
+    const isStored = await storeFeed(recordId, feedJSON);
+    return isStored ? { isSuccess: true, data } : { isSuccess: false, data };
+  }
+
+  protected override recover(error: unknown): FeedReply {
+    return { isSuccess: false, error };
+  }
+}
+
+/** Nothing waits for a connection: who is offline keeps the text and is told. */
+export class SaveFeedInfo extends Operation<Writing> {
+  protected override async perform(post: Ask<Writing>): Promise<Answer<Writing>> {
+    if (!(await isConnected())) return { isSuccess: false };
+    return answerOf(getSyncManager()!.saveFeedInfo({ data: post }));
+  }
+
+  protected override recover(error: unknown): Answer<Writing> {
+    return { isSuccess: false, error };
+  }
+}
+
+function storeFeed(Id: string, feedJSON: string): Outcome<boolean> {
+  const table = "SFChatterFeedInfo";
+  const writing = runAsOne([deleteFrom(table, { Id }), insertInto(table, { Id, feedJSON })]);
+  return withFallback(
+    writing.then(() => true),
+    () => false,
+  );
+}
+
+async function lastFeed(Id: string): Promise<FeedReply> {
+  try {
+    const [row] = await execQuery<{ feedJSON: string }>({ query: selectFrom("SFChatterFeedInfo", { Id }) });
+    const data = parse(row?.feedJSON);
+    return data ? { isSuccess: true, data } : { isSuccess: false };
+  } catch {
+    return { isSuccess: false };
+  }
+}
+
+/** A server that doesn't answer takes nothing away from the technician. */
+async function withLastFeed(failure: FeedReply & { isSuccess: false }, recordId: string): Promise<FeedReply> {
+  const last = await lastFeed(recordId);
+  return "data" in last ? { ...failure, data: last.data } : failure;
+}
+
+function parse(feedJSON = ""): Feed | undefined {
+  return feedJSON ? FeedInfoParser.parse(JSON.parse(feedJSON) as RawFeed) : undefined;
+}
+
+const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.troubleshootdelivery.operations");
+operations.Class("GetFeedInfo", GetFeedInfo);
+operations.Class("SaveFeedInfo", SaveFeedInfo);

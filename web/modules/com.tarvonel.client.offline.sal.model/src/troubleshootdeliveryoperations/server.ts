@@ -1,0 +1,19 @@
+import { type Outcome, withFallback } from "#lib/utils";
+import { getSyncManager } from "../utils/colleagues.ts";
+import type { Failure } from "./requests.ts";
+
+/** The device answers at once: somebody waits. */
+const AT_ONCE = 1;
+
+export function isConnected(): Outcome<boolean> {
+  const connection = getSyncManager()!.checkConnectivity({ delay: AT_ONCE });
+  return withFallback(
+    connection.then(() => true),
+    () => false,
+  );
+}
+
+/** What the server has answered, also where that is a failure. */
+export function answerOf<Reply>(work: Outcome<Reply>): Outcome<Reply | Failure> {
+  return withFallback(work, (failure) => failure as Failure);
+}

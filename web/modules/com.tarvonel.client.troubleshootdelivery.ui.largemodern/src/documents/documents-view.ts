@@ -1,0 +1,94 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import type { ProductDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+import { KLORContainer, KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { bytesToSize, type ContainerOptions, define, type GridOptions, type Model } from "#toolkit/toolkit";
+import { translate } from "../translate.ts";
+import { fileSign } from "./file-sign.ts";
+
+/** A document in the list. "downloading" is never stored. */
+export type ListedDocument = Omit<ProductDocument, "online"> & { online: "true" | "false" | "downloading" };
+
+class DocumentStore extends KLORStore {}
+
+/**
+ * The documents of a product. A tap on the cloud fires "download" (list, document), one on a document that is on the device
+ * fires "open" (list, document).
+ */
+export class DocumentsView extends KLORGrid {
+  static override readonly options: GridOptions & Record<string, unknown> = {
+    cls: "troubleshoot-documents",
+    hideHeaders: true,
+    itemHeight: 80,
+    disableSelection: true,
+    scrollToTopOnRefresh: false,
+    flex: 1,
+  };
+
+  protected override prepare(settings: GridOptions): GridOptions {
+    return super.prepare({
+      store: DocumentStore.create({ storeId: "documentRecordStore" }),
+      ariaLabel: translate("Documents and Files"),
+      emptyText: translate("No Docs to display."),
+      columns: [
+        { text: translate("File Type"), width: 100, renderer: (_, record) => drawType(documentOf(record)) },
+        { text: translate("Name and Description"), flex: 2, renderer: (_, record) => drawName(documentOf(record)) },
+        {
+          text: translate("Online"),
+          width: 100,
+          cls: "x-cell-sign",
+          renderer: (_, record) => drawState(documentOf(record)),
+        },
+      ],
+      ...settings,
+    });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.on("itemtap", this.#onTap, this, { own: true });
+  }
+
+  #onTap(_list: this, _index: number, _row: HTMLElement, record: Model, { target }: Event): void {
+    const document = documentOf(record);
+    if (document.online === "false") this.fire("open", this, document);
+    else if (document.online === "true" && (target as Element).closest(".troubleshoot-download")) {
+      this.fire("download", this, document);
+    }
+  }
+}
+
+/** The tab with the documents. */
+class Documents extends KLORContainer {
+  static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "fit" };
+}
+
+function documentOf(record: Model): ListedDocument {
+  return record.data as unknown as ListedDocument;
+}
+
+function drawType({ Name, BodyLength }: ListedDocument): TemplateResult {
+  return html`<div class="troubleshoot-type">
+    <span class="x-sign ${fileSign(Name)}" aria-hidden="true"></span><span>${bytesToSize(BodyLength)}</span>
+  </div>`;
+}
+
+function drawName({ Name, Description }: ListedDocument): TemplateResult {
+  return html`<div class="x-row-name">${Name || "\u00a0"}</div>
+    ${Description ? html`<div class="x-row-text">${Description}</div>` : nothing}`;
+}
+
+function drawState({ online }: ListedDocument): unknown {
+  if (online === "downloading") {
+    return html`<div class="x-spinner troubleshoot-loading" role="img" aria-label=${translate("Downloading...")}></div>`;
+  }
+  if (online === "false") return nothing;
+  return html`<button type="button" class="x-tap-sign troubleshoot-download" aria-label=${translate("Download")}>
+    <span class="x-sign icon-cloud-download" aria-hidden="true"></span>
+  </button>`;
+}
+
+const api = "com.tarvonel.client.troubleshootdelivery.ui.largemodern.api";
+define(`${api}.documentStore`, "troubleshoot.documentstore", DocumentStore);
+define(`${api}.DocumentsView`, "troubleshoot.documentsView", DocumentsView);
+define(`${api}.Documents`, "troubleshoot.documents", Documents);

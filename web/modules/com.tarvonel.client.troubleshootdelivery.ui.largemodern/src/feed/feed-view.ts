@@ -1,0 +1,158 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  Failure,
+  FeedReply,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
+import type { Button, Model } from "#toolkit/toolkit";
+import { translate } from "../translate.ts";
+import type { ChatterFeedItemDataView } from "./feed-list.ts";
+import type { WrittenPost } from "./post-dialog.ts";
+import { refusalIn } from "./server-refusal.ts";
+
+const REFRESH = 60_000;
+
+/** Follows what colleagues write about a product for as long as somebody looks at it, and takes posts and answers. */
+export abstract class FeedView extends View {
+  /** The product. */
+  recordId = "";
+  hasInternetConnection = false;
+  /** The org has switched conversations off. */
+  chatterFunctionalityDisabledInSfdc = false;
+  newChatterFeedItemButton?: Button;
+  #refresh?: ReturnType<typeof setInterval>;
+  readonly #connection = new ConnectionWatch((isConnected) => this.#onConnection(isConnected));
+  /** A feed that was asked for before a post was answered lacks it. */
+  #answeredPosts = 0;
+
+  protected abstract get feedList(): ChatterFeedItemDataView;
+  /** Whether the technician sees the conversation. */
+  protected abstract get isFeedShown(): boolean;
+
+  get troubleShootDeliveryEngine(): DeliveryEngineImpl {
+    return this.deliveryEngine as DeliveryEngineImpl;
+  }
+
+  getFeedRecords(recordId = this.recordId, isRefresh = false): void {
+    tell(isRefresh ? "Refreshing Feeds for the product" : "Loading Feeds for the product");
+    const answeredPosts = this.#answeredPosts;
+    const callback = (feed: FeedReply) => {
+      if (answeredPosts === this.#answeredPosts) this.loadOrRefreshFeedInfoStore(feed);
+    };
+    void this.troubleShootDeliveryEngine.getFeedInfo({ recordId, callback });
+  }
+
+  loadOrRefreshFeedInfoStore(feed: FeedReply): void {
+    if (this.isDestroyed) return;
+    const feedItems = "data" in feed ? feed.data.feedItems : [];
+    this.feedList.getStore()!.loadData(feedItems as object[] as Record<string, unknown>[]);
+    if (!feed.isSuccess && feed.error) this.#tellFailure(feed);
+  }
+
+  #tellFailure(failure: Failure): void {
+    const { errorCode, message } = refusalIn(failure) ?? {};
+    if (errorCode === "FUNCTIONALITY_NOT_ENABLED") {
+      this.chatterFunctionalityDisabledInSfdc = true;
+      this.newChatterFeedItemButton?.hide();
+    }
+    if (this.isFeedShown) KLOR.Msg.toast({ text: message ? escapeMarkup(message) : translate("Server Error") });
+  }
+
+  startChatterRefresh(isImmediate = false): void {
+    this.stopChatterRefresh();
+    if (!this.isFeedShown) return;
+    this.#refresh = setInterval(() => this.getFeedRecords(this.recordId, true), REFRESH);
+    if (isImmediate) this.getFeedRecords(this.recordId, true);
+  }
+
+  stopChatterRefresh(): void {
+    clearInterval(this.#refresh);
+  }
+
+  scheduleConnectivityCheck(): void {
+    this.#connection.start();
+  }
+
+  stopConnectivityCheck(): void {
+    this.#connection.stop();
+  }
+
+  #onConnection(isConnected: boolean): void {
+    this.hasInternetConnection = isConnected;
+    this.newChatterFeedItemButton?.setDisabled(!isConnected);
+  }
+
+  protected openLink(link: string): void {
+    void request(this.application, "DPXDELIVERY.OPEN_BROWSER", { link });
+  }
+
+  protected writePost(): void {
+    this.stopChatterRefresh();
+    if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
+    else this.#openDialog();
+  }
+
+  protected writeReply(record: Model): void {
+    if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
+    else if (!this.hasInternetConnection) tell("No Connectivity to post reply.");
+    else this.#openDialog({ record, content: "" });
+  }
+
+  #openDialog({ record, content }: WrittenPost = { content: "" }): void {
+    this.stopChatterRefresh();
+    const close = (isPosted: boolean) => {
+      dialog.destroy();
+      this.startChatterRefresh(isPosted);
+    };
+    const dialog = KLOR.create("troubleshoot.newchatterpost", {
+      centerTitle: translate(record ? "Reply" : "New Chatter Post"),
+      currentFeedItemRecord: record,
+      content,
+      leftItemHandler: () => close(false),
+      rightItemHandler: () => {
+        if (!this.hasInternetConnection) return tell("No Connectivity");
+        const written = dialog.getFormValues();
+        if (record) this.saveFeedInfo(written);
+        else this.saveNewPost(written);
+        close(true);
+      },
+    });
+    dialog.show();
+  }
+
+  saveNewPost(written: WrittenPost): void {
+    this.#save(written, { type: "feedItem" });
+  }
+
+  saveFeedInfo(written: WrittenPost): void {
+    this.#save(written, { type: "comment", feedItemId: String(written.record?.get("id")) });
+  }
+
+  #save(written: WrittenPost, kind: { type: "feedItem" | "comment"; feedItemId?: string }): void {
+    void this.troubleShootDeliveryEngine.saveFeedInfo({
+      ...kind,
+      recordId: this.recordId,
+      text: written.content,
+      fault: (failure) => this.#giveBack(written, failure),
+      callback: (feed) => {
+        this.#answeredPosts++;
+        this.loadOrRefreshFeedInfoStore(feed);
+      },
+    });
+  }
+
+  /** Nobody writes a text twice, also when they have gone on to another screen. */
+  #giveBack(written: WrittenPost, failure: Failure): void {
+    this.#openDialog(written);
+    const message = refusalIn(failure)?.message;
+    if (message) KLOR.Msg.toast({ text: escapeMarkup(message) });
+    else tell(failure.error ? "Server Error" : "No Connectivity");
+  }
+}
+
+function tell(text: string): void {
+  KLOR.Msg.toast({ text: translate(text) });
+}

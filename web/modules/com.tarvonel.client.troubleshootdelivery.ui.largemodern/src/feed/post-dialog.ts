@@ -1,0 +1,76 @@
+import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
+import { reportTransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
+import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";
+import { translate } from "../translate.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "troubleshoot.newchatterpost": typeof NewChatterPostDialog;
+  }
+}
+
+export interface PostDialogOptions extends PickerOptions {
+  centerTitle?: string;
+  /** The post that is answered. */
+  currentFeedItemRecord?: Model;
+  /** What the text begins with. */
+  content?: string;
+  leftItemHandler?(): void;
+  rightItemHandler?(): void;
+}
+
+/** What the technician has written. */
+export interface WrittenPost {
+  /** The post that it answers. */
+  record?: Model;
+  content: string;
+}
+
+/** Takes a new post or an answer. Whoever has opened it closes it. */
+export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
+  protected override prepare(settings: PostDialogOptions): PostDialogOptions {
+    const { centerTitle, content } = settings;
+    const text = {
+      xtype: "klor.field.textarea",
+      itemId: "newCommentContent",
+      flex: 1,
+      ariaLabel: centerTitle,
+      value: content ?? "",
+      clearIcon: false,
+      enableBarcode: false,
+    };
+    return super.prepare({ cls: "x-picker troubleshoot-post", ...settings, items: [text] });
+  }
+
+  protected override initialize(): void {
+    const { centerTitle = "", rightItemHandler = () => undefined } = this.settings;
+    this.setToolbar({
+      xtype: "klor.headerbar",
+      docked: "top",
+      leftItem: { xtype: "klor.button", text: translate("Cancel"), handler: () => this.cancel() },
+      centerItem: centerTitle,
+      rightItem: { xtype: "klor.button", text: translate("Done"), cls: "x-main-button", handler: rightItemHandler },
+    });
+    super.initialize();
+    reportTransientState(this, () => this.cancel());
+    this.on("show", () => this.#text.focusElement.focus(), undefined, { own: true });
+  }
+
+  override cancel(): void {
+    this.settings.leftItemHandler?.();
+  }
+
+  getFormValues(): WrittenPost {
+    return { record: this.settings.currentFeedItemRecord, content: String(this.#text.getValue() ?? "") };
+  }
+
+  get #text(): TextAreaField {
+    return this.down<TextAreaField>("#newCommentContent")!;
+  }
+}
+
+define(
+  "com.tarvonel.client.troubleshootdelivery.ui.largemodern.api.NewChatterPostDialog",
+  "troubleshoot.newchatterpost",
+  NewChatterPostDialog,
+);

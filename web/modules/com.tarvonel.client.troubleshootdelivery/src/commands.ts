@@ -1,0 +1,12 @@
+/** Each request about a product with its command. They need nothing but their operations. */
+import { KLOR } from "#lib/utils";
+import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {} from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+
+const commands = KLOR.Package("com.tarvonel.client.troubleshootdelivery.commands");
+commands.Class("GetFeedInfo", relay("TROUBLESHOOTDELIVERY.GET_FEED_INFO"));
+commands.Class("SaveFeedInfo", relay("TROUBLESHOOTDELIVERY.SAVE_FEED_INFO"));
+commands.Class("GetProductDocuments", relay("TROUBLESHOOTDELIVERY.GET_PRODUCT_DOCUMENTS"));
+commands.Class("GetProductManual", relay("TROUBLESHOOTDELIVERY.GET_PRODUCT_MANUAL"));
+commands.Class("GetAllDocuments", relay("TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS"));
+commands.Class("DownloadDocumentOnDemand", relay("TROUBLESHOOTDELIVERY.DOWNLOAD_DOCUMENT_ON_DEMAND"));

@@ -1,0 +1,89 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type {
+  DocumentSearch,
+  Failure,
+  FeedReply,
+  Post,
+  ProductDocument,
+  Reply,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+import { getTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+
+/** Callbacks get it as `this`; without one, the engine. */
+interface WithContext {
+  context?: unknown;
+}
+
+export interface FeedQuestion extends WithContext {
+  recordId: string;
+  callback?(feed: FeedReply): void;
+}
+
+export interface NewPost extends FeedQuestion, Post {
+  /** Hears of a post that the server has not taken. */
+  fault?(failure: Failure): void;
+}
+
+export interface DocumentQuestion extends DocumentSearch, WithContext {
+  /** Without a connection, the list holds only what is on the device. */
+  callback?(documents: ProductDocument[] | Failure, offlineRecordsOnly: boolean): void;
+}
+
+export interface WantedDocument extends Pick<ProductDocument, "Id" | "Name">, WithContext {
+  /** The object that holds it. */
+  docType: ProductDocument["attType"];
+  success?(answer: Reply): void;
+  fault?(failure: Failure): void;
+}
+
+/** Knows what helps with a product: its documents, and what colleagues write about it. */
+export class DeliveryEngineImpl extends FeatureEngine {
+  protected override readonly viewName = "TROUBLESHOOTDELIVERY.VIEW";
+  protected override readonly busName = "TroubleshootDeliveryEventBus";
+
+  constructor() {
+    super();
+    const [am, pm] = [this.translate("TAG0021"), this.translate("TAG0022")];
+    DatetimeUtil.setAmPmText(am || "AM", pm || "PM");
+  }
+
+  /** Empty where the technician's language has no such text. */
+  translate(tag: string): string {
+    return getTranslations().getDictionary("DPXSEARCH").T(tag, "");
+  }
+
+  async getFeedInfo(question: FeedQuestion): Promise<void> {
+    const feed = await request(this, "TROUBLESHOOTDELIVERY.GET_FEED_INFO", question);
+    question.callback?.call(question.context ?? this, feed);
+  }
+
+  /** Answers with the conversation as it is afterwards, whether the post is in it or not. */
+  async saveFeedInfo(post: NewPost): Promise<void> {
+    const answer = await request(this, "TROUBLESHOOTDELIVERY.SAVE_FEED_INFO", post);
+    if (!answer.isSuccess) post.fault?.call(post.context ?? this, answer);
+    await this.getFeedInfo(post);
+  }
+
+  /** Brings the list up to date first, if the server can be reached. */
+  async getTroubleshootDocuments(question: DocumentQuestion): Promise<void> {
+    const [, manual] = await Promise.all([
+      request(this, "TROUBLESHOOTDELIVERY.GET_PRODUCT_DOCUMENTS", question),
+      request(this, "TROUBLESHOOTDELIVERY.GET_PRODUCT_MANUAL", question),
+    ]);
+    const offlineRecordsOnly = !manual.isSuccess && manual.isConnectivityError === true;
+    const wanted = { parentId: question.parentId, offlineRecordsOnly };
+    const documents = await request(this, "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS", wanted);
+    question.callback?.call(question.context ?? this, documents, offlineRecordsOnly);
+  }
+
+  async downloadDocumentOnDemand(wanted: WantedDocument): Promise<void> {
+    const answer = await request(this, "TROUBLESHOOTDELIVERY.DOWNLOAD_DOCUMENT_ON_DEMAND", wanted);
+    if (answer.isSuccess) wanted.success?.call(wanted.context ?? this, answer);
+    else wanted.fault?.call(wanted.context ?? this, answer);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.troubleshootdelivery.engine").Class("DeliveryEngineImpl", DeliveryEngineImpl);
