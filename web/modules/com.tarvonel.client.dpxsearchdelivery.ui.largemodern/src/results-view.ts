@@ -9,9 +9,8 @@ import type {
 import { type Container, define, type Item } from "#toolkit/toolkit";
 import { type Criteria, forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
 import { recordLimits } from "./record-limits.ts";
-import { mergeResults, type OnlineAnswer } from "./results/merge-results.ts";
+import { Finder } from "./results/finder.ts";
 import { SearchResultGrid } from "./results/result-grid.ts";
-import { searchDevice, searchServer } from "./results/search-everywhere.ts";
 import { DpxSearchBar } from "./search-bar.ts";
 import { translate } from "./translate.ts";
 import { showTutorial } from "./tutorial.ts";
@@ -19,22 +18,12 @@ import { showTutorial } from "./tutorial.ts";
 /** A search on the device is over before anybody notices; one that isn't says so. */
 const PATIENCE = 500;
 
-interface Run {
-  criteria: Criteria;
-  includesOnline: boolean;
-}
-
 /** One of the searches, with what it has found on the device and, where the technician asks for it, on the server. */
 export class ResultsView extends View {
   #search?: DPXSearchProcessMetaModel;
   #bar!: DpxSearchBar;
   #grids: SearchResultGrid[] = [];
-  /** The latest search. The answers to earlier ones are dropped. */
-  #run?: Run;
-  /** What the server has said to the latest search; a sync leaves it on screen. */
-  #online: OnlineAnswer[] = [];
-  /** Counts the searches on the device: a slow one must not cover what a later one has found. */
-  #turn = 0;
+  #finder?: Finder;
   /** A sync has changed the records while another screen was shown. */
   #isOutdated = false;
   readonly #watch = new ConnectionWatch((isConnected) => this.#showConnection(isConnected));
@@ -70,7 +59,10 @@ export class ResultsView extends View {
     this.#build(this.#search, interests ?? []);
     this.#bar.setCriteria({ ...this.#bar.getCriteria(), ...left });
     if (!this.isHidden()) this.#watch.start();
-    void this.#find({ criteria: { ...this.#bar.getCriteria(), ...left }, includesOnline: false });
+    this.#finder = new Finder(this.#engine, this.#search, (results, counts) => {
+      for (const result of results) this.#grids.find((grid) => grid.isFor(result))?.showResult(result, counts);
+    });
+    void this.#find({ ...this.#bar.getCriteria(), ...left }, false);
   }
 
   #build({ searchDetails }: DPXSearchProcessMetaModel, interests: boolean[]): void {
@@ -83,6 +75,7 @@ export class ResultsView extends View {
       onlineSearchEnabled: KLOR.getClient().getApplicationParameter("enable-online-search") === true,
       listeners: {
         search: (_bar: DpxSearchBar, includesOnline: boolean) => this.#searchAnew(includesOnline),
+        limit: (_bar: DpxSearchBar, recordLimit: number) => this.#showMore(recordLimit),
         reset: () => this.#reset(),
       },
     });
@@ -117,58 +110,37 @@ export class ResultsView extends View {
   }
 
   #searchAnew(includesOnline: boolean): void {
-    void this.#find({ criteria: this.#bar.getCriteria(), includesOnline });
+    void this.#find(this.#bar.getCriteria(), includesOnline);
     this.#remember();
+  }
+
+  #showMore(recordLimit: number): void {
+    this.#finder!.criteria = { ...this.#finder!.criteria, recordLimit };
+    void this.#finder!.refresh();
   }
 
   /** What was found stays until somebody searches again. */
   #reset(): void {
     this.cancelSearch();
-    this.#run = { criteria: this.#bar.getCriteria(), includesOnline: false };
+    this.#finder!.criteria = this.#bar.getCriteria();
     this.#remember();
   }
 
-  /** Shows what the device has at once, and what the server has when it answers. */
-  async #find(run: Run): Promise<void> {
-    this.#run = run;
-    this.#online = [];
-    this.#bar.showAnswered(run.includesOnline);
+  async #find(criteria: Criteria, includesOnline: boolean): Promise<void> {
+    this.#bar.showAnswered(includesOnline);
     this.#results.getScrollable()?.scrollTo(null, 0);
-    if (run.includesOnline) this.#showProgress(true);
+    if (includesOnline) this.#showProgress(true);
     else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.#showProgress(true));
-    const fromServer = run.includesOnline && searchServer(this.#engine, this.#search!, run.criteria);
-    await this.#searchDevice();
-    if (fromServer) {
-      const online = await fromServer;
-      if (this.#isOver(run)) return;
-      this.#online = online;
-      if (online.includes(undefined)) tellFailure();
-      await this.#searchDevice(); // a sync may have brought some of it meanwhile
-    }
-    if (this.#isOver(run)) return;
+    const outcome = await this.#finder!.find(criteria, includesOnline);
+    if (!outcome) return;
     this.#showProgress(false);
+    if (outcome.hasFailed) tellFailure();
     showTutorial(this.#grids);
   }
 
-  #isOver(run: Run): boolean {
-    return this.isDestroyed || this.#run !== run;
-  }
-
-  /** Shows what the device has, and behind it what the server has said. */
-  async #searchDevice(): Promise<void> {
-    const { criteria } = this.#run!;
-    const turn = ++this.#turn;
-    const found = await searchDevice(this.#engine, this.#search!, criteria);
-    if (this.isDestroyed || turn !== this.#turn) return;
-    const counts = { limit: criteria.recordLimit, includesOnline: this.#online.some(Boolean) };
-    for (const result of mergeResults(this.#online, found, criteria.recordLimit)) {
-      this.#grids.find((grid) => grid.isFor(result))?.showResult(result, counts);
-    }
-  }
-
-  /** The results stay as they are, and whatever the server still answers is dropped. */
+  /** The results stay as they are. */
   cancelSearch(): void {
-    this.#run = { ...this.#run! };
+    this.#finder!.stop();
     this.#showProgress(false);
   }
 
@@ -190,37 +162,38 @@ export class ResultsView extends View {
 
   #showConnection(isConnected: boolean): void {
     this.#bar.setConnected(isConnected);
-    for (const row of this.#grids.flatMap(({ rows }) => rows)) row.setConnected(isConnected);
+    for (const grid of this.#grids) grid.setConnected(isConnected);
   }
 
   /** The technician goes on working with the search as it stands; only its results follow. */
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
-    if (!this.#run || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
+    if (!this.#finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
     if (this.isHidden()) this.#isOutdated = true;
-    else void this.#searchDevice();
+    else void this.#finder.refresh();
     forgetFolding();
   }
 
   #remember(): void {
     const interests = this.#grids.map(({ collapsed }) => collapsed);
-    rememberSearch(this.#search!.processObjectId, { ...this.#run!.criteria, interests });
+    rememberSearch(this.#search!.processObjectId, { ...this.#finder!.criteria, interests });
   }
 
   override onShow(): void {
-    if (!this.#run) return;
+    if (!this.#finder) return;
     this.#watch.start();
-    if (this.#isOutdated) void this.#searchDevice();
+    if (this.#isOutdated) void this.#finder.refresh();
     this.#isOutdated = false;
   }
 
   override onHide(): void {
     this.#watch.stop();
-    if (this.#run) this.#remember();
+    if (this.#finder) this.#remember();
   }
 
   override destroy(): void {
     this.#watch.stop();
+    this.#finder?.stop();
     KLOR.timer.cancelJob(this.#waiting);
     super.destroy();
   }

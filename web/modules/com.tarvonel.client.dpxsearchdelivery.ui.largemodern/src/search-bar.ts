@@ -22,7 +22,8 @@ const ONE_TAP = 500;
 
 /**
  * What to look for, and where. Its button fires "search" (bar, whether also on the server); once that is answered, and until
- * something changes, it fires "reset" (bar) and takes everything back to the beginning.
+ * something changes, it fires "reset" (bar) and takes everything back to the beginning. Who wants to see more of what was found
+ * needs no button: "limit" (bar, number of records).
  */
 export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** What the results on screen answer. */
@@ -62,7 +63,12 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
           listeners: { ...listeners, action: () => this.#search() },
         },
         { xtype: "klor.label", text: show },
-        { ...choice("recordLimit", show), store: recordLimitStore(recordLimits), value: defaultRecordLimit },
+        {
+          ...choice("recordLimit", show),
+          store: recordLimitStore(recordLimits),
+          value: defaultRecordLimit,
+          listeners: { change: () => this.#changeLimit() },
+        },
         {
           xtype: "klor.field.checkbox",
           itemId: "includeOnline",
@@ -120,12 +126,20 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     this.#online.setDisabled(!isConnected);
   }
 
-  /** Another number of records is no other search. */
   #handleChange(): void {
-    if (!this.#answered || !this.#isResetting) return;
+    if (this.#isResetting && (!this.#isAnswered() || this.#online.isChecked())) this.#offerReset(false);
+  }
+
+  /** Whether the results on screen are what the bar asks for, be it more or fewer of them. */
+  #isAnswered(): boolean {
     const { operator, keyWord } = this.getCriteria();
-    const isSame = operator === this.#answered.operator && keyWord === this.#answered.keyWord;
-    if (!isSame || this.#online.isChecked()) this.#offerReset(false);
+    return operator === this.#answered?.operator && keyWord === this.#answered.keyWord;
+  }
+
+  #changeLimit(): void {
+    if (!this.#isAnswered()) return;
+    this.#answered = this.getCriteria();
+    this.fire("limit", this, this.#answered.recordLimit);
   }
 
   #offerReset(isOffered: boolean): void {
@@ -148,6 +162,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   #reset(): void {
+    this.#answered = undefined;
     this.setCriteria(this.#initialCriteria);
     this.showAnswered(false);
     this.fire("reset", this);

@@ -41,7 +41,10 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
   readonly record!: ResultRow;
   readonly currentSearchDetails!: DPXSearchDetailMetaModel;
   readonly open!: RecordPopoverOptions["open"];
-  readonly #watch = new ConnectionWatch((isConnected) => this.#button.setHidden(!isConnected));
+  readonly #watch = new ConnectionWatch((isConnected) => {
+    this.#button.setHidden(!isConnected);
+    this.#showState();
+  });
 
   protected override initialize(): void {
     super.initialize();

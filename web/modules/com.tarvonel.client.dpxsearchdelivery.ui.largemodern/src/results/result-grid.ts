@@ -70,7 +70,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     ]);
   }
 
-  get rows(): ResultRow[] {
+  get #rows(): ResultRow[] {
     return (this.getStore()?.getRange() ?? []) as ResultRow[];
   }
 
@@ -85,12 +85,17 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
       this.#arrange();
     }
     this.setEmptyText(escapeMarkup(result.error ?? translate("TODO", "No records to display.")));
-    const coming = new Map(this.rows.filter(({ dodDefer }) => dodDefer).map((row) => [row.recordId, row]));
+    const coming = new Map(this.#rows.filter(({ dodDefer }) => dodDefer).map((row) => [row.recordId, row]));
     this.getStore()!.setData(result.MapStringMap.map((record) => coming.get(idOf(record) ?? "") ?? rowOf(record)));
     const shown = result.MapStringMap.length;
     this.setTitle(
       resultTitle(this.currentSearchDetails.targetObjectLabel, { ...counts, shown, total: result.totalCount }),
     );
+  }
+
+  setConnected(isConnected: boolean): void {
+    const changed = this.#rows.filter((row) => row.setConnected(isConnected));
+    if (changed.length > 0) this.draw();
   }
 
   /** In an online row, only its sign can be tapped. */

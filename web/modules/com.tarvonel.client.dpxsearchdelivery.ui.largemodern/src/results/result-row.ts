@@ -29,11 +29,14 @@ export class ResultRow extends KLORModel {
     return String(this.get(field) ?? "");
   }
 
-  /** The connection has gone or come back; whatever is on its way will tell itself how it ends. */
-  setConnected(isConnected: boolean): void {
-    if (!this.isOnline) return;
-    if (!isConnected) this.set("dodstatus", "offline");
-    else if (this.status === "offline") this.set("dodstatus", this.dodDefer ? "downloading" : "");
+  /**
+   * The connection has gone or come back; what is on its way tells itself how it ends. Answers whether that changes the row,
+   * and leaves it to the grid to draw all of them at once.
+   */
+  setConnected(isConnected: boolean): boolean {
+    if (!this.isOnline || isConnected === (this.status !== "offline")) return false;
+    this.data["dodstatus"] = isConnected ? (this.dodDefer ? "downloading" : "") : "offline";
+    return true;
   }
 }
 

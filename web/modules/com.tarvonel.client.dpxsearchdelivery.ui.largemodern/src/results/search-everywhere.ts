@@ -14,7 +14,7 @@ import type { OnlineAnswer } from "./merge-results.ts";
 
 /** Looks on the device, for each object of the search. */
 export function searchDevice(
-  engine: DeliveryEngineImpl,
+  engine: Pick<DeliveryEngineImpl, "getEventBus">,
   search: DPXSearchProcessMetaModel,
   criteria: Criteria,
 ): Promise<SearchResultSet[]> {
@@ -31,7 +31,7 @@ export function searchDevice(
 }
 
 export function searchServer(
-  engine: DeliveryEngineImpl,
+  engine: Pick<DeliveryEngineImpl, "getEventBus">,
   search: DPXSearchProcessMetaModel,
   criteria: Criteria,
 ): Promise<OnlineAnswer[]> {

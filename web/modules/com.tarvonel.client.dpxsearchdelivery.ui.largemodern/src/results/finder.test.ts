@@ -1,0 +1,39 @@
+import { expect, it } from "vitest";
+import { type Event, EventDispatcher } from "#lib/api";
+import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { type RequestData, responderOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Finder } from "./finder.ts";
+
+type Question = RequestData<"DPXSEARCHDELIVERY.GET_SEARCH_RESULTS">;
+
+it("shows the answer to the last question, in whatever order the device and the server answer", async () => {
+  const answers = new Map<string, () => void>();
+  const bus = new EventDispatcher();
+  for (const place of ["SEARCH", "ONLINE"] as const) {
+    bus.bind(`DPXSEARCHDELIVERY.GET_${place}_RESULTS`, ({ data }: Event<Question>) => {
+      const { KeyWord: word = "", ObjectId: value } = data!.request;
+      const record = { [place === "ONLINE" ? "Id" : "id"]: `${place} ${word}`, valueMap: [] };
+      const result = { MapStringMap: [record], stringMap: [{ key: "SEARCH_OBJECT_ID", value }], totalCount: 1 };
+      answers.set(`${place} ${word}`, () => responderOf(data!.responder).result(result));
+    });
+  }
+  const search = { searchDetails: [{ detailObjectId: "orders" }] } as DPXSearchProcessMetaModel;
+  const shown: unknown[] = [];
+  const finder = new Finder({ getEventBus: () => bus } as never, search, ([orders]) => {
+    shown.push(orders!.MapStringMap.map(({ id, Id }) => id ?? Id));
+  });
+  const find = (keyWord: string) => finder.find({ keyWord, operator: "Contains", recordLimit: 25 }, true);
+  const answer = async (question: string) => {
+    answers.get(question)!();
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+
+  const [old, last] = [find("old"), find("new")];
+  await answer("SEARCH new");
+  await answer("SEARCH old");
+  await answer("ONLINE old");
+  await answer("ONLINE new");
+  await answer("SEARCH new");
+  expect(shown).toEqual([["SEARCH new"], ["SEARCH new", "ONLINE new"]]);
+  expect([await old, await last]).toEqual([undefined, { hasFailed: false }]);
+});

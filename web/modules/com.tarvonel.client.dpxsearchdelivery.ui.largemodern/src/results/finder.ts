@@ -1,0 +1,58 @@
+import type {
+  DeliveryEngineImpl,
+  DPXSearchProcessMetaModel,
+} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import type { SearchResultSet } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import type { Criteria } from "../memory.ts";
+import { mergeResults, type OnlineAnswer } from "./merge-results.ts";
+import type { Counts } from "./result-title.ts";
+import { searchDevice, searchServer } from "./search-everywhere.ts";
+
+type Show = (results: SearchResultSet[], counts: Omit<Counts, "shown" | "total">) => void;
+
+/** Looks for what the technician wants. Whoever asks again hears nothing more of what they wanted before. */
+export class Finder {
+  criteria!: Criteria;
+  #online: OnlineAnswer[] = [];
+  /** Counts what was asked, and how often the device was searched for that. */
+  #question = 0;
+  #look = 0;
+
+  constructor(
+    private readonly engine: Pick<DeliveryEngineImpl, "getEventBus">,
+    private readonly search: DPXSearchProcessMetaModel,
+    private readonly show: Show,
+  ) {}
+
+  /**
+   * Shows what the device has at once, and what the server has when it answers. Tells in the end whether the server has failed,
+   * or nothing when something else was asked meanwhile.
+   */
+  async find(criteria: Criteria, includesOnline: boolean): Promise<{ hasFailed: boolean } | undefined> {
+    const question = ++this.#question;
+    this.criteria = criteria;
+    this.#online = [];
+    const fromServer = includesOnline && searchServer(this.engine, this.search, criteria);
+    await this.refresh();
+    const online = (await fromServer) || [];
+    if (question !== this.#question) return undefined;
+    this.#online = online;
+    if (includesOnline) await this.refresh(); // a sync may have brought some of it meanwhile
+    return question === this.#question ? { hasFailed: online.includes(undefined) } : undefined;
+  }
+
+  /** Searches the device again. What the server has said stays behind it. */
+  async refresh(): Promise<void> {
+    const look = ++this.#look;
+    const { recordLimit: limit } = this.criteria;
+    const found = await searchDevice(this.engine, this.search, this.criteria);
+    if (look !== this.#look) return;
+    this.show(mergeResults(this.#online, found, limit), { limit, includesOnline: this.#online.some(Boolean) });
+  }
+
+  /** Whatever is still answered changes nothing. */
+  stop(): void {
+    this.#question++;
+    this.#look++;
+  }
+}
