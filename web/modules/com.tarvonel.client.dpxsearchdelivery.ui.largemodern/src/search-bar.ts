@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { type BoxPanelOptions, KLORHorizPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type {
@@ -60,7 +61,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
           placeHolder: term,
           enableBarcode: false,
           autoCapitalize: false,
-          listeners: { ...listeners, action: () => this.#search() },
+          listeners: { ...listeners, action: (field: KLORTextField) => this.#searchByKey(field) },
         },
         { xtype: "klor.label", text: show },
         {
@@ -119,7 +120,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     this.#answered = this.getCriteria();
     this.#online.uncheck();
     this.#online.setLabel(wasOnline ? translate("TODO", "Refresh Online Items") : translate("TODO", "Include Online"));
-    this.#offerReset(JSON.stringify(this.#answered) !== JSON.stringify(this.#initialCriteria));
+    this.#offerReset();
   }
 
   setConnected(isConnected: boolean): void {
@@ -139,10 +140,12 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   #changeLimit(): void {
     if (!this.#isAnswered()) return;
     this.#answered = this.getCriteria();
+    if (!this.#online.isChecked()) this.#offerReset();
     this.fire("limit", this, this.#answered.recordLimit);
   }
 
-  #offerReset(isOffered: boolean): void {
+  /** Unless told otherwise, where there is something to take back. */
+  #offerReset(isOffered = JSON.stringify(this.#answered) !== JSON.stringify(this.#initialCriteria)): void {
     this.#isResetting = isOffered;
     const button = this.down<Button>("#searchButton")!;
     button.setText(isOffered ? translate("TODO", "Reset") : translate("TODO", "Search"));
@@ -155,6 +158,12 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     if (isSecondTap) return;
     if (this.#isResetting) this.#reset();
     else this.#search();
+  }
+
+  /** On a tablet, the keys would cover what is found. */
+  #searchByKey(field: KLORTextField): void {
+    if (!KLOR.getClient().isLaptop()) field.blur();
+    this.#search();
   }
 
   #search(): void {
