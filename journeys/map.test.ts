@@ -40,6 +40,17 @@ it("leads from home over today's work orders, and from each of them to its recor
   await expect.poll(() => orders().count()).toBe(3);
 });
 
+it("runs no script of anybody else", async () => {
+  const refused = await page.evaluate((src) => {
+    const answer = new Promise((resolve) => {
+      addEventListener("securitypolicyviolation", ({ blockedURI }) => resolve(blockedURI), { once: true });
+    });
+    document.head.append(Object.assign(document.createElement("script"), { src }));
+    return answer;
+  }, "http://maps.example/script");
+  expect(refused).toBe("http://maps.example/script");
+});
+
 it("says that there is no signal, and goes on to other days", async () => {
   filled.device.container.switches.noNetwork = true;
   await page.waitForFunction(() => nativeBridge.connection === "none");

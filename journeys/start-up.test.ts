@@ -1,6 +1,7 @@
 import type { Browser, Page, Route } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { LoadVersion } from "#lib/core";
+import { WEB } from "./device.ts";
 import { openBrowser, type ServedFolder, serveFolder } from "./stage.ts";
 
 const MODULES = ["app", "runtime", "mvc", "data", "sal"].map((name) => `com.tarvonel.client.${name}`);
@@ -19,7 +20,7 @@ let log: string[];
 
 beforeAll(async () => {
   browser = await openBrowser();
-  web = await serveFolder(`${process.cwd()}/dist/web`);
+  web = await serveFolder(WEB);
 });
 
 afterAll(async () => {

@@ -18,11 +18,16 @@ const BOX_CLOSING = 500;
 
 /** Draws the way of one day. Answers that come when another day has been begun are dropped. */
 export class DayPlot {
+  /** The order whose box was open: a sync in the background doesn't close it. */
+  readonly #read: unknown;
+
   constructor(
     private readonly map: CalendarMap,
     private readonly showDetails: (order: CalendarEventRecord) => void,
   ) {
     map.plot = this;
+    const open = map.markers.find(({ info }) => info?.isOpen);
+    this.#read = open?.record?.get("id") ?? null;
   }
 
   get #isOver(): boolean {
@@ -121,6 +126,8 @@ export class DayPlot {
 
     const positions = map.markers.map(({ marker }) => marker.position);
     if (positions.length > 0) map.api!.fitTo(positions);
+    const read = map.markers.find(({ record }) => record && record.get("id") === this.#read);
+    if (read) read.info!.open(read.marker);
     if (positions.length < 2) return;
     const route = await findRoute(positions);
     if (this.#isOver) return;

@@ -37,7 +37,14 @@ afterEach(() => {
 function order(house: number | EventAddress, hour: number, day = 16): CalendarEvent {
   const time = `2026-06-${day} ${String(hour).padStart(2, "0")}`;
   const address = typeof house === "number" ? { street: `Main Street ${house}` } : house;
-  return { start: `${time}:00:00`, end: `${time}:30:00`, title: `At ${hour}`, woName: "WO-1", address };
+  return {
+    id: `${day}-${hour}`,
+    start: `${time}:00:00`,
+    end: `${time}:30:00`,
+    title: `At ${hour}`,
+    woName: "WO-1",
+    address,
+  };
 }
 
 function showMap(events: CalendarEvent[], user: UserInfo = {}): void {
@@ -123,6 +130,13 @@ it("draws the day once there is a map, and again when its events may have change
   map.api = api;
   map.carousel!.refreshEvents();
   await expect.poll(houses).toEqual([4]);
+  document.querySelector<HTMLElement>("button.map-marker")!.click();
+  const box = document.querySelector(".klor-dpxevent-marker-popup");
+  expect(box).not.toBeNull();
+
+  map.lastDate = null; // a sync has ended
+  map.carousel!.refreshEvents();
+  await expect.poll(() => document.querySelector(".klor-dpxevent-marker-popup") ?? box).not.toBe(box);
 });
 
 it("opens the boxes of all visits to one place in turn, and closes the last", async () => {
