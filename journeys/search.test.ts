@@ -74,7 +74,7 @@ it("finds work orders here and at the office, and brings one along with its line
   await page.getByRole("button", { name: "Refresh from Salesforce" }).waitFor();
   await page.keyboard.press("Escape");
   await goBack();
-  await expect.poll(names).toEqual(["WO-00090", "WO-00091", "WO-00092"]);
+  await expect.poll(names).toEqual(["WO-00091", "WO-00090", "WO-00092"]); // what is here comes first
 
   await openSearch("Customers");
   await expect.poll(titles).toEqual([expect.stringMatching(/^Customers \(\d+\)$/)]);
@@ -149,6 +149,10 @@ it("takes nothing off the device by an old configuration", async () => {
   if ((await names()).length === 0) await shown(".klor-collapsible-title-bar").first().tap();
   await row("WO-00003").tap();
   await page.getByText("Rome").first().waitFor();
+  await tablet.editOrder("WO-00003", "Priority", "Critical");
+  await goBack();
+  await row("Critical").tap();
+  await expect.poll(title).toContain("Work Order\nWO-00003");
   await tap("Actions");
   await tap("Edit work order");
   await expect.poll(title).toContain("Change work order");

@@ -24,8 +24,8 @@ export class ResultsView extends View {
   #bar!: DpxSearchBar;
   #grids: SearchResultGrid[] = [];
   #finder?: Finder;
-  /** A sync has changed the records while another screen was shown. */
-  #isOutdated = false;
+  /** Another screen was shown, on which the technician may have changed what was found. */
+  #wasLeft = false;
   readonly #watch = new ConnectionWatch((isConnected) => this.#showConnection(isConnected));
 
   protected override initialize(): void {
@@ -169,8 +169,7 @@ export class ResultsView extends View {
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
     if (!this.#finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
-    if (this.isHidden()) this.#isOutdated = true;
-    else void this.#finder.refresh();
+    if (!this.isHidden()) void this.#finder.refresh();
     forgetFolding();
   }
 
@@ -182,12 +181,13 @@ export class ResultsView extends View {
   override onShow(): void {
     if (!this.#finder) return;
     this.#watch.start();
-    if (this.#isOutdated) void this.#finder.refresh();
-    this.#isOutdated = false;
+    if (this.#wasLeft) void this.#finder.refresh();
+    this.#wasLeft = false;
   }
 
   override onHide(): void {
     this.#watch.stop();
+    this.#wasLeft = true;
     if (this.#finder) this.#remember();
   }
 
