@@ -14,6 +14,7 @@ export const happenings = {
     state.contents.set(NOTE, text);
     dispatcher(state).update(NOTE, { BodyLength: text.length });
   },
+  "a task gets other words": (state: State) => dispatcher(state).update(TASK, { Subject: "Order ten seal kits" }),
   "an appointment goes to a colleague": (state: State) => dispatcher(state).update(EVENT, { OwnerId: COLLEAGUE }),
   "the configuration changes": ({ switches }: State) => {
     switches.newerConfiguration = now();
@@ -30,6 +31,7 @@ const CLINIC = fullId("001#2");
 const MACHINE = fullId("a0I#1");
 const PART = fullId("a0I#2");
 const NOTE = fullId("00P#4");
+const TASK = fullId("00T#1");
 const EVENT = fullId("00U#3");
 const DISPATCHER = fullId("005#2");
 const COLLEAGUE = fullId("005#3");

@@ -185,7 +185,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
         : repeat(rows, keyOf, (row) => this.#row(store.getAt(row.index), row, row.index === tabStop)),
       this.bodyElement,
     );
-    if (this.#window && height === null) {
+    if (this.#window && height === null && count > 0) {
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
     if (this.#rowToFocus !== undefined) this.#focusDrawnRow();

@@ -94,10 +94,11 @@ export class TasksView extends View {
 
   /** A sync may have read the list anew while the task was open; then it is another record of the same id. */
   #show(saved: Partial<Task>, opened?: Model): void {
-    const shown = this.#find(opened) ?? this.#store.getById(saved.Id);
-    if (shown) shown.set(saved);
-    else this.#store.add(saved);
+    const known = this.#find(opened) ?? this.#store.getById(saved.Id);
+    known?.set(saved);
+    const shown = known ?? this.#store.add(saved)[0]!;
     this.#store.sort([compareTasks]);
+    KLOR.doLater(() => this.#list?.focusRow(this.#store.indexOf(shown))); // once the editor has gone
   }
 
   #remove(record: Model): void {

@@ -1,0 +1,118 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { signIn } from "#org/testing/visitor";
+import { FilledTablet } from "./filled-tablet.ts";
+
+let filled: FilledTablet;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledTablet.start();
+  ({ page } = filled.device);
+  await button("Tasks").tap();
+  await task("Order seal kits").waitFor();
+});
+afterAll(() => filled.throwAway());
+
+const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).last();
+const task = (name: string): Locator => page.getByRole("option", { name });
+const description = (): Locator => page.getByRole("textbox", { name: "Description" });
+const subjects = (): Promise<string[]> => page.locator(".tasks-subject").allTextContents();
+
+function sync(): Promise<void> {
+  return page.evaluate(async () => {
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+    manager.startSync({ type: "ONECALLSYNC" });
+    await isOver;
+  });
+}
+
+async function tasksOfOrg(): Promise<string[][]> {
+  const technician = await signIn(filled.org);
+  const query = new URLSearchParams({ q: "SELECT Subject, Priority FROM Task ORDER BY Subject" });
+  const { body } = await technician.get<{ records: Record<string, string>[] }>(`/services/data/v24.0/query?${query}`);
+  return body.records.map(({ Subject, Priority }) => [Subject!, Priority!]);
+}
+
+async function swipeLeft(row: Locator): Promise<void> {
+  const { x, y, width, height } = (await row.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2 - 150, y + height / 2, { steps: 5 });
+  await page.mouse.up();
+}
+
+it("keeps the technician's tasks in order, here and at the office", async () => {
+  expect(await subjects()).toEqual([
+    "Return test device",
+    "Order seal kits",
+    "Write travel report",
+    "Call Anna Brandt",
+    "Check van stock",
+    "Clean tools",
+  ]);
+
+  await button("+ Add").tap();
+  await description().fill(" \n");
+  await button("Save").tap();
+  await page.getByText("A description is required to save a task").waitFor();
+  await button("Ok").tap();
+  await description().fill("Kühlraum <b>abschließen</b>");
+  await page.getByText("Low", { exact: true }).tap();
+  await button("Save").dblclick();
+  await description().waitFor({ state: "detached" });
+  await task("Kühlraum <b>abschließen</b>").waitFor();
+
+  await swipeLeft(task("Check van stock"));
+  await button("Delete").tap();
+  await button("Delete").tap();
+  await task("Check van stock").waitFor({ state: "detached" });
+
+  await task("Order seal kits").tap();
+  filled.org.happen("a task gets other words");
+  await sync();
+  await page.getByText("Normal", { exact: true }).tap();
+  await button("Save").tap();
+  await description().waitFor({ state: "detached" });
+  const expected = [
+    "Return test device",
+    "Write travel report",
+    "Call Anna Brandt",
+    "Order ten seal kits",
+    "Clean tools",
+    "Kühlraum <b>abschließen</b>",
+  ];
+  expect(await subjects()).toEqual(expected);
+
+  await sync();
+  await expect.poll(subjects).toEqual(expected);
+  expect(await tasksOfOrg()).toEqual([
+    ["Call Anna Brandt", "Normal"],
+    ["Clean tools", "Low"],
+    ["Kühlraum <b>abschließen</b>", "Low"],
+    ["Order ten seal kits", "Normal"],
+    ["Return test device", "High"],
+    ["Write travel report", "Normal"],
+  ]);
+});
+
+it("needs no finger", async () => {
+  await task("Return test device").focus();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("ArrowLeft"); // the day before
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" for Kiel");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("ArrowRight");
+  for (let step = 0; step < 4; step++) await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await description().waitFor({ state: "detached" });
+  await page.keyboard.press("Enter"); // the same task
+  expect(await description().inputValue()).toBe("Write travel report for Kiel");
+  await page.keyboard.press("Escape");
+  await description().waitFor({ state: "detached" });
+});
