@@ -56,11 +56,15 @@ it("keeps the technician's tasks in order, here and at the office", async () => 
   await button("+ Add").tap();
   await description().fill(" \n");
   await button("Save").tap();
-  await page.getByText("A description is required to save a task").waitFor();
+  const complaint = page.getByText("A description is required to save a task");
+  await complaint.waitFor();
   await button("Ok").tap();
+  await complaint.waitFor({ state: "detached" });
   await description().fill("Kühlraum <b>abschließen</b>");
   await page.getByText("Low", { exact: true }).tap();
-  await button("Save").dblclick();
+  await button("Save").evaluate((save: HTMLElement) => {
+    for (let tap = 0; tap < 2; tap++) save.click(); // faster than the device can store
+  });
   await description().waitFor({ state: "detached" });
   await task("Kühlraum <b>abschließen</b>").waitFor();
 

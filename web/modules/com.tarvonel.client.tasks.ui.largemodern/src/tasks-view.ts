@@ -47,7 +47,8 @@ export class TasksView extends View {
         handler: () => this.#openEditor({ type: "new" }),
       },
     });
-    this.#store.setData(this.deliveryEngine.getMetaModel()?.getData() || []);
+    const tasks = this.deliveryEngine.getMetaModel()?.getData();
+    if (tasks || !this.#store.isLoaded) this.#store.setData(tasks || []);
     this.#list ??= this.#createList();
     this.#list.setItemTpl(taskTemplate(new Set(this.#fields.keys())));
   }
@@ -94,6 +95,7 @@ export class TasksView extends View {
 
   /** A sync may have read the list anew while the task was open; then it is another record of the same id. */
   #show(saved: Partial<Task>, opened?: Model): void {
+    if (this.isDestroyed) return;
     const known = this.#find(opened) ?? this.#store.getById(saved.Id);
     known?.set(saved);
     const shown = known ?? this.#store.add(saved)[0]!;

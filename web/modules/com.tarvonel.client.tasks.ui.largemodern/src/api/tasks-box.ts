@@ -2,8 +2,8 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { type Answer, type Ask, request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import { type Answer, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Task, TaskInput, TaskRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import {
   type KLORCalendarPanel,
   KLORPicker,
@@ -41,7 +41,6 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
 
   /** The task as it was when it was opened: a sync may give the list another one meanwhile. */
   readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;
-  /** A second tap does nothing until the first is answered. */
   #isBusy = false;
 
   protected override initialize(): void {
@@ -132,49 +131,63 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     } as Item;
   }
 
-  async save(): Promise<void> {
-    const { Subject, ActivityDate, Priority } = this.#task;
-    const description = String(this.down<KLORTextAreaField>("#description")?.getValue() ?? Subject ?? "");
-    if (!description.trim()) {
-      const ok = { itemId: "OK", text: translate("IPAD011_TAG002", "Ok"), cls: "x-main-button" };
-      await KLOR.Msg.alert({ text: translate("TODO", "A description is required to save a task"), buttons: [ok] });
-      return;
-    }
-    const day = this.down<KLORCalendarPanel>("#date")?.getValue();
-    const date = day
-      ? DatetimeUtil.getFormattedDatetime(day, DatetimeUtil.getSaveFormat("date"))
-      : (ActivityDate ?? "");
-    // none is chosen while the task has a priority that only the org knows
-    const priority = String(this.down<KLORRadioGroup>("#priority")?.getValue() || (Priority ?? ""));
-    const input = { description, date, priority };
-    const ask = this.#isNew
-      ? { type: "new" as const, record: {}, ...input }
-      : { type: "edit" as const, record: this.#task as Task, ...input };
-    await this.#send(ask, (task) => this.settings.saveButtonHandler?.(task));
+  save(): Promise<void> {
+    return this.#alone(async () => {
+      const input = this.#read();
+      if (!input.description.trim()) return tellWithoutDescription();
+      const ask = { type: this.#isNew ? "new" : "edit", record: this.#task, ...input } as TaskRequest;
+      await this.#send(ask, (task) => this.settings.saveButtonHandler?.(task));
+    });
   }
 
-  async delete(): Promise<void> {
-    if (this.#isBusy || !(await askToDelete())) return;
-    const { record, deleteButtonHandler } = this.settings;
-    await this.#send({ type: "delete", recordId: this.#task.Id! }, () => deleteButtonHandler?.(record!));
+  delete(): Promise<void> {
+    return this.#alone(async () => {
+      if (!(await askToDelete())) return;
+      const { record, deleteButtonHandler } = this.settings;
+      await this.#send({ type: "delete", recordId: this.#task.Id! }, () => deleteButtonHandler?.(record!));
+    });
+  }
+
+  /** What isn't shown stays as it is, and so does a priority that only the org knows. */
+  #read(): TaskInput {
+    const { Subject, ActivityDate, Priority } = this.#task;
+    const day = this.down<KLORCalendarPanel>("#date")?.getValue();
+    return {
+      description: String(this.down<KLORTextAreaField>("#description")?.getValue() ?? Subject ?? ""),
+      date: day ? DatetimeUtil.getFormattedDatetime(day, DatetimeUtil.getSaveFormat("date")) : (ActivityDate ?? ""),
+      priority: String(this.down<KLORRadioGroup>("#priority")?.getValue() || (Priority ?? "")),
+    };
   }
 
   /** Closes when it is done. After a failure, of which the technician knows by then, all that was typed is still there. */
-  async #send(ask: Ask<"TASKS.MANAGE_TASK">, tell: (task: Answer<"TASKS.MANAGE_TASK">) => void): Promise<void> {
-    if (this.#isBusy) return;
-    this.#isBusy = true;
+  async #send(ask: TaskRequest, tell: (task: Answer<"TASKS.MANAGE_TASK">) => void): Promise<void> {
     const application = KLOR.getCurrentApplication<Application>()!;
     const answer = await withFallback(request(application, "TASKS.MANAGE_TASK", ask), () => undefined);
-    this.#isBusy = false;
     if (!answer) return;
     tell(answer);
     this.destroy();
+  }
+
+  /** A second tap does nothing until the first is answered. */
+  async #alone(work: () => Promise<void>): Promise<void> {
+    if (this.#isBusy) return;
+    this.#isBusy = true;
+    try {
+      await work();
+    } finally {
+      this.#isBusy = false;
+    }
   }
 
   override cancel(): void {
     super.cancel();
     this.destroy();
   }
+}
+
+async function tellWithoutDescription(): Promise<void> {
+  const ok = { itemId: "OK", text: translate("IPAD011_TAG002", "Ok"), cls: "x-main-button" };
+  await KLOR.Msg.alert({ text: translate("TODO", "A description is required to save a task"), buttons: [ok] });
 }
 
 define("com.tarvonel.client.tasks.ui.largemodern.api.TasksBox", "tasks.tasksbox", TasksBox);
