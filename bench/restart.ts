@@ -17,7 +17,7 @@ export async function measureRestart(): Promise<Measurement[]> {
   try {
     await device.start();
     await device.signIn();
-    await device.isOpen();
+    await device.page.locator(".event-bar").first().waitFor(); // the calendar is there
     device.container.switches.noNetwork = true;
     const restart = async () => {
       await device.page.reload();

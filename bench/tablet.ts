@@ -10,7 +10,7 @@ export async function onTablet<Result>(measure: (page: Page) => Promise<Result>)
   try {
     await device.start();
     await device.signIn();
-    await device.isOpen();
+    await device.page.locator(".event-bar").first().waitFor(); // the calendar is there
     return await measure(device.page);
   } finally {
     await device.throwAway();
