@@ -3,21 +3,14 @@ import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
-/** Milliseconds in which the pad for a signature comes up. Until then a second tap would bring a second pad. */
-const DOUBLE_TAP = 1000;
-
 /** Where people sign in a document. */
 export class SignaturePlaces {
-  #lastTap = 0;
-
   constructor(private readonly engine: DeliveryEngineImpl) {}
 
-  /** Lets somebody sign where the page was tapped. */
-  capture(tapped: Element): void {
-    const place = tapped.closest("[signature-name]");
-    const isDoubleTap = Date.now() - this.#lastTap < DOUBLE_TAP;
-    if (!place || isDoubleTap) return;
-    this.#lastTap = Date.now();
+  /** Lets somebody sign where the page was tapped. The second half of a double tap would bring a second pad. */
+  capture({ target, detail: taps }: UIEvent): void {
+    const place = (target as Element).closest("[signature-name]");
+    if (!place || taps > 1) return;
     const attribute = (name: string) => place.getAttribute(name) ?? "";
     const request: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> = {
       handler: (signature) => this.engine.__onCaptureSignature(signature),
@@ -32,7 +25,6 @@ export class SignaturePlaces {
 
   /** Shows what was signed. Without a picture nothing is signed there any more. */
   show(signature: CapturedSignature): void {
-    this.#lastTap = 0;
     const { uniqueName, path = "" } = signature;
     const place = this.engine.getRoot().querySelector<HTMLElement>(`#${CSS.escape(uniqueName)}`);
     if (!place) return; // the document has been left

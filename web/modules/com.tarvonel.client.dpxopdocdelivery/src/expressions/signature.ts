@@ -18,7 +18,7 @@ export function writeSignature(
 ): string {
   const rootId = engine.getRootId();
   const handlerName = TAP_HANDLER + rootId;
-  Object.assign(KLOR, { [handlerName]: ({ target }: Event) => engine.signaturePlaces.capture(target as Element) });
+  Object.assign(KLOR, { [handlerName]: (tap: UIEvent) => engine.signaturePlaces.capture(tap) });
 
   const name = textOf(uniqueName);
   const key = name + rootId;
