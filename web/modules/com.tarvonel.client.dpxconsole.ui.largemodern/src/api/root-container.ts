@@ -103,8 +103,9 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     const toastOverDialog = KLOR.Msg.toast;
     KLOR.Msg.toast = (options) => {
       // menus close with the tap that leads to a notice
-      if (document.querySelector("dialog[open]:not([data-side])")) toastOverDialog(options);
-      else this.#toast(options);
+      const isOverDialog = document.querySelector("dialog[open]:not([data-side])") !== null;
+      if (isOverDialog) this.#notice.hide(); // the last one has the last word
+      (isOverDialog ? toastOverDialog : this.#toast.bind(this))(options);
     };
     const { element } = this.#notice;
     element.role = "status";
