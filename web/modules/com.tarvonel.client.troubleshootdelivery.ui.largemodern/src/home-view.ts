@@ -14,6 +14,7 @@ import "./feed/feed-list.ts";
 import "./feed/post-dialog.ts";
 import type { ChatterFeedItemDataView } from "./feed/feed-list.ts";
 import { FeedView } from "./feed/feed-view.ts";
+import { tellFailure } from "./server-refusal.ts";
 import { translate } from "./translate.ts";
 
 interface TroubleshootTabs extends TabPanelOptions {
@@ -183,9 +184,10 @@ export class TroubleshootHomeView extends FeedView {
       Name,
       docType: attType,
       success: () => this.#endDownload(Id, "false"),
-      fault: ({ isConnectivityError }) => {
+      fault: (failure) => {
         this.#endDownload(Id, "true");
-        if (isConnectivityError) this.#tell("Connectivity failure");
+        if (failure.isConnectivityError) this.#tell("Connectivity failure");
+        else tellFailure(failure);
       },
     });
   }

@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -8,10 +8,10 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import type { Button, Model } from "#toolkit/toolkit";
+import { refusalIn, tellFailure } from "../server-refusal.ts";
 import { translate } from "../translate.ts";
 import type { ChatterFeedItemDataView } from "./feed-list.ts";
 import type { WrittenPost } from "./post-dialog.ts";
-import { refusalIn } from "./server-refusal.ts";
 
 const REFRESH = 60_000;
 
@@ -49,16 +49,15 @@ export abstract class FeedView extends View {
     if (this.isDestroyed) return;
     const feedItems = "data" in feed ? feed.data.feedItems : [];
     this.feedList.getStore()!.loadData(feedItems as object[] as Record<string, unknown>[]);
-    if (!feed.isSuccess && feed.error) this.#tellFailure(feed);
+    if (!feed.isSuccess && feed.error) this.#onFailedRead(feed);
   }
 
-  #tellFailure(failure: Failure): void {
-    const { errorCode, message } = refusalIn(failure) ?? {};
-    if (errorCode === "FUNCTIONALITY_NOT_ENABLED") {
+  #onFailedRead(failure: Failure): void {
+    if (refusalIn(failure)?.errorCode === "FUNCTIONALITY_NOT_ENABLED") {
       this.chatterFunctionalityDisabledInSfdc = true;
       this.newChatterFeedItemButton?.hide();
     }
-    if (this.isFeedShown) KLOR.Msg.toast({ text: message ? escapeMarkup(message) : translate("Server Error") });
+    if (this.isFeedShown) tellFailure(failure);
   }
 
   startChatterRefresh(isImmediate = false): void {
@@ -147,9 +146,8 @@ export abstract class FeedView extends View {
   /** Nobody writes a text twice, also when they have gone on to another screen. */
   #giveBack(written: WrittenPost, failure: Failure): void {
     this.#openDialog(written);
-    const message = refusalIn(failure)?.message;
-    if (message) KLOR.Msg.toast({ text: escapeMarkup(message) });
-    else tell(failure.error ? "Server Error" : "No Connectivity");
+    if (failure.error) tellFailure(failure);
+    else tell("No Connectivity");
   }
 }
 

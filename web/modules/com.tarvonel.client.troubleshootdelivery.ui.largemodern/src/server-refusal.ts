@@ -1,5 +1,6 @@
-import { KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Failure } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+import { translate } from "./translate.ts";
 
 export interface Refusal {
   errorCode?: string;
@@ -11,4 +12,10 @@ export function refusalIn({ error }: Failure): Refusal | undefined {
   const reply = KLOR.toObject<unknown>((error as { error?: unknown } | undefined)?.error);
   const refusals = KLOR.toObject<unknown>((reply as { ResponseBody?: unknown } | undefined)?.ResponseBody);
   return Array.isArray(refusals) ? (refusals[0] as Refusal | undefined) : undefined;
+}
+
+/** Says in the server's words why something has failed. */
+export function tellFailure(failure: Failure): void {
+  const message = refusalIn(failure)?.message;
+  KLOR.Msg.toast({ text: message ? escapeMarkup(message) : translate("Server Error") });
 }

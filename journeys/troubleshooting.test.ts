@@ -1,0 +1,145 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { Org } from "#org/org";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
+
+let filled: FilledTablet;
+let org: Org;
+let tablet: Device;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledTablet.start();
+  ({ org, device: tablet } = filled);
+  page = tablet.page;
+}, 60_000);
+beforeEach(async () => {
+  org.switches.delay = 0;
+  tablet.container.switches.noNetwork = false;
+  await tablet.takeStep(1, "Troubleshooting");
+  await page.getByText("Troubleshooting - Filling Machine FM-20").waitFor();
+});
+afterAll(() => filled.throwAway());
+
+const MANUAL = "Filling Machine FM-20 Manual.pdf";
+
+async function loseSignal(): Promise<void> {
+  tablet.container.switches.noNetwork = true;
+  const isConnected = () =>
+    page.evaluate(() => {
+      const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+      return new Promise((tell) => {
+        const answer = manager.checkConnectivity({ delay: 1 });
+        answer.done(() => tell(true)).fail(() => tell(false));
+      });
+    });
+  await expect.poll(isConnected).toBe(false);
+}
+
+function visible(locator: Locator): Locator {
+  return locator.filter({ visible: true });
+}
+
+function button(name: string): Locator {
+  return visible(page.getByRole("button", { name, exact: true }));
+}
+
+function documents(): Locator {
+  return visible(page.locator(".troubleshoot-documents .x-row"));
+}
+
+function names(): Promise<string[]> {
+  return documents().locator(".x-row-name").allInnerTexts();
+}
+
+function posts(): Promise<string[]> {
+  return visible(page.locator(".feed-item > .feed-text")).allInnerTexts();
+}
+
+async function openFeed(): Promise<void> {
+  await visible(page.getByRole("tab", { name: "Chatter" })).tap();
+  await expect.poll(posts).toContain("Which oil do you use for the FM-20?");
+}
+
+it("takes documents along, and opens them where there is no signal", async () => {
+  await expect.poll(names).toEqual(["Pressure alarms", "Starting up", "Setup", MANUAL]);
+  for (const name of ["Pressure alarms", MANUAL]) {
+    const row = documents().filter({ hasText: name });
+    await row.getByRole("button", { name: "Download" }).tap();
+    await row.locator(".x-cell-sign").locator("button, .x-spinner").waitFor({ state: "detached" });
+  }
+
+  await loseSignal();
+  await documents().filter({ hasText: "Setup" }).getByRole("button", { name: "Download" }).tap();
+  await visible(page.getByText("Connectivity failure")).first().waitFor();
+  await button("OK").tap();
+  await button("Download").first().waitFor();
+
+  await tablet.takeStep(1, "Troubleshooting");
+  await expect.poll(names).toEqual(["Pressure alarms", MANUAL]);
+  await documents().filter({ hasText: MANUAL }).tap();
+  await expect.poll(() => tablet.opened.at(-1)).toMatch(/TroubleshootDocuments.*_Filling Machine FM-20 Manual\.pdf$/);
+});
+
+it("has what is on the device at once, however long the office takes", async () => {
+  org.switches.delay = 20_000;
+  await tablet.takeStep(1, "Troubleshooting");
+  await expect.poll(names, { timeout: 5000 }).toEqual(["Pressure alarms", MANUAL]);
+});
+
+it("asks colleagues, answers them, and gives a refused text back", async () => {
+  await openFeed();
+  expect(await posts()).toHaveLength(3);
+  const text = visible(page.locator("textarea"));
+
+  org.switches.mishaps.push({ kind: "forbidden", on: "feedElementType", times: 1 });
+  await button("New Post").tap();
+  await text.fill("Seal <b>leaks</b> again");
+  await button("Done").tap();
+  await page.getByText("You may not see this").waitFor();
+  expect(await text.inputValue()).toBe("Seal <b>leaks</b> again");
+  await button("Done").tap();
+  await expect.poll(posts).toContain("Seal <b>leaks</b> again");
+
+  await page.locator(".feed-item", { hasText: "leaks" }).getByRole("button", { name: "Reply" }).tap();
+  await text.fill("Tighten it first.");
+  await button("Done").tap();
+  await page.locator(".feed-comment", { hasText: "Tighten it first." }).waitFor();
+
+  await page.getByText("https://products.demo.example/go-1").tap();
+  await expect.poll(() => tablet.opened.at(-1)).toBe("https://products.demo.example/go-1");
+});
+
+it("keeps the conversation for places without signal, and takes nothing there that would be lost", async () => {
+  await openFeed();
+  await button("New Post").tap();
+  const newPost = visible(page.getByText("New Post", { exact: true })).locator("xpath=..");
+  await visible(page.locator("textarea")).fill("Written in the cellar");
+  await loseSignal();
+  await newPost.and(page.locator(":disabled")).waitFor();
+  await button("Done").tap();
+  await page.getByText("No Connectivity").waitFor();
+  tablet.container.switches.noNetwork = false;
+  await newPost.and(page.locator(":enabled")).waitFor();
+  await button("Done").tap();
+  await expect.poll(posts).toContain("Written in the cellar");
+
+  await loseSignal();
+  await tablet.takeStep(1, "Troubleshooting");
+  await openFeed();
+  expect(await posts()).toContain("Written in the cellar");
+});
+
+it("goes on when an answer is lost", async () => {
+  await openFeed();
+  org.switches.mishaps.push({ kind: "answer lost", on: "feedElementType", times: 20 }); // browsers try again and again
+  await button("New Post").tap();
+  await visible(page.locator("textarea")).fill("Is anybody there?");
+  await button("Done").tap();
+  await page.getByText("Server Error").waitFor();
+  org.switches.mishaps = [];
+  await expect.poll(posts).toContain("Is anybody there?"); // the office has it after all
+  await button("Cancel").tap();
+  await button("New Post").waitFor();
+});
