@@ -18,6 +18,8 @@ export class RecentsContainer extends View {
   #tabs?: Record<TabName, RecentsTab>;
   /** Counts the readings: a slow one must not cover what a later one has found. */
   #turn = 0;
+  /** Another screen was shown since. */
+  #isOutdated = false;
   /** The title bar makes its buttons of these, again each time the screen comes back. */
   readonly #buttons = {
     xtype: "klor.buttonset",
@@ -80,10 +82,12 @@ export class RecentsContainer extends View {
 
   /** What was opened from here stands first now. */
   override onShow(): void {
-    if (this.#tabs) void this.#reload();
+    if (this.#isOutdated && this.#tabs) void this.#reload();
+    this.#isOutdated = false;
   }
 
   override onHide(): void {
+    this.#isOutdated = true;
     this.#rememberStates();
   }
 

@@ -38,7 +38,7 @@ function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: 
 function makeRoom(objectName: string, type: Access): string {
   const group = `ObjectName = ${sqlLiteral(objectName)} AND Type ${type === "CREATE" ? "=" : "<>"} 'CREATE'`;
   return `DELETE FROM RecentItems WHERE RecordId IN (
-    SELECT RecordId FROM RecentItems WHERE ${group} ORDER BY LastAccessed DESC LIMIT -1 OFFSET ${MOST - 1}
+    SELECT RecordId FROM RecentItems WHERE ${group} ORDER BY LastAccessed DESC, rowid DESC LIMIT -1 OFFSET ${MOST - 1}
   )`;
 }
 

@@ -19,7 +19,7 @@ export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
   protected override async perform(): Promise<RecentRecords> {
     const stored = await execQuery<StoredItem>({
       query: `SELECT RecentItems.*, label FROM RecentItems
-        LEFT JOIN SFObjectDescribe ON object_name = ObjectName ORDER BY LastAccessed DESC`,
+        LEFT JOIN SFObjectDescribe ON object_name = ObjectName ORDER BY LastAccessed DESC, RecentItems.rowid DESC`,
     });
     const names = await readNames(stored);
     const items = stored.flatMap((item): NamedItem[] => {

@@ -1,0 +1,126 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { Org } from "#org/org";
+import type { Device } from "./device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
+
+let filled: FilledTablet;
+let org: Org;
+let tablet: Device;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledTablet.start();
+  ({ org, device: tablet } = filled);
+  page = tablet.page;
+  page.setDefaultTimeout(10_000);
+}, 120_000);
+afterAll(() => filled.throwAway());
+
+const shown = (selector: string) => page.locator(selector).filter({ visible: true });
+const button = (name: string | RegExp): Locator =>
+  page.getByRole("button", { name, exact: true }).filter({ visible: true });
+const goTo = (app: string) => page.locator(".dpx-console-navbar-panel").getByRole("button", { name: app }).tap();
+const goBack = () => page.locator(".dpx-console-titlebar").getByRole("button", { name: "Back" }).tap();
+const choices = () => shown(".klor-list .x-row").allInnerTexts();
+const tables = () => shown(".klor-collapsible-title-bar").allInnerTexts();
+const names = () => shown(".klor-collapsible-grid .x-row > .x-cell:first-child").allInnerTexts();
+const item = (name: string | RegExp) => shown(".klor-collapsible-grid .x-row").filter({ hasText: name });
+const isOrder = () => button("Summary").waitFor();
+
+async function setNetwork(isOn: boolean): Promise<void> {
+  tablet.container.switches.noNetwork = !isOn;
+  await page.waitForFunction((isOn) => (nativeBridge.connection !== "none") === isOn, isOn);
+}
+
+async function chooseTab(name: string): Promise<void> {
+  await button(name).tap();
+  await button(name).and(page.locator("[aria-pressed=true]")).waitFor();
+}
+
+async function sync(): Promise<void> {
+  await goTo("Tools");
+  await button("Sync Data Now").tap();
+  await button("Start Sync").tap();
+}
+
+/** Saves although the rules warn. */
+async function saveAnyhow(): Promise<void> {
+  await button("Save").tap();
+  await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
+  await shown(".dpx-issue").getByRole("checkbox").check();
+  await page.keyboard.press("Escape");
+  await button("Save").tap();
+}
+
+/** As screens do. */
+async function openRecord(key: string): Promise<void> {
+  await page.evaluate(async (key) => {
+    await KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key });
+  }, key);
+}
+
+it("makes an order in a cellar, and mends from the recent items what the office refuses", async () => {
+  await setNetwork(false);
+  await goTo("Create New");
+  await expect.poll(choices).toEqual(["New event", "New work order"]);
+  await page.getByText("New work order").tap();
+  await button("Save").tap();
+  await isOrder();
+  await goBack();
+  await expect.poll(choices).toEqual(["New event", "New work order"]);
+
+  await goTo("Recents");
+  await expect.poll(names).toEqual(["New Record"]);
+  await setNetwork(true);
+  await sync();
+  await page.getByText("Unresolved").waitFor();
+
+  await goTo("Recents");
+  await chooseTab("Created");
+  await item("New Record").tap();
+  await isOrder();
+  await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+  await button("Edit work order").tap();
+  await page.getByLabel("Account", { exact: true }).and(page.locator("input")).filter({ visible: true }).tap();
+  await page.getByText("Lakeside Brewery").last().tap();
+  await saveAnyhow();
+  await isOrder();
+  await goTo("Tools");
+  await button("Resolve").tap();
+  await page.getByLabel("Retry").tap();
+  await button("Apply").tap();
+  await button("OK").tap();
+  await sync();
+  await page.getByText("Data sync completed successfully").waitFor();
+
+  await goTo("Recents");
+  await item(/^WO-\d{5}/).tap();
+  await isOrder();
+}, 90_000);
+
+it("folds recent records by object, and finds one among them", async () => {
+  for (const id of ["a0W000000000001EAA", "001000000000001AAA"]) await openRecord(id);
+  await goTo("Recents");
+  await page.getByText("Tap on the titles to expand and collapse the tables").waitFor();
+  await page.keyboard.press("Escape");
+  expect(await tables()).toEqual(["Account (1)", expect.stringMatching(/^Work Order/)]);
+
+  await page.getByPlaceholder("Search").filter({ visible: true }).fill("wo-00001");
+  await expect.poll(tables).toEqual(["Account (0)", "Work Order (1)"]);
+  if (!(await names()).includes("WO-00001")) await page.getByText("Work Order (1)").tap();
+  await item("WO-00001").tap();
+  await isOrder();
+  await goBack();
+  await expect.poll(tables).toEqual(["Work Order (1)", "Account (0)"]); // the latest first, and still what is looked for
+});
+
+it("offers the events that the technicians plan with", async () => {
+  org.switches.secondSettings = true;
+  await goTo("Tools");
+  await button("Sync Config Now").tap();
+  await button("OK").tap();
+  await page.locator("#configSyncStatus", { hasText: "Success" }).waitFor({ timeout: 30_000 });
+  await goTo("Create New");
+  await expect.poll(choices).toEqual(["New service event", "New work order"]);
+}, 60_000);
