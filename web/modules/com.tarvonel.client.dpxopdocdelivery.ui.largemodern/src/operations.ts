@@ -12,7 +12,8 @@ let open: KLORSignatureDialog | undefined;
 /** Has somebody sign. A second tap of an unsteady finger opens no second dialog. */
 export class CaptureHtmlSignature extends Operation<Capture> {
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
-    if (open && !open.isDestroyed) return { ...request, success: false };
+    const hasLeft = !document.getElementById(request.uniqueName); // the document, by the back key
+    if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
     const dialog = KLOR.create("com.tarvonel.client.dpxopdocdelivery.ui.largemodern.api.KLORSignatureDialog", {
       watermark: request.watermark,
     });

@@ -6,10 +6,10 @@ interface Header {
   finish(): void;
 }
 
-/** Puts the screen's own bar in the place of the engine's button. A draft has another bar, which stays. */
-export function showHeader(root: Element, { title, cancel, finish }: Header): void {
+/** Puts the screen's own bar in the place of the engine's button. False for a draft: its button stays. */
+export function showHeader(root: Element, { title, cancel, finish }: Header): boolean {
   const place = root.querySelector("#finalize_div");
-  if (!place) return;
+  if (!place) return false;
   const bar = Object.assign(document.createElement("div"), { id: place.id, className: "opdoc-header-finalize-div" });
   const label = Object.assign(document.createElement("label"), { className: "opdoc-title" });
   label.textContent = title || "Service Report";
@@ -20,6 +20,7 @@ export function showHeader(root: Element, { title, cancel, finish }: Header): vo
     button("klor_finalize", "opdoc-finalize-button-active", done, finish),
   );
   place.replaceWith(bar);
+  return true;
 }
 
 function button(id: string, className: string, value: string, tap: () => void): HTMLInputElement {

@@ -12,6 +12,9 @@ import { confineStyle } from "./template-style.ts";
 
 const SENT = "Your Quillsheet will be sent to the server for processing. Go to Attachments to see it.";
 
+/** A document that takes longer may never come. */
+const PATIENCE = 15_000;
+
 /** A filled document on its paper, which the customer reads and signs. */
 export class OPDocView extends View {
   #root?: HTMLElement;
@@ -37,10 +40,17 @@ export class OPDocView extends View {
       hideMenuBar: true,
       disableNavMenu: true, // the customer holds the tablet: a touch at its edge must not throw the signature away
     });
+    const waiting = setTimeout(() => this.#showWaysOut(), PATIENCE);
     await holdLandscape();
     this.#placeRoot();
     await this.#purgeSignatures();
     if (!this.#isLeaving && !this.isDestroyed) await this.#fill();
+    clearTimeout(waiting);
+  }
+
+  /** For a page without a bar of its own. */
+  #showWaysOut(): void {
+    if (!this.isDestroyed) this.setViewInfo({ hideMenuBar: false, disableNavMenu: false });
   }
 
   /** The page has one place for documents, which may still hold an earlier one. */
@@ -81,7 +91,8 @@ export class OPDocView extends View {
 
   onEngineRendered(_objectLabel: string, processName?: string): void {
     const root = this.#root!;
-    showHeader(root, { title: processName, cancel: () => this.exit(), finish: () => this.#finish() });
+    const bar = { title: processName, cancel: () => this.exit(), finish: () => this.#finish() };
+    if (!showHeader(root, bar)) this.#showWaysOut();
     allowFinish(root, "klor_finalize", !this.#engine!.__signaturesPending.isPending());
     root.hidden = false;
   }
@@ -163,8 +174,12 @@ export class OPDocView extends View {
     if (this.#root && this.element.contains(this.#root)) this.#root.replaceChildren();
   }
 
-  override destroy(): void {
+  /** Also when a sync or another application takes the place of the document. */
+  override onHide(): void {
     if (!this.#isLeaving) void releaseOrientation();
+  }
+
+  override destroy(): void {
     this.#clear();
     super.destroy();
   }
