@@ -131,15 +131,23 @@ it("keeps the conversation for places without signal, and takes nothing there th
   expect(await posts()).toContain("Written in the cellar");
 });
 
-it("goes on when an answer is lost", async () => {
+it("knows a post whose answer was lost, and gives back what never arrived", async () => {
   await openFeed();
-  org.switches.mishaps.push({ kind: "answer lost", on: "feedElementType", times: 20 }); // browsers try again and again
-  await button("New Post").tap();
-  await visible(page.locator("textarea")).fill("Is anybody there?");
-  await button("Done").tap();
+  const text = visible(page.locator("textarea"));
+  const write = async (content: string) => {
+    await button("New Post").tap();
+    await text.fill(content);
+    await button("Done").tap();
+  };
+  // browsers try again and again
+  org.switches.mishaps = [{ kind: "answer lost", on: "feedElementType" }];
+  await write("Is anybody there?");
+  await expect.poll(posts).toContain("Is anybody there?");
+
+  org.switches.mishaps = [{ kind: "cut", on: "feedElementType" }];
+  await write("Please answer");
   await page.getByText("Server Error").waitFor();
-  org.switches.mishaps = [];
-  await expect.poll(posts).toContain("Is anybody there?"); // the office has it after all
+  expect(await text.inputValue()).toBe("Please answer");
   await button("Cancel").tap();
-  await button("New Post").waitFor();
+  await text.waitFor({ state: "hidden" });
 });

@@ -23,6 +23,8 @@ export abstract class FeedView extends View {
   /** The org has switched conversations off. */
   chatterFunctionalityDisabledInSfdc = false;
   newChatterFeedItemButton?: Button;
+  /** As it was last read. */
+  #feed?: FeedReply;
   #refresh?: ReturnType<typeof setInterval>;
   readonly #connection = new ConnectionWatch((isConnected) => this.#onConnection(isConnected));
   /** A feed that was asked for before a post was answered lacks it. */
@@ -47,6 +49,7 @@ export abstract class FeedView extends View {
 
   loadOrRefreshFeedInfoStore(feed: FeedReply): void {
     if (this.isDestroyed) return;
+    this.#feed = feed;
     const feedItems = "data" in feed ? feed.data.feedItems : [];
     this.feedList.getStore()!.loadData(feedItems as object[] as Record<string, unknown>[]);
     if (!feed.isSuccess && feed.error) this.#onFailedRead(feed);
@@ -131,14 +134,22 @@ export abstract class FeedView extends View {
   }
 
   #save(written: WrittenPost, kind: { type: "feedItem" | "comment"; feedItemId?: string }): void {
+    const { content: text } = written;
+    const before = timesIn(this.#feed, text);
+    let unanswered: Failure | undefined;
     void this.troubleShootDeliveryEngine.saveFeedInfo({
       ...kind,
       recordId: this.recordId,
-      text: written.content,
-      fault: (failure) => this.#giveBack(written, failure),
+      text,
+      fault: (failure) => {
+        if (refusalIn(failure)) this.#giveBack(written, failure);
+        else unanswered = failure;
+      },
       callback: (feed) => {
         this.#answeredPosts++;
         this.loadOrRefreshFeedInfoStore(feed);
+        // only the answer may have been lost
+        if (unanswered && timesIn(feed, text) <= before) this.#giveBack(written, unanswered);
       },
     });
   }
@@ -153,4 +164,11 @@ export abstract class FeedView extends View {
 
 function tell(text: string): void {
   KLOR.Msg.toast({ text: translate(text) });
+}
+
+/** How often somebody has written this. */
+function timesIn(feed: FeedReply | undefined, text: string): number {
+  if (!feed || !("data" in feed)) return 0;
+  const entries = feed.data.feedItems.flatMap((post) => [post, ...post.comments]);
+  return entries.filter(({ message }) => message.text?.trim() === text.trim()).length;
 }
