@@ -65,8 +65,13 @@ export class TasksView extends View {
   }
 
   #createList(): TasksList {
-    const emptyText = translate("TODO", "No tasks found. Try adding new task.");
-    const list = this.add<TasksList>({ xtype: "tasks.list", itemId: "list", store: this.#store, emptyText });
+    const list = this.add<TasksList>({
+      xtype: "tasks.list",
+      itemId: "list",
+      ariaLabel: translate("TODO", "Tasks"),
+      emptyText: translate("TODO", "No tasks found. Try adding new task."),
+      store: this.#store,
+    });
     list.on("itemtap", (_list, _index, _row, record: Model) => this.#openEditor({ type: "edit", record }));
     list.on("deleterow", (_list, _index, _row, record: Model) => void this.#delete(record));
     return list;
