@@ -78,8 +78,10 @@ it("takes documents along, and opens them where there is no signal", async () =>
 
   await tablet.takeStep(1, "Troubleshooting");
   await expect.poll(names).toEqual(["Pressure alarms", MANUAL]);
-  await documents().filter({ hasText: MANUAL }).tap();
-  await expect.poll(() => tablet.opened.at(-1)).toMatch(/TroubleshootDocuments.*_Filling Machine FM-20 Manual\.pdf$/);
+  for (const name of ["Pressure alarms", MANUAL]) {
+    await documents().filter({ hasText: name }).tap();
+    await expect.poll(() => tablet.opened.at(-1)).toMatch(new RegExp(`TroubleshootDocuments.*_${name}`));
+  }
 });
 
 it("has what is on the device at once, however long the office takes", async () => {

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
-import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
+import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 
@@ -32,11 +32,11 @@ export async function purgeFiles(step: SyncEvent): Promise<void> {
 
 /** Deletes downloaded documents of products that the device no longer has. */
 export async function purgeProductDocuments(step: SyncEvent): Promise<void> {
-  const rows = await step._initSQLServiceRequest<{ Id: string; Name: string }>({
-    query: `SELECT Id, Name FROM Product_Troubleshoot_Documents
+  const rows = await step._initSQLServiceRequest<{ Id: string; Name: string; Type: string }>({
+    query: `SELECT Id, Name, Type FROM Product_Troubleshoot_Documents
       WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)`,
   });
-  for (const { Id, Name } of rows) void deleteFile(step, `{TroubleshootDocumentDirectory}/${storedFileName(Id, Name)}`);
+  for (const row of rows) void deleteFile(step, productDocumentFile(row));
   await step._deleteRecord(
     "Product_Troubleshoot_Documents",
     rows.map(({ Id }) => Id),

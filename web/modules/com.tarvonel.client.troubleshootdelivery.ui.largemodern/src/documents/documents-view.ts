@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { ProductDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
-import { KLORContainer, KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { bytesToSize, type ContainerOptions, define, type GridOptions, type Model } from "#toolkit/toolkit";
+import { bytesToSize, define, type GridOptions, type Model } from "#toolkit/toolkit";
 import { translate } from "../translate.ts";
 import { fileSign } from "./file-sign.ts";
 
@@ -58,11 +58,6 @@ export class DocumentsView extends KLORGrid {
   }
 }
 
-/** The tab with the documents. */
-class Documents extends KLORContainer {
-  static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "fit" };
-}
-
 function documentOf(record: Model): ListedDocument {
   return record.data as unknown as ListedDocument;
 }
@@ -91,4 +86,3 @@ function drawState({ online }: ListedDocument): unknown {
 const api = "com.tarvonel.client.troubleshootdelivery.ui.largemodern.api";
 define(`${api}.documentStore`, "troubleshoot.documentstore", DocumentStore);
 define(`${api}.DocumentsView`, "troubleshoot.documentsView", DocumentsView);
-define(`${api}.Documents`, "troubleshoot.documents", Documents);

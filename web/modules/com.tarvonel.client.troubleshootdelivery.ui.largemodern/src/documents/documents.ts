@@ -1,0 +1,109 @@
+import { KLOR } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type {
+  Failure,
+  ProductDocument,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
+import {
+  nameWithEnding,
+  productDocumentFile,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
+import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { type ContainerOptions, define, type Store } from "#toolkit/toolkit";
+import { tellFailure } from "../server-refusal.ts";
+import { translate } from "../translate.ts";
+import { DocumentsView, type ListedDocument } from "./documents-view.ts";
+
+interface DocumentsOptions extends ContainerOptions {
+  engine: DeliveryEngineImpl;
+  product: { id: string; name: string };
+}
+
+/** The tab with a product's documents and manuals: here they are fetched and opened. */
+export class Documents extends KLORContainer<DocumentsOptions> {
+  static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "fit" };
+
+  #list!: DocumentsView;
+  /** A list that is read again meanwhile still shows them as on their way. */
+  readonly #downloads = new Set<string>();
+
+  protected override initialize(): void {
+    super.initialize();
+    this.#list = this.add<DocumentsView>(DocumentsView.create());
+    this.#list.on("download", (_list, document: ListedDocument) => this.#download(document));
+    this.#list.on("open", (_list, document: ListedDocument) => open(document));
+  }
+
+  get #store(): Store {
+    return this.#list.getStore()!;
+  }
+
+  /** What is on the device can be opened at once; the server may take its time. */
+  load(): void {
+    const { engine, product } = this.settings;
+    KLOR.Msg.toast({ text: translate("Loading Troubleshoot Documents") });
+    void this.#showDownloaded();
+    void engine.getTroubleshootDocuments({
+      productName: product.name,
+      parentId: product.id,
+      searchText: "Manual",
+      callback: (documents) => this.#show(documents),
+    });
+  }
+
+  async #showDownloaded(): Promise<void> {
+    const { engine, product } = this.settings;
+    const wanted = { parentId: product.id, offlineRecordsOnly: true };
+    const documents = await request(engine, "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS", wanted);
+    const isFirst = !this.isDestroyed && this.#store.getCount() === 0;
+    if (isFirst && Array.isArray(documents) && documents.length > 0) this.#show(documents);
+  }
+
+  #show(documents: ProductDocument[] | Failure): void {
+    if (this.isDestroyed) return;
+    if (Array.isArray(documents) && documents.length > 0) {
+      const isOnItsWay = ({ Id }: ProductDocument) => this.#downloads.has(Id);
+      this.#store.loadData(documents.map((each) => (isOnItsWay(each) ? { ...each, online: "downloading" } : each)));
+    } else if (this.element.checkVisibility()) alert("No records to display");
+  }
+
+  #download(document: ListedDocument): void {
+    const { Id, attType } = document;
+    this.#downloads.add(Id);
+    this.#mark(Id, "downloading");
+    void this.settings.engine.downloadDocumentOnDemand({
+      Id,
+      Name: nameWithEnding(document),
+      docType: attType,
+      success: () => this.#endDownload(Id, "false"),
+      fault: (failure) => {
+        this.#endDownload(Id, "true");
+        if (failure.isConnectivityError) alert("Connectivity failure");
+        else tellFailure(failure);
+      },
+    });
+  }
+
+  #endDownload(id: string, online: "true" | "false"): void {
+    this.#downloads.delete(id);
+    this.#mark(id, online);
+  }
+
+  #mark(id: string, online: ListedDocument["online"]): void {
+    if (!this.isDestroyed) this.#store.getById(id)?.set("online", online);
+  }
+}
+
+function open(document: ListedDocument): void {
+  const file = new File(productDocumentFile(document));
+  void request(KLOR.getCurrentApplication()!, "DPXDELIVERY.OPEN_ATTACHMENT", { file });
+}
+
+function alert(message: string): void {
+  const text = translate(message);
+  KLOR.Msg.alert({ title: text, text });
+}
+
+define("com.tarvonel.client.troubleshootdelivery.ui.largemodern.api.Documents", "troubleshoot.documents", Documents);
