@@ -174,7 +174,11 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
   await button("Start Sync")
     .tap({ timeout: 2000 })
     .catch(() => undefined); // one of the taps may have said not to ask again
-  await dataSyncHasSucceeded();
+  // one of the taps may have saved a new order that the office refuses
+  await page
+    .getByText(/^(Data sync completed successfully|Unresolved)$/)
+    .first()
+    .waitFor();
 }, 300_000);
 
 /** Taps something that can be reached by finger, except the way out of the application. */
