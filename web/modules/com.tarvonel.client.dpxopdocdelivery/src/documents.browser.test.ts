@@ -43,8 +43,9 @@ it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", 
     "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
   ].join("");
   const plain = "R&D: flow<min";
+  const trap = "{{$F.SIGNATURE('','','true')}}"; // nobody could ever sign this
   const records = [
-    { Plain: plain, Note: unsafe, Rule: "red}</style><img src=x onerror=stop()>@import '//else.where';b{" },
+    { Plain: plain, Note: unsafe + trap, Rule: "red}</style><img src=x onerror=stop()>@import '//else.where';b{" },
   ];
   const { engine } = await openDocument({
     template: `<style>i{color:{{$D.WO.Rule}}</style><div klor-data="{{$D.WO.Note}}"></div><p>{{$D.WO.Note}}</p>
@@ -52,6 +53,7 @@ it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", 
       </table><div class="plain" klor-data="<b>{{$D.WO.Plain}}</b>"></div>${unsafe}`,
     aliases: { WO: { records: records[0]! }, LINES: { records } },
   });
+  expect(engine.__signaturesPending.isPending()).toBe(false);
   engine.handleFinalizeButtonClick();
   const { htmlContent } = device.finished[0]!;
   const finished = new DOMParser().parseFromString(htmlContent, "text/html");
@@ -65,17 +67,18 @@ it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", 
     /import|where/,
   );
   expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE, PICTURE]);
-  expect(finished.querySelector("div")!.textContent).toBe("bcd");
+  expect(finished.querySelector("div")!.textContent).toBe(`bcd${trap}`);
   expect(finished.querySelector<HTMLElement>("div p")!.style.color).toBe("red");
   const plainTexts = [...finished.querySelectorAll("td:last-child, .plain > b")].map(({ textContent }) => textContent);
   expect(plainTexts).toEqual([plain, plain]);
-  expect(finished.querySelector("body > p")!.textContent).toBe(unsafe); // a plain place shows the markup itself
+  expect(finished.querySelector("body > p")!.textContent).toBe(unsafe + trap); // a plain place shows the markup itself
 });
 
 it("is finished once everybody has signed who must, and only once", async () => {
   const failures: string[] = [];
   const { engine, root } = await openDocument({
-    template: `<p>{{$F.SIGNATURE('Customer','Sign here','true')}} and {{$F.SIGNATURE('Chief','Chief','TRUE','300','90')}}</p>
+    template: `<p>{{$F.SIGNATURE('Customer','Sign here','true')}} and so on</p>
+      <table><tr><td klor-data="{{$F.SIGNATURE('Chief','Chief','TRUE','300','90')}}"></td></tr></table>
       <p>{{$F.SIGNATURE('Helper')}}</p>`,
     requestFailed: { handler: (message) => failures.push(message) },
   });

@@ -21,6 +21,8 @@ const READ_BY_TAP = ["signature-name", "imgHeight", "imgWidth"];
 const ROW = 'id="image-signature-div" style="display:table-row;"';
 /** Lets taps through to what lies around it. */
 const LINE = '<hr style="pointer-events : none !important;"';
+/** What the line below a signature takes on paper. */
+const LINE_HEIGHT = "1.4em";
 
 /** The markup of a place, between the marks by which the engine finds it. */
 export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
@@ -44,13 +46,19 @@ export function fillPlace(place: Element, signature: CapturedSignature, fileName
   area.outerHTML = signature.path ? signedArea(read, signature, fileName) : tapArea(read);
 }
 
-/** Takes the areas that nobody has signed out of a document. Answers how to put them back. */
+/** Takes the areas that nobody has signed out of a document, but not their room. Answers how to put them back. */
 export function removeTapAreas(page: Element): () => void {
-  const areas = [...page.querySelectorAll(`div[signature-name][id="${TAP_AREA}"]`)];
-  const rows = areas.map(({ parentElement }) => parentElement);
-  for (const area of areas) area.remove();
+  const areas = [...page.querySelectorAll<HTMLElement>(`div[signature-name][id="${TAP_AREA}"]`)];
+  const rows = areas.map(({ parentElement }) => parentElement!);
+  for (const [index, area] of areas.entries()) {
+    area.remove();
+    rows[index]!.style.height = `calc(${area.getAttribute("imgHeight")} + ${LINE_HEIGHT})`;
+  }
   return () => {
-    for (const [index, area] of areas.entries()) rows[index]?.prepend(area);
+    for (const [index, area] of areas.entries()) {
+      rows[index]!.prepend(area);
+      rows[index]!.style.height = "";
+    }
   };
 }
 

@@ -1,8 +1,11 @@
 import type { NodeProcessor, NodeToFill } from "./node-processor.ts";
 
-/** Whose texts are filled, in this order, and by which kind of processor. */
+/**
+ * Whose texts are filled, in this order, and by which kind of processor. What an element is filled with as a whole takes
+ * the place of its text.
+ */
 const TEXTS = Object.entries({
-  div: "ILDIV",
+  "div:not([klor-data])": "ILDIV",
   strong: "ILSTRONG",
   u: "ILU",
   i: "ILI",
@@ -24,15 +27,20 @@ const TEXTS = Object.entries({
   li: "ILLI",
   ul: "ILUL",
   b: "ILB",
-  td: "ILTD",
+  "td:not([klor-data])": "ILTD",
   th: "ILTH",
 });
 
-/** Puts values in the place of all expressions: first where an element is made for them, then in texts. */
+/**
+ * Puts values in the place of all expressions: first where an element is made for them, then in texts. Only what the
+ * template says is worked out. What records bring along is for people to read, whatever it looks like.
+ */
 export function fillPage(root: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
-  for (const node of root.querySelectorAll("[klor-data]")) processor.process({ ...document, node });
+  const texts = TEXTS.flatMap(([selector, name]) =>
+    [...root.querySelectorAll(selector)].map((node) => ({ node, name })),
+  );
   const { engine, jsee } = document;
-  for (const [tag, name] of TEXTS) {
-    for (const node of root.querySelectorAll(tag)) processor.process({ engine, jsee, node, name });
-  }
+  const isLeft = (node: Element) => root.contains(node); // and not replaced with what was around it
+  for (const node of root.querySelectorAll("[klor-data]")) if (isLeft(node)) processor.process({ ...document, node });
+  for (const { node, name } of texts) if (isLeft(node)) processor.process({ engine, jsee, node, name });
 }

@@ -1,6 +1,7 @@
 /** Elements that say in their attribute `klor-data` what they show. */
 import { KLOR } from "#lib/utils";
 import { textOf } from "../expressions/values.ts";
+import { AbstractInlineNodeProcessor } from "./inline-processors.ts";
 import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
 import { asMarkup, fillWithMarkup } from "./safe-markup.ts";
 
@@ -18,10 +19,12 @@ export class DivNodeProcessor extends AbstractNodeProcessor {
   }
 }
 
-/** A cell shows its text as it is, even if it looks like markup. */
-export class TdNodeProcessor extends AbstractNodeProcessor {
+/** A cell shows its text as it is, even if it looks like markup. Only a place to sign is more than text. */
+export class TdNodeProcessor extends AbstractInlineNodeProcessor {
   override process(item: NodeToFill): boolean {
-    item.node.textContent = this.textFor(item);
+    const text = new Text(this.textFor(item));
+    item.node.replaceChildren(text);
+    this.processSignatureNodes(text.data, text);
     return true;
   }
 }
