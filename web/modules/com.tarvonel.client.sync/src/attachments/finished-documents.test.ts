@@ -150,4 +150,8 @@ function expectMore(count: number, before: State, { names, contents, visits }: S
     for (const signature of ["Customer", "Technician"]) expect(content).toContain(btoa(signature));
   }
   expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
+  // nor do their parts stay among the files of the order
+  const parts =
+    "SELECT name FROM SFAttachments WHERE name LIKE 'WO\\_REPORT\\_%' ESCAPE '\\' AND name NOT LIKE '%.pdf'";
+  expect(device.read(parts)).toEqual([]);
 }

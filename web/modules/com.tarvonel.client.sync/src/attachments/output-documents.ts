@@ -122,7 +122,8 @@ export class OutputDocuments {
       const rows = await this.step._getRecordsByIds<Finished>(table, ids);
       const known = rows.map(({ Id }) => Id);
       await this.step._deleteRecord(table, known);
-      await this.step._deleteRecord("SFAttachments", known);
+      // a data sync may have brought the server's records of them meanwhile
+      for (const files of ["SFAttachments", "Attachment"]) await this.step._deleteRecord(files, known);
       for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);
     }
   }
