@@ -29,6 +29,8 @@ export class Device {
     private readonly browser: Browser,
     private readonly form: "phone" | "tablet" | "laptop",
     private readonly org: string,
+    /** How the device writes dates and numbers. */
+    private readonly locale = "en-US",
   ) {}
 
   /** `prepare` changes the page before it opens. */
@@ -44,7 +46,8 @@ export class Device {
     const [width, height] = SCREENS[this.form];
     // the demonstration's days begin where its customers are
     const timezoneId = "Europe/Berlin";
-    this.#context = await this.browser.newContext({ hasTouch: true, timezoneId, viewport: { width, height } });
+    const { locale } = this;
+    this.#context = await this.browser.newContext({ hasTouch: true, locale, timezoneId, viewport: { width, height } });
     this.page = await this.#context.newPage();
     await prepare?.(this.page);
     await this.page.goto(this.container.entrance);

@@ -52,9 +52,12 @@ describe("texts", () => {
       { module_id: "IPAD", tag_id: "TAG1", value: "Eigener" },
       { module_id: "IPAD", tag_id: "TAG2", value: "Heute" },
       { module_id: "COMMON", tag_id: "TAG1", value: "Gemeinsamer" },
+      { module_id: "COMMON", tag_id: "Save", value: "Speichern" },
     ]);
     expect(held.T("TAG1")).toBe("Gemeinsamer");
     expect(held.T("constructor", "Default")).toBe("Default");
+    expect(["Save", "Cancel"].map((text) => held.T("TODO", text))).toEqual(["Speichern", "Cancel"]);
+    expect(held.T("TAG3", "Save")).toBe("Save"); // the org has left this one in English
     expect(service.getDictionary("OTHER").T("IPAD.TAG2", "Today")).toBe("Heute");
   });
 });

@@ -66,7 +66,7 @@ export class TitleBar {
     const menuItems: ItemSettings[] = (disableActionMenu !== true && view?.getMenuItems()) || [];
     this.bar.setRightItem([
       header("rightCustomHeader", rightHeader),
-      { xtype: "klor.contextmenubutton", itemId: "menuButton" },
+      { xtype: "klor.contextmenubutton", itemId: "menuButton", text: translate("TODO", "Actions") },
     ]);
     const button = this.bar.down<KLORContextMenuButton>("#menuButton")!;
     button.setMenuItems(menuItems);

@@ -21,6 +21,9 @@ declare module "#lib/core" {
   }
 }
 
+/** Dozens of texts share it. Each can be translated under what it says in English. */
+const WITHOUT_TAG = "TODO";
+
 /** The texts of one part of the product. Whoever holds a dictionary sees it filled once the tags are loaded. */
 export class Translation extends BaseObject {
   #texts: Texts;
@@ -48,7 +51,11 @@ export class Translation extends BaseObject {
   /** The text of a tag, else the default. "DPXDELIVERY.TAG020" asks another dictionary. */
   T(key: string, text = ""): string {
     if (key.includes(".")) return this.service.T(key, text);
-    return Object.hasOwn(this.#texts, key) ? this.#texts[key]! : text;
+    return this.#find(key) ?? (key === WITHOUT_TAG ? this.#find(text) : undefined) ?? text;
+  }
+
+  #find(tag: string): string | undefined {
+    return Object.hasOwn(this.#texts, tag) ? this.#texts[tag] : undefined;
   }
 }
 

@@ -13,10 +13,8 @@ export class OrderDownload {
 
   static start(row: HistoryModel): void {
     if (running.size >= LIMIT) {
-      const [before, after] = ["You can download maximum of ", " record(s) at a time."].map((part) =>
-        translate("TODO", part),
-      );
-      KLOR.Msg.toast({ text: `${before}${LIMIT}${after}` });
+      const text = translate("TODO", "You can download maximum of {{most}} record(s) at a time.");
+      KLOR.Msg.toast({ text: KLOR.string.substitute(text, { most: LIMIT }) });
       return;
     }
     row.download = new OrderDownload(row);

@@ -18,8 +18,8 @@ export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSe
   }
   const most = Number(KLOR.getClient().getApplicationParameter("dpx-search-max-parallel-download-count")) || FEW;
   if (running.size >= most) {
-    const text = translate("TODO", `You can download maximum of ${most} record(s) at a time.`);
-    KLOR.Msg.toast({ text, duration: 2000 });
+    const text = translate("TODO", "You can download maximum of {{most}} record(s) at a time.");
+    KLOR.Msg.toast({ text: KLOR.string.substitute(text, { most }), duration: 2000 });
     tellStatus("cancel", row);
     return;
   }

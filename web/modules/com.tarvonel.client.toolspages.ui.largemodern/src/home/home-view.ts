@@ -434,16 +434,18 @@ export class HomeView extends View implements ToolActions {
 
 /** Names what would be lost for good; `unsent` is null when nobody can tell. */
 function resetQuestion(unsent: number | null): string {
+  const say = (text: string) => KLOR.string.substitute(translate("TODO", text), { unsent });
   const warning =
     unsent === null
       ? "Changes that were never sent to the server will be lost."
-      : `${unsent} record${unsent === 1 ? " has" : "s have"} changes that were never sent to the server. They will be lost.`;
-  const parts = [
-    "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.",
-    ...(unsent === 0 ? [] : [`<b>${warning}</b>`]),
-    "Are you sure you want to do this?",
-  ];
-  return translate("TODO", parts.join("<br><br>"));
+      : `{{unsent}} record${unsent === 1 ? " has" : "s have"} changes that were never sent to the server. They will be lost.`;
+  return [
+    say(
+      "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.",
+    ),
+    ...(unsent === 0 ? [] : [`<b>${say(warning)}</b>`]),
+    say("Are you sure you want to do this?"),
+  ].join("<br><br>");
 }
 
 define("com.tarvonel.client.toolspages.ui.largemodern.homeview.HomeView", "dpx.tools.home", HomeView);
