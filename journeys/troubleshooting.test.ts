@@ -141,10 +141,10 @@ it("knows a post whose answer was lost, and gives back what never arrived", asyn
     await text.fill(content);
     await button("Done").tap();
   };
-  // browsers try again and again
   org.switches.mishaps = [{ kind: "answer lost", on: "feedElementType" }];
   await write("Is anybody there?");
   await expect.poll(posts).toContain("Is anybody there?");
+  expect((await posts()).filter((post) => post === "Is anybody there?")).toHaveLength(1);
 
   org.switches.mishaps = [{ kind: "cut", on: "feedElementType" }];
   await write("Please answer");

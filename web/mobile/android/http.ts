@@ -107,9 +107,20 @@ function originOf(address: string): string | undefined {
 }
 
 /** The web view can't receive the PDF that the org makes of an output document. */
-function isForContainer({ actionType = "", uri = "", data = "" }: CrmRequest): boolean {
+function isForContainer(request: CrmRequest): boolean {
+  const { actionType = "", uri = "", data = "" } = request;
   const isPdf = uri.includes("/klor/MobServiceIntf/DataSyncRequest") && data.includes('"eventName":"GENERATE_PDF"');
-  return isPdf || actionType === "download" || actionType === "upload";
+  return isPdf || mustArriveOnce(request) || actionType === "download" || actionType === "upload";
+}
+
+/**
+ * When a connection breaks before the answer, the web view sends a request again by itself, once for each connection that it
+ * has kept. What the data API creates or a customer's own service does would then be done as often. The org knows the
+ * requests of a sync again.
+ */
+function mustArriveOnce(request: CrmRequest): boolean {
+  const { uri = "" } = request;
+  return uri.includes("/services/Soap/class/") || (uri.startsWith("/services/data/") && !isRead(request));
 }
 
 async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
