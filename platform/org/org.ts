@@ -15,6 +15,7 @@ import { answerConsole } from "#org/switches/console";
 import { type Happening, happenings } from "#org/switches/happenings";
 import { letThingsGoWrong } from "#org/switches/mishaps";
 import type { Switches } from "#org/switches/switches";
+import { takeUsageReports, type UsageReport } from "#org/usage/usage-reports";
 
 export interface Options {
   /** The port on loopback; 0 takes a free one. */
@@ -31,6 +32,8 @@ export interface Org {
   switches: Switches;
   /** What the org's own web services were called for so far. */
   webServiceCalls: readonly WebServiceCall[];
+  /** How laptops say their syncs went, as far as `switches.usageLogging` asks them. */
+  usageReports: readonly UsageReport[];
   /** Lets something happen that others do. */
   happen(what: Happening): void;
   stop(): Promise<void>;
@@ -63,13 +66,16 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
   answerSoap(server, state);
   answerFeeds(server, state);
   answerMaps(server);
+  takeUsageReports(server, state);
   answerConsole(server, state);
 
   await server.listen({ host: "127.0.0.1", port });
+  state.address = `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`;
   return {
-    address: `http://127.0.0.1:${(server.server.address() as AddressInfo).port}`,
+    address: state.address,
     switches: state.switches,
     webServiceCalls: state.webServiceCalls,
+    usageReports: state.usageReports,
     happen: (what) => void happenings[what](state),
     stop: () => server.close(),
   };

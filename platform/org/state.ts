@@ -9,6 +9,7 @@ import { InsertBook } from "#org/service/uploads/insert-book";
 import { Sessions } from "#org/sign-in/sessions";
 import type { WebServiceCall } from "#org/soap/web-services";
 import { allOff, type Switches } from "#org/switches/switches";
+import type { UsageReport } from "#org/usage/usage-reports";
 
 export const ORG_ID = fullId("00D#1");
 /** The group of all mobile technicians. */
@@ -16,6 +17,8 @@ export const PROFILE_ID = fullId("a2P#90");
 
 /** What all services of one org share. */
 export interface State extends Store {
+  /** Where clients find the org, once it listens. */
+  address: string;
   sessions: Sessions;
   /** The origins of pages that have got a token from the login page. */
   signedInPages: Set<string>;
@@ -23,6 +26,7 @@ export interface State extends Store {
   insertBook: InsertBook;
   /** What the org's own web services were called for. */
   webServiceCalls: WebServiceCall[];
+  usageReports: UsageReport[];
   /** How many times the ordinary number of records the org holds. */
   scale: number;
   /** The moment from which the demonstration counts its days. */
@@ -32,6 +36,7 @@ export interface State extends Store {
 
 export function createState(scale: number): State {
   const state: State = {
+    address: "",
     records: new Records(),
     contents: new Map(),
     sessions: new Sessions(),
@@ -39,6 +44,7 @@ export function createState(scale: number): State {
     runs: new Runs(),
     insertBook: new InsertBook(),
     webServiceCalls: [],
+    usageReports: [],
     switches: allOff(),
     scale,
     begun: 0,
@@ -53,6 +59,7 @@ export function beginAnew(state: State, begun = Date.now()): void {
   state.contents.clear();
   state.insertBook.clear();
   state.webServiceCalls.length = 0;
+  state.usageReports.length = 0;
   state.switches.newerConfiguration = undefined;
   state.begun = begun;
   fillWithDemonstration(state, { scale: state.scale, now: begun });

@@ -8,6 +8,7 @@ export const toggles: Record<string, { on: Partial<Switches>; off: Partial<Switc
   "at most 10 records a page": { on: { pageSize: 10 }, off: { pageSize: 2000 } },
   "the second set of settings counts": { on: { secondSettings: true }, off: { secondSettings: false } },
   "nobody has a mobile profile": { on: { noProfile: true }, off: { noProfile: false } },
+  "laptops report every sync": { on: { usageLogging: "always" }, off: { usageLogging: "never" } },
 };
 
 /** Mishaps that a person can let happen. */

@@ -39,7 +39,7 @@ export function letThingsGoWrong(server: FastifyInstance, switches: Switches): v
   const lost = new WeakSet<FastifyRequest>();
 
   server.addHook("preHandler", async (request, reply) => {
-    if (!/^\/(services|id)\//.test(request.url)) return;
+    if (!/^\/(services|id|resource)\//.test(request.url)) return;
     if (switches.delay) await wait(switches.delay);
     const mishap = switches.mishaps.find(({ on = "" }) => textOf(request).includes(on));
     if (!mishap) return;
@@ -60,6 +60,8 @@ function refuse(status: number, errorCode: string, message: string): Effect {
   return (_, reply) => reply.code(status).send([{ errorCode, message }]);
 }
 
+/** A report tells of all kinds of requests, and is none of them. */
 function textOf({ url, query, body }: FastifyRequest): string {
+  if (url.startsWith("/resource/")) return url;
   return [url, ...Object.values(query as object), body].join("\n");
 }

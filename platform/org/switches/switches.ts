@@ -11,6 +11,8 @@ export interface Switches {
   noProfile: boolean;
   /** The second value of each setting counts. */
   secondSettings: boolean;
+  /** Of which syncs laptops report how they went. */
+  usageLogging: "always" | "error" | "never";
   /** Since when a consultant has changed the configuration. */
   newerConfiguration?: Moment;
   /** Answers that go wrong; see there. */
@@ -18,5 +20,5 @@ export interface Switches {
 }
 
 export function allOff(): Switches {
-  return { delay: 0, pageSize: 2000, noProfile: false, secondSettings: false, mishaps: [] };
+  return { delay: 0, pageSize: 2000, noProfile: false, secondSettings: false, usageLogging: "never", mishaps: [] };
 }

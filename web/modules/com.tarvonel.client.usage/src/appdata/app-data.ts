@@ -1,0 +1,80 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { RequestState } from "#modules/com.tarvonel.client.sync/src/api";
+import { GetUsageInfo, type UsageRun } from "../usagedataapi/usage-info.ts";
+import { failureRecords } from "./failure-records.ts";
+
+const ERRORS_OF = "SYNC_FAILED_ERROR.";
+const SYNC_TYPES = [
+  "PREINITIAL",
+  "INITIAL",
+  "INCREMENTAL",
+  "INCREMENTAL_AGGRESSIVE",
+  "ONECALLSYNC",
+  "AGGRESSIVE",
+  "CONFIG",
+  "PURGE",
+  "LOCATION",
+  "CONFIG_SYNC_REMINDER",
+  "INSERT_LOCAL_RECORDS",
+  "DATA",
+];
+
+/** Reports syncs, and keeps the errors of the last one of each type on the device. */
+export class GetAppData extends BaseObject {
+  processErrors(run: UsageRun): void {
+    this.getSyncUsageErrorData(run);
+  }
+
+  /** The report goes its own way; nobody waits for it. */
+  getSyncUsageErrorData(run: UsageRun): void {
+    new GetUsageInfo(run);
+  }
+
+  /** Without rows also after a failure. */
+  __executeQuery(query: string) {
+    return withFallback(execQuery({ query }), () => []);
+  }
+
+  /** Only the last sync with failures is remembered. */
+  async __retrieveWriteErrors(
+    { syncType, syncErrors }: { syncType: string; syncErrors?: { allFailures?: RequestState[] } },
+    callback?: () => void,
+    context: GetAppData = this,
+  ): Promise<void> {
+    const failures = syncErrors?.allFailures;
+    if (failures) {
+      await context.__executeQuery(deleteFrom("ErrorLog", { key: SYNC_TYPES.map((type) => ERRORS_OF + type) }));
+    }
+    const errors = failures && { errorRecords: failureRecords(failures) };
+    await context.__writeErrorLog(ERRORS_OF + syncType, errors, callback, context);
+  }
+
+  async __writeErrorLog(key: string, errors?: object, callback?: () => void, context: GetAppData = this) {
+    await context.__executeQuery(deleteFrom("ErrorLog", { key }));
+    await context.__executeQuery(insertInto("ErrorLog", { key, value: errors ? JSON.stringify(errors) : "" }));
+    callback?.call(context);
+  }
+
+  /** The script that the tools server has sent for people to run. */
+  async __getUsageScriptInfo(): Promise<string> {
+    const [row] = await this.__executeQuery("SELECT value FROM SFUsageData WHERE key = 'USAGE_SCRIPT_DATA'");
+    return String(row?.["value"] ?? "").replaceAll("&#10;", "\n");
+  }
+
+  /** "true" or "false". */
+  async __getDataClientSetting(): Promise<string> {
+    const settingName = "EnableUsageTracking";
+    const asked = Facade.createGetSettingValueRequest().execute({ settingName });
+    const { Key, Value } = await withFallback(
+      asked.then(({ data }) => data),
+      () => ({ Key: "", Value: "" }),
+    );
+    return (Key === settingName && Value) || "false";
+  }
+}
+
+KLOR.Package("com.tarvonel.client.usage.appdata").Class("GetAppData", GetAppData);

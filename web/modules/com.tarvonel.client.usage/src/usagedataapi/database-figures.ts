@@ -1,0 +1,47 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+
+export interface Table {
+  name: string;
+  fields: string[];
+}
+
+/** Answers the rows of a SELECT, and none when it fails. */
+export type Reader = <Row extends object = SqlRow>(query: string) => PromiseLike<Row[]>;
+
+/** So many tables are counted at a time: while the database counts, nobody else is served. */
+const TABLES_AT_ONCE = 8;
+
+/** Every table with its columns, except those that a sync is filling. */
+export async function readTables(read: Reader): Promise<Table[]> {
+  const columns = await read<{ name: string; field: string }>(
+    `SELECT tables.name AS name, columns.name AS field
+      FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns
+      WHERE tables.type = 'table' AND tables.name NOT LIKE 'TEMP_%' ORDER BY tables.rowid, columns.cid`,
+  );
+  const tables = groupBy(columns, "name", "field");
+  return Object.entries(tables).map(([name, fields]) => ({ name, fields }));
+}
+
+export async function countRows(read: Reader, tables: Table[]): Promise<{ name: string; count: number }[]> {
+  const counts: { name: string; count: number }[] = [];
+  for (let first = 0; first < tables.length; first += TABLES_AT_ONCE) {
+    const selects = tables
+      .slice(first, first + TABLES_AT_ONCE)
+      .map(({ name }) => `SELECT ${sqlLiteral(name)} AS name, COUNT(*) AS count FROM ${sqlName(name)}`);
+    counts.push(...(await read<{ name: string; count: number }>(selects.join(" UNION ALL "))));
+  }
+  return counts;
+}
+
+/** The values of one column by those of another. */
+export function groupBy<Row extends object>(rows: Row[], key: keyof Row, value: keyof Row): Record<string, string[]> {
+  const groups: Record<string, string[]> = {};
+  for (const row of rows) {
+    const name = String(row[key] ?? "");
+    groups[name] ??= [];
+    if (row[value] !== null) groups[name].push(String(row[value]));
+  }
+  return groups;
+}

@@ -1,0 +1,151 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Facade, type LoginInfo, type SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import { discreet, mapTexts } from "../discretion.ts";
+import { countRows, groupBy, readTables } from "./database-figures.ts";
+
+/** What is known of a sync that has just ended. */
+export interface UsageRun {
+  syncType: string;
+  /** The lines that were logged meanwhile. */
+  logs: string;
+  logType: "error" | "success";
+  exceptions: { errorRecords: object[] };
+  toolsServerURL: string;
+}
+
+const SYNC_FACTS = [
+  "LAST_SYNC_TIME",
+  "LAST_SYNC_TIME_UPDATE",
+  "SYNC_DURATION",
+  "LAST_FAILED_SYNC_TYPES",
+  "SYNC_STATUS.INITIAL",
+  "LAST_SYNC_TIME.INITIAL",
+];
+
+/** Characters of the container's log that a report takes, the last ones. */
+const LONGEST_LOG = 500_000;
+
+/** Gathers what a report tells about a laptop. Nothing that cannot be read keeps the rest from being told. */
+export class UsageData extends Operation {
+  protected readonly __nativeService = Facade;
+  /** The container's log of the day on which the report was made. */
+  protected readonly consoleLog = `ConsoleError${DatetimeUtil.getFormattedDatetime(new Date(), "YYYY-MM-DD")}.log`;
+
+  constructor(protected readonly __syncData: UsageRun) {
+    super();
+  }
+
+  /** Reads the outcome of earlier syncs at once: the next moment that of this one takes its place. */
+  async __getUsageData(): Promise<object> {
+    const { logType, logs, exceptions } = this.__syncData;
+    const { OrgId: orgid, UserSessionId: session, ...user } = getUserInfo();
+    const [syncinfo, version, device, login, consolelog, configuration, tables] = await Promise.all([
+      this.__getSyncInfo(),
+      this.__getScriptVersion(),
+      this.__getClientInfo(),
+      this.__getAppInfo(),
+      this.#readConsoleLog(),
+      this.#readConfiguration(),
+      readTables((query) => this.__executeQuery(query)),
+    ]);
+    const scriptversion = version || "1.0.0";
+    const report = {
+      errordateutc: DatetimeUtil.getTimestampWithSaveFormat(),
+      errordatelocal: DatetimeUtil.getCurrentDatetime("YYYY-MM-DD HH:mm:ss"),
+      logtype: logType,
+      clientinfo: { ...device, clientappversion: scriptversion, scriptversion, orgid },
+      appinfo: {
+        version: login.AppVersion || undefined,
+        orgtype: login.EnvDefault || undefined,
+        orgtag: login.EnvTag || undefined,
+        orgid,
+        clienttype: KLOR.getClient().getApplicationParameter("client-type"),
+      },
+      recordcount: await countRows((query) => this.__executeQuery(query), tables),
+      syncinfo,
+      configuration: { ...configuration, txnobjects: tables },
+      userinfo: lowerCased({ OrgId: orgid, ...user }),
+      clientlog: { data: logs },
+      exception: { data: mapTexts(exceptions, discreet) },
+      consolelog,
+    };
+    return session ? mapTexts(report, (text) => text.replaceAll(String(session), "***")) : report;
+  }
+
+  /** Without rows also after a failure. */
+  __executeQuery<Row extends object = SqlRow>(query: string): Outcome<Row[]> {
+    return withFallback(execQuery<Row>({ query }), () => []);
+  }
+
+  async __getScriptVersion(): Promise<string> {
+    const [row] = await this.__executeQuery("SELECT value FROM SFUsageData WHERE key = 'USAGE_SCRIPT_VERSION'");
+    return String(row?.["value"] ?? "");
+  }
+
+  async __getSyncInfo(): Promise<{ key: string; value: string }[]> {
+    const keys = SYNC_FACTS.map((key) => `'${key}'`).join(", ");
+    const rows = await this.__executeQuery<{ key: string; value: string | null }>(
+      `SELECT key, value FROM ClientCache WHERE key IN (${keys})`,
+    );
+    return rows.flatMap(({ key, value }) => (value ? { key, value: tidy(value) } : []));
+  }
+
+  /** The device's own details, by their names in lower case. */
+  async __getClientInfo(): Promise<Record<string, string>> {
+    const { details } = await answerOf(this.__nativeService.createDeviceInfoRequest().execute(), { details: "" });
+    const entries = KLOR.toObject<{ Key: string; Value: string }[] | string>(details);
+    if (!Array.isArray(entries)) return {};
+    return Object.fromEntries(entries.map(({ Key, Value }) => [Key.toLowerCase(), Value]));
+  }
+
+  __getAppInfo(): Outcome<Partial<LoginInfo>> {
+    return answerOf(this.__nativeService.createLoginInfoRequest().execute(), {});
+  }
+
+  async #readConsoleLog(): Promise<{ data: string } | { error: "" }> {
+    const reading = this.__nativeService
+      .createFileRequest()
+      .execute({ operation: "READOPENFILE", file: this.consoleLog });
+    const text = await answerOf(reading, undefined);
+    if (text === undefined) return { error: "" };
+    const lines = text.slice(-LONGEST_LOG).replaceAll("\\'", "'").split("\n");
+    return { data: lines.map(discreet).join("\n") };
+  }
+
+  async #readConfiguration(): Promise<object> {
+    const [processes, wizards, recordTypes] = await Promise.all([
+      this.__executeQuery("SELECT process_type, process_name FROM SFProcess"),
+      this.__executeQuery("SELECT object_name, wizard_name FROM SFWizard"),
+      this.__executeQuery("SELECT SobjectType, Name FROM RecordType"),
+    ]);
+    return {
+      noofdpxprocessess: processes.length,
+      dpxprocessnames: groupBy(processes, "process_type", "process_name"),
+      noofdpws: wizards.length,
+      dpwactions: groupBy(wizards, "object_name", "wizard_name"),
+      noofrecordtypes: recordTypes.length,
+      recordtypes: groupBy(recordTypes, "SobjectType", "Name"),
+    };
+  }
+}
+
+/** The data of a request, or something else when it fails. */
+function answerOf<Data, Other>(request: Outcome<{ data: Data }>, otherwise: Other): Outcome<Data | Other> {
+  return withFallback(
+    request.then(({ data }) => data),
+    () => otherwise,
+  );
+}
+
+/** Leaves out what two systems have escaped twice, and every second of several blanks. */
+function tidy(value: string): string {
+  return value.replace(/\\+/g, "\\").replaceAll("  ", "");
+}
+
+function lowerCased(members: object): object {
+  return Object.fromEntries(Object.entries(members).map(([name, value]) => [name.toLowerCase(), value]));
+}
