@@ -81,10 +81,10 @@ export class MapCard extends CalendarCard implements CalendarMap {
     this.api?.notify("resize");
   }
 
-  /** The notice goes by itself; in place of a map the text stays. */
+  /** The notice goes by itself, and is for those who look at the map; in place of a map the text stays. */
   #tell(english: string): void {
     const text = translate("TODO", english);
-    KLOR.Msg.toast({ text });
+    if (!this.container.isHidden()) KLOR.Msg.toast({ text });
     if (!this.api) this.#ground.textContent = text;
   }
 }

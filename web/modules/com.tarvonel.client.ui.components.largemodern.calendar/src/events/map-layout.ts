@@ -13,6 +13,7 @@ export class MapEventLayout extends EventLayoutBase {
     const map = this.getMap();
     const date = map?.carousel?.getAt<CalendarGridView>(1)?.getCurrentDate();
     if (!map || !date || date === map.lastDate) return;
+    if (map.container?.isHidden()) return; // the day is drawn when somebody chooses the map
     map.lastDate = date;
     const orders = this.getFilteredEvents().filter((event) => this.eventFilterFn(event));
     void new DayPlot(map, (order) => this.getCalendar().fire("eventtap", order)).draw(orders);

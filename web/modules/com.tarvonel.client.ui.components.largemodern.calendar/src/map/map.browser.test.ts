@@ -49,7 +49,7 @@ function order(house: number | EventAddress, hour: number, day = 16): CalendarEv
 
 function showMap(events: CalendarEvent[], user: UserInfo = {}): void {
   vi.spyOn(SystemData, "getUserInfo").mockReturnValue(user);
-  map = { markers: [], container: { setPrevNextDisabled } as never };
+  map = { markers: [], container: { setPrevNextDisabled, isHidden: () => false } as never };
   const enableEventBars = { getMap: () => map };
   map.carousel = showCalendar(events, { viewMode: "map", enableSwipeNavigate: false, enableEventBars });
   const ground = document.createElement("div");
