@@ -5,6 +5,10 @@ import { type Commands, type Desk, text } from "#container/laptop/commands";
 
 const BASE_FOLDER = /^\/?(\{(?:DownloadDirectory|UploadDirectory|TroubleshootDocumentDirectory|QueueDirectory)\})\/?$/;
 
+const QUEUE = "{QueueDirectory}";
+/** Reports that wait for a server. When nobody takes them for weeks, new ones tell more than old ones. */
+const MOST_REPORTS = 50;
+
 /** The files of the application. */
 export function fileCommands({ workspace: { files }, device, page, log }: Desk): Commands {
   return {
@@ -73,7 +77,10 @@ export function fileCommands({ workspace: { files }, device, page, log }: Desk):
     },
 
     "FILEIO/QUEUEUSAGEDATA": async ({ WriteContent }) => {
-      await files.write(`{QueueDirectory}/${randomUUID()}.json`, text(WriteContent));
+      // names begin with their time, so that the oldest stands first
+      await files.write(`${QUEUE}/${Date.now()}-${randomUUID()}.json`, text(WriteContent));
+      const names = (await files.list(QUEUE)).map(({ name }) => name).sort();
+      for (const name of names.slice(0, -MOST_REPORTS)) await files.remove(`${QUEUE}/${name}`).catch(() => {});
       return "Successfully written to file";
     },
   };

@@ -180,6 +180,17 @@ describe("the device", () => {
     });
   });
 
+  it("keeps the latest usage reports, however long nobody takes them", async () => {
+    for (let count = 1; count <= 52; count++) {
+      await new Promise((pass) => setTimeout(pass, 2)); // two reports never come in the same moment
+      await stage.execute("FILEIO", "QUEUEUSAGEDATA", { WriteContent: `report ${count}`, FilePath: "" });
+    }
+    const { Result } = await stage.execute("FILEIO", "LISTFILES", { FilePath: "{QueueDirectory}" });
+    const files = (JSON.parse(Result).FileList as string[]).sort();
+    expect(files).toHaveLength(50);
+    expect(await stage.execute("FILEIO", "READTEXTFILE", { FileName: files[0] })).toMatchObject({ Result: "report 3" });
+  });
+
   it("makes a PDF with the technician's pictures", async () => {
     const pixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
     await stage.execute("FILEIO", "WRITE", {
