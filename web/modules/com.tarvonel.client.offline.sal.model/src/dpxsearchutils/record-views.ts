@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, type Outcome } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { getConsole, getTranslations, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 
@@ -11,6 +11,7 @@ export interface RecordToOpen {
 }
 
 const NO_VIEW = "View not configured for this record. Please contact your system administrator.";
+const NOT_HERE = "This record is not on this device.";
 
 /** Shows a record in its view, above what is shown now, and remembers that it was opened. */
 export async function openRecord({ key: recordId, objectName: named }: RecordToOpen): Promise<void> {
@@ -38,8 +39,8 @@ export function findView(record: OfflineRecord, objectName: string): Outcome<str
 }
 
 /** Tells the technician that a record can't be shown, and fails once they have read it. */
-export async function refuse(): Promise<never> {
-  const text = getTranslations().getDictionary("IPAD").T("TODO", NO_VIEW);
+export async function refuse(reason = NO_VIEW): Promise<never> {
+  const text = getTranslations().getDictionary("IPAD").T("TODO", reason);
   await new Promise((handler) =>
     getConsole()!
       .getApplicationMessageUIHandler()
@@ -49,7 +50,7 @@ export async function refuse(): Promise<never> {
 }
 
 async function readView(recordId: string, objectName: string): Promise<LaunchOptions> {
-  const record = await Data.getRecord({ Id: recordId, convertPicklists: true });
+  const record = await withFallback(Data.getRecord({ Id: recordId, convertPicklists: true }), () => refuse(NOT_HERE));
   const processId = (await findView(record, objectName)) ?? (await refuse());
   return { KLOR_processId: processId, KLOR_recordId: recordId, KLOR_record: record };
 }
