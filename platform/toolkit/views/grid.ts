@@ -4,6 +4,7 @@ import type { Length } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import type { ItemSettings } from "../core/container.ts";
 import type { Model } from "../data/model.ts";
+import type { Sorter } from "../data/store.ts";
 import { CellWidgets } from "./cell-widgets.ts";
 import { RecordView, type RecordViewOptions } from "./record-view.ts";
 
@@ -35,6 +36,8 @@ export interface GridOptions extends RecordViewOptions {
   autoHeight?: boolean;
   /** Whether a tap on a heading sorts. */
   sortable?: boolean;
+  /** How the records came, where the store leaves them in their order. */
+  order?: Sorter;
   /** Begins each row with a check mark that shows whether it is chosen. */
   checkColumn?: boolean;
 }
@@ -52,6 +55,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     hideHeaders: false,
     autoHeight: false,
     sortable: true,
+    order: undefined,
     title: undefined,
     checkColumn: false,
     columns: [],
@@ -129,6 +133,10 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     this.#drawHeader();
   }
 
+  protected updateOrder(): void {
+    this.#drawHeader();
+  }
+
   getVisibleColumns(): Column[] {
     return (this.getColumns() ?? []).filter((column) => !column.hidden);
   }
@@ -154,7 +162,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   #heading(column: Column): HTMLElement {
     const heading = document.createElement("div");
     heading.className = "x-cell";
-    heading.setAttribute("role", "columnheader");
+    heading.setAttribute("role", column.text ? "columnheader" : "gridcell"); // nothing to read out is no heading
     heading.style.cssText = widthOf(column);
     const isSortable = this.getSortable() && column.sortable !== false && column.dataIndex !== undefined;
     const label = document.createElement(isSortable ? "button" : "span");
@@ -168,7 +176,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 
   #directionOf({ dataIndex }: Column): "ascending" | "descending" | "none" {
-    const [first] = this.getStore()?.getSorters() ?? [];
+    const [first = this.getOrder()] = this.getStore()?.getSorters() ?? [];
     if (typeof first !== "object" || first.property !== dataIndex) return "none";
     return first.direction === "DESC" ? "descending" : "ascending";
   }

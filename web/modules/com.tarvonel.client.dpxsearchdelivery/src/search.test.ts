@@ -90,6 +90,23 @@ it("finds records on the device, as many as are wanted, and counts all", async (
   expect((await find({ KeyWord: "WO-000" }, "Work Orders", "Installed Products")).totalCount).toBe(0);
 });
 
+it("sorts numbers by what they are worth, and tells by which field it sorts", async () => {
+  const { device } = technician;
+  expect((await find({})).order).toEqual({ property: "Name", direction: "ASC" });
+  device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c
+    SET ZAVAZ__Field_Name__c = 'NumberOfEmployees', ZAVAZ__Display_Type__c = 'INT', ZAVAZ__Sort_Order__c = 'Descending'
+    WHERE ZAVAZ__Search_Object_Field_Type__c = 'OrderBy' AND ZAVAZ__Object_Name2__c = 'Account'`);
+  await engine.run();
+  for (const [at, NumberOfEmployees] of ["9", "10", "100"].entries()) {
+    device.run(
+      insertInto<string>("Account", { Id: `001-of-${at}`, Name: `Works of ${NumberOfEmployees}`, NumberOfEmployees }),
+    );
+  }
+  const customers = await find({ KeyWord: "Works of" }, "Customers");
+  expect(valuesOf(customers, "Name")).toEqual(["Works of 100", "Works of 10", "Works of 9"]);
+  expect(customers.order).toEqual({ property: "NumberOfEmployees", direction: "DESC" });
+});
+
 it("names records that are not on the device, and tells which are in conflict", async () => {
   const { device } = technician;
   device.run(`UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__Company__c = '001-elsewhere' WHERE Name = 'WO-00002'`);

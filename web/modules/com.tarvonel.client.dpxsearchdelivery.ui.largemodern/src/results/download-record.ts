@@ -6,8 +6,13 @@ import { translate } from "../translate.ts";
 import type { ResultRow } from "./result-row.ts";
 
 const FEW = 3;
-/** What all results on all pages are waiting for. */
-const running = new Set<Deferred>();
+/** What all results on all pages are waiting for, by the record's id. */
+const running = new Map<string, ResultRow>();
+
+/** The row of a record that is on its way, whatever was looked for since. */
+export function findComing(recordId = ""): ResultRow | undefined {
+  return running.get(recordId);
+}
 
 /** Brings a record to the device, unless it is given up. */
 export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSearchDetailMetaModel): Promise<void> {
@@ -24,7 +29,7 @@ export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSe
     return;
   }
   const dodDefer = new Deferred();
-  running.add(dodDefer);
+  running.set(recordId, row);
   row.dodDefer = dodDefer;
   row.set("dodstatus", "downloading");
   tellStatus("downloading", row);
@@ -46,7 +51,8 @@ export function cancelDownloadRecord(row: ResultRow): void {
 
 /** Does nothing when the download has ended otherwise before. */
 function end(row: ResultRow, dodDefer: Deferred, status: "downloaded" | "error" | ""): boolean {
-  if (!running.delete(dodDefer)) return false;
+  if (row.dodDefer !== dodDefer) return false;
+  running.delete(row.recordId);
   row.dodDefer = undefined;
   row.set({ dodstatus: status, online: status === "downloaded" ? "" : "true" });
   tellStatus(status || "cancel", row);

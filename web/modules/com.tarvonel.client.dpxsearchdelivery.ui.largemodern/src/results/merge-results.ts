@@ -17,7 +17,8 @@ export function mergeResults(online: OnlineAnswer[], local: SearchResultSet[], l
       .filter((answer) => answer && objectOf(answer) === objectOf(found))
       .flatMap((answer) => answer!.MapStringMap ?? [])
       .filter((record) => !known.has(idOf(record)));
-    return { ...found, MapStringMap: [...found.MapStringMap, ...others].slice(0, limit) };
+    const order = known.size === 0 || others.length === 0 ? found.order : undefined; // each part has its own
+    return { ...found, order, MapStringMap: [...found.MapStringMap, ...others].slice(0, limit) };
   });
 }
 

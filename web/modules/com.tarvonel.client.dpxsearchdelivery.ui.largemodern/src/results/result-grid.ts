@@ -1,16 +1,19 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import type { SearchResultSet } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import type {
+  SearchResult,
+  SearchResultSet,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import {
   CollapsibleGrid,
   type CollapsibleGridOptions,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type Accessors, define, type Model } from "#toolkit/toolkit";
+import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
 import { recallOrder, rememberOrder } from "../memory.ts";
 import { translate } from "../translate.ts";
 import { fieldColumn, infoColumn, onlineColumn } from "./columns.ts";
-import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
+import { cancelDownloadRecord, downloadRecord, findComing } from "./download-record.ts";
 import { idOf, objectOf } from "./merge-results.ts";
 import { openRecord } from "./open-record.ts";
 import { showRecordPopover } from "./record-popover.ts";
@@ -85,8 +88,8 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
       this.#arrange();
     }
     this.setEmptyText(escapeMarkup(result.error ?? translate("TODO", "No records to display.")));
-    const coming = new Map(this.#rows.filter(({ dodDefer }) => dodDefer).map((row) => [row.recordId, row]));
-    this.getStore()!.setData(result.MapStringMap.map((record) => coming.get(idOf(record) ?? "") ?? rowOf(record)));
+    this.setOrder(result.order);
+    this.getStore()!.setData(result.MapStringMap.map(rowFor));
     const shown = result.MapStringMap.length;
     this.setTitle(
       resultTitle(this.currentSearchDetails.targetObjectLabel, { ...counts, shown, total: result.totalCount }),
@@ -106,6 +109,13 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     else if (isOn("dpxsearch-dod-cancel-link")) cancelDownloadRecord(row);
     else if (isOn("dpxsearch-download-icon")) void downloadRecord(row, this.currentSearchDetails);
   }
+}
+
+function rowFor(record: SearchResult): ResultRow | Row {
+  const row = rowOf(record);
+  const coming = findComing(idOf(record));
+  coming?.set(row); // another search may show other fields
+  return coming ?? row;
 }
 
 define(

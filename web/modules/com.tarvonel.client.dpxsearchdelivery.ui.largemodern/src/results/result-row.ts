@@ -1,4 +1,4 @@
-import type { Deferred } from "#lib/utils";
+import { type Deferred, NUMBER_TYPES } from "#lib/utils";
 import type { SearchResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Row } from "#toolkit/toolkit";
@@ -42,8 +42,9 @@ export class ResultRow extends KLORModel {
 
 export function rowOf(record: SearchResult): Row {
   const row: Row = {};
-  for (const { key, value, value1 } of record.valueMap) {
-    row[key] = String(value ?? "");
+  for (const { key, value, value1, type } of record.valueMap) {
+    const text = String(value ?? "");
+    row[key] = text && NUMBER_TYPES.includes(type?.toLowerCase() ?? "") ? Number(text) : text; // for their order
     row[`${key}__key`] = value1;
   }
   return { ...row, Id: idOf(record) };

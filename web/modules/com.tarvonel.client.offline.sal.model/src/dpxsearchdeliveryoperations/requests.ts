@@ -26,6 +26,8 @@ export interface SearchResultSet {
   stringMap: { key: string; value: string }[];
   /** How many records match, also beyond the limit. */
   totalCount: number;
+  /** The shown field by which the records are sorted. */
+  order?: { property: string; direction: "ASC" | "DESC" };
   /** Why nothing could be looked for on the device, in words for the technician. */
   error?: string;
 }

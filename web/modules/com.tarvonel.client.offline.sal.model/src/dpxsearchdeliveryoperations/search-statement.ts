@@ -1,5 +1,5 @@
 /** Writes the statement that finds the records of one searched object, and how many there are. */
-import { packageField } from "#lib/utils";
+import { NUMBER_TYPES, packageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -27,20 +27,18 @@ export function searchStatement(
   { KeyWord = "", Operator = "Contains", RecordLimit }: SearchQuestion,
 ): string {
   const table = sqlName(objectDetails.objectApiName);
-  const uses = (use: string) =>
-    fields.filter((row) => !isCriterion(row) && packageField(row, "Search_Object_Field_Type__c") === use);
-  const searched = uses("Search").flatMap((row) => findPath(row, describe) ?? []);
+  const searched = fields.filter(isSearched).flatMap((row) => findPath(row, describe) ?? []);
   const logic = packageField(objectDetails, "Parent_Object_Criteria__c") ?? "";
   const conditions = [
     holdsKeyword(searched, KeyWord, Operator),
     joinCriteria(fields.filter(isCriterion), logic, describe) ?? "1",
   ];
-  const sorted = uses("OrderBy").flatMap((row) => {
+  const sorted = fields.filter(isOrder).flatMap((row) => {
     const path = findPath(row, describe);
-    return path ? { path, isAscending: packageField(row, "Sort_Order__c") === "Ascending" } : [];
+    return path ? { key: sortKey(row, valueAt(path)), direction: directionOf(row) } : [];
   });
-  const sortKeys = sorted.map(({ path }, at) => `${valueAt(path)} AS key${at}`);
-  const order = sorted.map(({ isAscending }, at) => `key${at} COLLATE NOCASE ${isAscending ? "ASC" : "DESC"}`);
+  const sortKeys = sorted.map(({ key }, at) => `${key} AS key${at}`);
+  const order = sorted.map(({ direction }, at) => `key${at} COLLATE NOCASE ${direction}`);
   const inOrder = order.length > 0 ? `ORDER BY ${order.join(", ")}` : "";
 
   return `SELECT ${["MAIN.Id AS Id", CONFLICT, "total", ...shownColumns(fields, describe)].join(", ")} FROM (
@@ -56,6 +54,24 @@ const CONFLICT = `${columnOfRecord("ClientSyncConflict", "error_type", "MAIN.Id"
 
 export function isShown(row: SearchFieldRow): boolean {
   return packageField(row, "Search_Object_Field_Type__c") === "Result";
+}
+
+function isSearched(row: SearchFieldRow): boolean {
+  return !isCriterion(row) && packageField(row, "Search_Object_Field_Type__c") === "Search";
+}
+
+export function isOrder(row: SearchFieldRow): boolean {
+  return !isCriterion(row) && packageField(row, "Search_Object_Field_Type__c") === "OrderBy";
+}
+
+export function directionOf(row: SearchFieldRow): "ASC" | "DESC" {
+  return packageField(row, "Sort_Order__c") === "Ascending" ? "ASC" : "DESC";
+}
+
+/** Whole numbers are stored as texts, in which a 10 stands before a 9. */
+function sortKey(row: SearchFieldRow, value: string): string {
+  const isNumber = NUMBER_TYPES.includes(packageField(row, "Display_Type__c")?.toLowerCase() ?? "");
+  return isNumber ? `NULLIF(${value}, '') + 0` : value;
 }
 
 function isCriterion(row: SearchFieldRow): boolean {
