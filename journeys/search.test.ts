@@ -117,6 +117,28 @@ it("lets nobody wait for the office, and shows the answer to the last question o
   }
 }, 60_000);
 
+it("brings a record along while others are looked for, and opens it where there is no signal", async () => {
+  await openSearch("Work Orders");
+  await search("WO-00092 ", { online: true }); // keyboards add a blank to the words they suggest
+  await expect.poll(names).toEqual(["WO-00092"]);
+  org.switches.delay = 2000;
+  await row("WO-00092").getByRole("button", { name: "Download" }).tap();
+  await search("WO-00001");
+  await expect.poll(names).toEqual(["WO-00001"]);
+  org.switches.delay = 0;
+  await search("WO-00092", { online: true });
+  await row("WO-00092").getByRole("button", { name: "Cancel Download" }).waitFor();
+  await expect.poll(() => row("WO-00092").getByRole("button").count()).toBe(1); // it is here
+
+  tablet.container.switches.noNetwork = true;
+  await shown(".dpxsearch-bar .x-disabled").waitFor();
+  await row("WO-00092").getByRole("button", { name: "Info" }).tap();
+  await shown(".dpxsearch-popover").getByRole("button", { name: "Open" }).tap();
+  await expect.poll(title).toContain("Work Order\nWO-00092");
+  tablet.container.switches.noNetwork = false;
+  await goBack();
+}, 60_000);
+
 it("takes neither words nor results away when a sync ends", async () => {
   await openSearch("Work Orders");
   await search("WO-0009", { online: true });

@@ -98,7 +98,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     const read = (itemId: string) => this.down<KLORTextField | KLORPicklistField>(`#${itemId}`)!.getValue();
     return {
       operator: (read("operator") as MatchOperator) || "Contains",
-      keyWord: String(read("keyWord") ?? ""),
+      keyWord: String(read("keyWord") ?? "").trim(), // keyboards add a blank to the words they suggest
       recordLimit: Number(read("recordLimit")),
     };
   }

@@ -41,8 +41,9 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
   readonly record!: ResultRow;
   readonly currentSearchDetails!: DPXSearchDetailMetaModel;
   readonly open!: RecordPopoverOptions["open"];
+  #isConnected = true;
   readonly #watch = new ConnectionWatch((isConnected) => {
-    this.#button.setHidden(!isConnected);
+    this.#isConnected = isConnected;
     this.#showState();
   });
 
@@ -59,7 +60,6 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
       itemId: "popoverRecordViewOpenLink",
       docked: "bottom",
       cls: "x-main-button",
-      hidden: this.record.status === "offline",
       handler: (_button: Button, event: Event) => this.#tap(event),
     });
     this.#showState();
@@ -69,15 +69,16 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
 
   #drawField(field: DPXSearchDetailFieldMetaModel): TemplateResult {
     const name = field.getFullFieldName();
+    const linked = this.record.textOf(`${name}__key`);
     const value = readable(field.displayType, this.record.textOf(name));
     const link = () => html`<button
       type="button"
       class="dpxsearch-record-view-reference-field"
-      @click=${() => this.open(this.record.textOf(`${name}__key`))}
+      @click=${() => this.open(linked)}
     >${value}</button>`;
     return html`<div class="dpxsearch-field">
       <div class="x-field-label">${field.fieldLabel}</div>
-      <div class="dpxsearch-value">${value && field.displayType === "REFERENCE" ? link() : value}</div>
+      <div class="dpxsearch-value">${value && linked && field.displayType === "REFERENCE" ? link() : value}</div>
     </div>`;
   }
 
@@ -85,9 +86,12 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
     return this.down<Button>("#popoverRecordViewOpenLink")!;
   }
 
+  /** What is on the device opens anywhere. */
   #showState(): void {
+    const { isOnline, status } = this.record;
+    this.#button.setHidden(isOnline && (status === "offline" || !this.#isConnected));
     this.#button.setText(buttonText(this.record));
-    this.#button.setDisabled(this.record.status === "error");
+    this.#button.setDisabled(status === "error");
   }
 
   #tap(event: Event): void {
