@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { signIn } from "#org/testing/visitor";
 import { FilledTablet } from "./filled-tablet.ts";
 
 const NOT_CHECKED = "Please check entitlement before getting the price.";
@@ -41,6 +42,36 @@ async function explanation(line: string): Promise<string> {
   return text;
 }
 
+const field = (label: string): Locator =>
+  page.getByLabel(label, { exact: true }).and(page.locator("input")).filter({ visible: true }).last();
+
+async function addPart(product: string): Promise<void> {
+  await button("Add").tap();
+  await field("Line Type").tap();
+  await page.locator(".x-select-overlay").getByText("Parts", { exact: true }).filter({ visible: true }).tap();
+  await field("Product").tap();
+  await page.locator("dialog [role=row]", { hasText: product }).filter({ visible: true }).tap();
+  await button("Done").tap();
+}
+
+/** What the office would bill. */
+async function billed(order: string): Promise<unknown[]> {
+  const technician = await signIn(filled.org);
+  const read = async (query: string) => {
+    const { body } = await technician.get<{ records: Record<string, unknown>[] }>(
+      `/services/data/v24.0/query?${new URLSearchParams({ q: query })}`,
+    );
+    return body.records;
+  };
+  const [{ Id, ZAVAZ__Proforma_Invoice_Amount__c: total } = {}] = await read(
+    `SELECT Id, ZAVAZ__Proforma_Invoice_Amount__c FROM ZAVAZ__Service_Order__c WHERE Name = '${order}'`,
+  );
+  const lines = await read(
+    `SELECT ZAVAZ__Billable_Line_Price__c FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = '${Id}'`,
+  );
+  return [total, lines.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
+}
+
 function goBack(): Promise<unknown> {
   return page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
 }
@@ -71,8 +102,14 @@ it("prices an order under contract, line by line, with its travel", async () => 
     "Parts discount defined in contract.Part is not covered by contract.Parts price defined in standard price book.",
   );
   expect(await explanation("Control Panel CP-2")).toContain("The price for this part could not be determined.");
+
+  await addPart("Seal Kit SK-1");
+  await button("Get Price").dblclick();
+  await expect.poll(prices).toContain("Seal Kit SK-1, 1.000, 9.00");
   await button("Save").tap();
   await button("Summary").waitFor();
+  await filled.device.sync();
+  expect(await billed("WO-00006")).toEqual([231, [27, 80, 0, 90, 9]]);
 });
 
 it("asks for the entitlement check first, by whichever way the technician leaves the message", async () => {

@@ -1,7 +1,6 @@
 import { packageName } from "#lib/utils";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { read } from "./read.ts";
 
@@ -12,7 +11,7 @@ export async function readReferenceNames(
   if (!order) return [];
   const values = order as unknown as Record<string, string | null>;
   const fieldsByObject = new Map<string, string[]>();
-  for (const { name, type, referenceTo } of await fieldsOf(packageName("Service_Order__c"))) {
+  for (const { name, type, referenceTo } of await shareFields(packageName("Service_Order__c"))) {
     if (type !== "reference" || !values[name]) continue;
     const object = name === "OwnerId" ? "User" : (referenceTo?.[0] ?? "");
     fieldsByObject.set(object, [...(fieldsByObject.get(object) ?? []), name]);
@@ -33,19 +32,9 @@ export async function readReferenceNames(
 }
 
 async function readNames(object: string, ids: string[]): Promise<Map<string, string>> {
-  const nameField = (await fieldsOf(object)).find((field) => field.nameField)?.name;
+  const nameField = (await shareFields(object)).find((field) => field.nameField)?.name;
   if (!nameField) return new Map();
   const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(object)} WHERE Id IN (?)`;
   const rows = await read<{ Id: string; name: string }>(query, [ids]);
   return new Map(rows.map(({ Id, name }) => [Id, name]));
-}
-
-/** None of an object that the device has no describe of. */
-async function fieldsOf(object: string) {
-  if (!MetaData.getIdForTable(object)) return [];
-  try {
-    return (await shareDescribe(object)).fields;
-  } catch {
-    return []; // the data layer has written down why
-  }
 }

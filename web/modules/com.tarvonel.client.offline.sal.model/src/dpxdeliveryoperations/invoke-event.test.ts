@@ -1,3 +1,5 @@
+process.env["TZ"] = "Europe/Berlin"; // clocks go back on 25 October 2026, at 03:00
+
 import { afterEach, beforeEach, expect, it } from "vitest";
 import "#lib/framework";
 import "#modules/com.tarvonel.client.runtime/src/jsee";
@@ -41,7 +43,15 @@ async function run(snippets: string[], callType = "JAVASCRIPT") {
       ZAVAZ__Referenced_Code_Snippet__c: `S${index + 1}`,
     })),
   );
-  const sobjectinfo = new OfflineRecord({ Id: LOCAL_ID, ZAVAZ__City__c: "Rome", QUESTION_1: ANSWER }, ORDER);
+  const sobjectinfo = new OfflineRecord(
+    {
+      Id: LOCAL_ID,
+      ZAVAZ__City__c: "Rome",
+      ZAVAZ__Scheduled_Date_Time__c: "2026-10-25 01:30:00",
+      QUESTION_1: ANSWER,
+    },
+    ORDER,
+  );
   await new Promise<void>((go) => sobjectinfo.onReady(() => go()));
   const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo } });
   const event = {
@@ -52,11 +62,14 @@ async function run(snippets: string[], callType = "JAVASCRIPT") {
   };
   await ask(InvokeEvent, { event, data, metadata, additionalInfo: { processId: "P1" } });
   const values = data.getRawValues({ referenceValue: "key" });
-  return { city: values["ZAVAZ__City__c"], others: [values.Id, values["QUESTION_1"]], data };
+  const scheduled = values["ZAVAZ__Scheduled_Date_Time__c"];
+  return { city: values["ZAVAZ__City__c"], others: [values.Id, values["QUESTION_1"]], scheduled, data };
 }
 
-const SET_CITY =
-  "context.headerRecord.records[0].targetRecordAsKeyValue.find((pair) => pair.key === 'ZAVAZ__City__c').value";
+const field = (name: string) =>
+  `context.headerRecord.records[0].targetRecordAsKeyValue.find((pair) => pair.key === 'ZAVAZ__${name}__c').value`;
+const SET_CITY = field("City");
+const TIME = field("Scheduled_Date_Time");
 
 it.each<[string, string[], string]>([
   [
@@ -106,4 +119,11 @@ it("works with the id that the server has given to the record meanwhile", async 
 
 it("leaves web services to the sync", async () => {
   expect((await run([`${SET_CITY} = "Oslo"; $RETURN(context)`], "WEBSERVICE")).city).toBe("Rome");
+});
+
+it.each([
+  ["shows", `${SET_CITY} = ${TIME}`, "2026-10-25 02:30:00", "2026-10-25 01:30:00"],
+  ["takes", `${TIME} = "2026-07-01 08:00:00"`, "Rome", "2026-07-01 06:00:00"],
+])("%s times by the device's clock, and keeps them in GMT", async (_, change, city, scheduled) => {
+  expect(await run([`${change}; $RETURN(context)`])).toMatchObject({ city, scheduled });
 });

@@ -1,5 +1,6 @@
 import { KLOR, packageField, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
 import { execQuery } from "../utils/query.ts";
@@ -16,7 +17,10 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     if (targetId) data.setTargetRecordId(currentIdOf(targetId));
     if (!snippet) return;
     const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
-    data.copyFromTargetRecord(await run(snippet, request));
+    const writeBack = await readByDeviceClock(request);
+    const answer = await run(snippet, request);
+    writeBack(answer);
+    data.copyFromTargetRecord(answer);
   }
 
   /** The page stays as it is, and goes on. */

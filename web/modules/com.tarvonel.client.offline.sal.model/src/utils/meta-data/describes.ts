@@ -5,7 +5,7 @@ import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, shareFromJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { execQuery, logger } from "../query.ts";
-import { getRecordTypeNameFromId } from "./object-maps.ts";
+import { getIdForTable, getRecordTypeNameFromId } from "./object-maps.ts";
 
 /** What the server tells of an object, with everything that it says. */
 export interface ObjectDescribe {
@@ -76,6 +76,16 @@ export async function shareDescribe(objectName: string): Promise<Readonly<Object
     .done((describe) => answer.resolve(describe))
     .fail(({ data }: Event<{ data: unknown }>) => answer.reject(reasonOf(data?.data, objectName)));
   return answer;
+}
+
+/** None of an object that the device has no describe of. */
+export async function shareFields(objectName: string): Promise<readonly DescribedField[]> {
+  if (!getIdForTable(objectName)) return [];
+  try {
+    return (await shareDescribe(objectName)).fields;
+  } catch {
+    return []; // written down where it was read
+  }
 }
 
 function reasonOf(data: unknown, objectName: string): string {

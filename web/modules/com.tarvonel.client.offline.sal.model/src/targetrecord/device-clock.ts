@@ -1,0 +1,54 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { listOf } from "../impl/page-data.ts";
+import { shareFields } from "../utils/meta-data/describes.ts";
+import type { Pair, SaveRequest } from "./save-request.ts";
+
+/** As records hold a time. Formulas leave the seconds out. */
+const STORED_TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d(:\d\d)?$/;
+
+/**
+ * Code snippets reckon by the technician's own clock, while records hold GMT. Turns the times of a request into the
+ * device's, and answers what turns those of the snippet's answer back.
+ */
+export async function readByDeviceClock(request: SaveRequest): Promise<(answer: SaveRequest) => void> {
+  const names = await timeFieldsOf(request);
+  const format = DatetimeUtil.getSaveFormat("dateTime");
+  // when the clocks go back, one reading stands for two times
+  const stored = new Map<string, string>();
+  changeTimes(request, names, (time, place) => {
+    const shown = DatetimeUtil.getFormattedDatetime(DatetimeUtil.parseGMTDate(time), format);
+    stored.set(`${place} ${shown}`, time);
+    return shown;
+  });
+  return (answer) =>
+    changeTimes(
+      answer,
+      names,
+      (time, place) =>
+        stored.get(`${place} ${time}`) ?? DatetimeUtil.getFormattedUTCDatetime(DatetimeUtil.parseDate(time), format),
+    );
+}
+
+async function timeFieldsOf({ headerRecord, detailRecords }: SaveRequest): Promise<Set<string>> {
+  const objects = new Set([headerRecord, ...detailRecords].map(({ objName }) => objName));
+  const fields = await Promise.all(Array.from(objects, shareFields));
+  return new Set(fields.flat().flatMap(({ name, type }) => (type === "datetime" ? name : [])));
+}
+
+function changeTimes(
+  { headerRecord, detailRecords }: SaveRequest,
+  names: Set<string>,
+  change: (time: string, place: string) => string,
+): void {
+  const records = [headerRecord, ...listOf(detailRecords)].flatMap((section) => listOf(section?.records));
+  for (const { targetRecordId, targetRecordAsKeyValue } of records) {
+    for (const pair of listOf<Pair>(targetRecordAsKeyValue)) {
+      if (!names.has(pair.key)) continue;
+      for (const part of ["value", "value1"] as const) {
+        const time = pair[part];
+        if (typeof time === "string" && STORED_TIME.test(time))
+          pair[part] = change(time, `${targetRecordId} ${pair.key}`);
+      }
+    }
+  }
+}
