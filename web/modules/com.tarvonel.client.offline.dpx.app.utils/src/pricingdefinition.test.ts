@@ -143,6 +143,12 @@ it("answers each of two calls at once with its own work order", async () => {
   expect(answers.map((each) => entry(each, "WORKORDER_DATA")?.data[0]?.Name)).toEqual(["WO-6", "WO-7"]);
 });
 
+it("finds a new work order while the server gives it an id", async () => {
+  fill("ZAVAZ__Service_Order__c", [{ Id: "a0W_local_5", Name: "New" }]);
+  SyncData.addOpenRecordRemoteId("a0W_local_5", "a0W5");
+  expect(entry(await load(page([], "a0W5")), "WORKORDER_DATA")?.data[0]?.Name).toBe("New");
+});
+
 it("names the records that the work order refers to, also for two fields with the same one", async () => {
   fill("Account", [{ Id: "001A", Name: "Dairy" }]);
   device.run(`UPDATE SFObjectDescribe SET object_describe =
@@ -245,7 +251,13 @@ it("tells for each line what covers its serviced product", async () => {
   servicePumps();
   setting("20", "false");
   SyncData.addOpenRecordRemoteId("a0L_local_3", "L3");
-  const definition = await load();
+  const unsaved = [
+    { key: "Id", value: "a0L_local_4" },
+    { key: "ZAVAZ__Work_Detail__c", value: "P3" },
+  ];
+  const context = page([["Parts", "01tP"]]);
+  context.detailRecords[0]!.records.push({ targetRecordAsKeyValue: unsaved });
+  const definition = await load(context);
   const linesUnder = (
     key: "LINEPARTSDISCOUNTPRICING" | "LINECONTRACTDEFINITION" | "LINEPARTPRICEBOOK" | "IBWARRANTY",
   ) => entry(definition, key)?.valueMap.map(({ values }) => values);
@@ -262,7 +274,7 @@ it("tells for each line what covers its serviced product", async () => {
   expect(linesUnder("LINEPARTSDISCOUNTPRICING")).toEqual([["L1", "L2"]]);
   expect(linesUnder("LINECONTRACTDEFINITION")).toEqual([["L1", "L2"]]);
   expect(linesUnder("LINEPARTPRICEBOOK")).toEqual([["L1", "L2"]]);
-  expect(linesUnder("IBWARRANTY")).toEqual([["L2", "L3", "a0L_local_3"]]);
+  expect(linesUnder("IBWARRANTY")).toEqual([["L2", "L3", "a0L_local_3", "a0L_local_4"]]);
 });
 
 it.each([

@@ -33,8 +33,8 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   const [entitlement] = await read<Entitlement>(
     `SELECT ZAVAZ__Warranty__c AS warranty, ZAVAZ__Service_Contract__c AS contract,
       ZAVAZ__Entitled_By_Service__c AS offering, ZAVAZ__Entitled_Within_Threshold__c AS isWithin
-      FROM ZAVAZ__Entitlement_History__c WHERE ZAVAZ__Service_Order__c = ? AND ZAVAZ__Inactive_Date__c = ''`,
-    [order.id],
+      FROM ZAVAZ__Entitlement_History__c WHERE ZAVAZ__Service_Order__c IN (?) AND ZAVAZ__Inactive_Date__c = ''`,
+    [order.ids],
   );
   if (entitlement?.warranty) {
     const data = await select(selections.warranty, "Id = ?", [entitlement.warranty]);

@@ -15,11 +15,11 @@ import { coverServicedProducts } from "./serviced-products.ts";
 /** Reads all that the lines on a page are priced by. Nothing is kept: the next call may find another contract. */
 export async function loadPricingDefinition(page: SaveRequest): Promise<PricingDefinition> {
   const order = pricedOrder(page);
-  const { id, currency, activities, serviced } = order;
+  const { ids, currency, activities, serviced } = order;
   // what doesn't wait for anything goes first
   const covering = findCoverage(order);
   const products = select(selections.product, "Id IN (?)", [[...order.parts, ...serviced]]);
-  const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = ?", [id]);
+  const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (?)", [ids]);
   const names = stored.then(([row]) => readReferenceNames(row));
 
   const profile = await readProfile();

@@ -1,10 +1,12 @@
 import { packageName } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { Pair, SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
 /** What the lines on a page ask the price lists for. A line that doesn't say what it is about counts as one that asks for null. */
 export interface PricedOrder {
-  id: string | undefined;
+  /** A new work order may just be getting its id from the server. */
+  ids: string[];
   /** Empty where the org has only one. */
   currency: string;
   /** Products of parts lines. */
@@ -13,6 +15,8 @@ export interface PricedOrder {
   activities: SqlValue[];
   /** Products that labour lines are about. */
   serviced: SqlValue[];
+  /** What each line on the page belongs to: the line of a serviced product, or nothing. */
+  owners: Map<string, string>;
 }
 
 export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): PricedOrder {
@@ -23,12 +27,19 @@ export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): Price
   const linesOf = (type: string) => lines.filter((line) => storedValue(line, packageName("Line_Type__c")) === type);
   const named = (name: string, of: Pair[][]) => [...new Set(of.map((line) => storedValue(line, packageName(name))))];
   const labour = linesOf("Labor");
+  const id = header?.targetRecordId;
   return {
-    id: header?.targetRecordId,
+    ids: id ? allIdsOf(id) : [],
     currency: String(storedValue(header?.targetRecordAsKeyValue ?? [], "CurrencyIsoCode") ?? ""),
     parts: named("Product__c", linesOf("Parts")),
     activities: named("Activity_Type__c", labour),
     serviced: named("Product__c", labour).filter(Boolean),
+    owners: new Map(
+      lines.flatMap((line) => {
+        const [lineId, owner] = ["Id", packageName("Work_Detail__c")].map((name) => storedValue(line, name));
+        return lineId && owner !== null ? [[currentIdOf(String(lineId)), currentIdOf(String(owner))]] : [];
+      }),
+    ),
   };
 }
 

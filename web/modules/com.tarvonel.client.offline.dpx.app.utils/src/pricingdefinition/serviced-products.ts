@@ -1,6 +1,6 @@
 import { packageField } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
-import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Wanted } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
@@ -33,7 +33,7 @@ export async function coverServicedProducts(
   wanted: Wanted,
 ): Promise<PricingEntry[]> {
   const products = await readServicedProducts(order, profile);
-  if (products.length === 0) logger().info(`${order.id} doesnt contain any PSlines`);
+  if (products.length === 0) logger().info(`${order.ids[0]} doesnt contain any PSlines`);
   if (!products.some(({ contract, warranty }) => contract || warranty)) return [];
   const linesOf = await readLines(order, products);
   const contracts = contractsOf(products, order.currency, linesOf);
@@ -45,27 +45,30 @@ export async function coverServicedProducts(
   return [...markEntitled(products), ...prices.special, ...definitions, ...prices.books, ...warranties];
 }
 
-async function readServicedProducts({ id }: PricedOrder, { recordTypes }: Profile): Promise<ServicedProduct[]> {
+async function readServicedProducts({ ids }: PricedOrder, { recordTypes }: Profile): Promise<ServicedProduct[]> {
   const recordType = recordTypes.get("Products Serviced");
   if (!recordType) return [];
   // all columns, since an org with a single currency has none for it
   return read<ServicedProduct>(
     `SELECT *, ZAVAZ__Product_Warranty__c AS warranty, ZAVAZ__Service_Maintenance_Contract__c AS contract
-      FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c = ?`,
-    [recordType, id],
+      FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c IN (?)`,
+    [recordType, ids],
   );
 }
 
-async function readLines({ id }: PricedOrder, products: ServicedProduct[]): Promise<LinesOf> {
-  const lines = await read<{ Id: string; product: string }>(
+/** As the page has them, which may hold more lines than the device has saved. */
+async function readLines({ ids, owners }: PricedOrder, products: ServicedProduct[]): Promise<LinesOf> {
+  const saved = await read<{ Id: string; product: string }>(
     `SELECT Id, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Service_Order_Line__c
-      WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Service_Order__c = ?`,
-    [products.map(({ Id }) => Id), id],
+      WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Service_Order__c IN (?)`,
+    [products.map(({ Id }) => Id), ids],
   );
+  const known = saved.map(({ Id, product }) => [currentIdOf(Id), currentIdOf(product)] as const);
+  const lines = [...new Map([...known, ...owners])];
   // a page that was open during a sync still knows its new lines by the device's own ids
   return (asked) =>
     asked.flatMap(({ Id }) =>
-      lines.filter(({ product }) => product === Id).flatMap((line) => SyncData.allIdsOf(line.Id)),
+      lines.filter(([, product]) => product === currentIdOf(Id)).flatMap(([line]) => allIdsOf(line)),
     );
 }
 
