@@ -113,6 +113,7 @@ export class UsageData extends Operation {
     const text = await answerOf(reading, undefined);
     if (text === undefined) return { error: "" };
     const lines = text.slice(-LONGEST_LOG).replaceAll("\\'", "'").split("\n");
+    if (text.length > LONGEST_LOG) lines.shift(); // what is quoted can't be told in half a line
     return { data: lines.map(discreet).join("\n") };
   }
 
