@@ -112,7 +112,8 @@ it("names records that are not on the device, and tells which are in conflict", 
   device.run(`UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__Company__c = '001-elsewhere' WHERE Name = 'WO-00002'`);
   device.run(insertInto("SFRecordName", { Id: "001-elsewhere", Name: "Far Away" }));
   device.run(insertInto("ClientSyncConflict", { Id: "a0W000000000002EAA", error_type: "conflict" }));
-  const { MapStringMap } = await find({ KeyWord: "WO-00002", Operator: "Exact Match" });
+  const { MapStringMap } = await find({ KeyWord: "far away", Operator: "Exact Match" });
+  expect(MapStringMap[0]!.valueMap).toContainEqual(expect.objectContaining({ key: "Name", value: "WO-00002" }));
   expect(MapStringMap[0]!.valueMap).toContainEqual({ key: "ZAVAZ__Company__c", type: "REFERENCE", value: "Far Away" });
   expect(MapStringMap[0]!.valueMap).toContainEqual({ key: "isRecordInConflict", value: true });
 });

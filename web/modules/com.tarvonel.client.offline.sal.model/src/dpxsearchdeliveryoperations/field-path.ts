@@ -42,8 +42,13 @@ export function whereField({ lookups, field }: FieldPath, matches: (column: stri
   const [lookup, ...rest] = lookups;
   if (!lookup) return matches(`${owner}.${sqlName(field)}`);
   const table = sqlName(lookup.table);
-  const found = whereField({ lookups: rest, field }, matches, table);
-  return `${owner}.${sqlName(lookup.field)} IN (SELECT ${table}.Id FROM ${table} WHERE ${found})`;
+  const found = [`SELECT ${table}.Id FROM ${table} WHERE ${whereField({ lookups: rest, field }, matches, table)}`];
+  if (rest.length === 0 && field === getNameField(lookup.table)) {
+    // a record that isn't on the device may still be known by name
+    const isElsewhere = `SFRecordName.Id NOT IN (SELECT Id FROM ${table})`;
+    found.push(`SELECT SFRecordName.Id FROM SFRecordName WHERE (${matches("SFRecordName.Name")}) AND ${isElsewhere}`);
+  }
+  return `${owner}.${sqlName(lookup.field)} IN (${found.join(" UNION ALL ")})`;
 }
 
 /** What the field holds. */
