@@ -11,7 +11,7 @@ export function fieldColumn(field: DPXSearchDetailFieldMetaModel): Column {
   return {
     text: field.fieldLabel ?? "",
     dataIndex: field.getFullFieldName(),
-    renderer: (value) => readable(field.displayType, String(value ?? "")),
+    renderer: (value) => readable(field, String(value ?? "")),
   };
 }
 

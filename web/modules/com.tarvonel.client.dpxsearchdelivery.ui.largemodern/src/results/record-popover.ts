@@ -70,7 +70,7 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
   #drawField(field: DPXSearchDetailFieldMetaModel): TemplateResult {
     const name = field.getFullFieldName();
     const linked = this.record.textOf(`${name}__key`);
-    const value = readable(field.displayType, this.record.textOf(name));
+    const value = readable(field, this.record.textOf(name));
     const link = () => html`<button
       type="button"
       class="dpxsearch-record-view-reference-field"

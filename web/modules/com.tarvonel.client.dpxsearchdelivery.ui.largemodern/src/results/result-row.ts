@@ -43,11 +43,16 @@ export class ResultRow extends KLORModel {
 export function rowOf(record: SearchResult): Row {
   const row: Row = {};
   for (const { key, value, value1, type } of record.valueMap) {
-    const text = String(value ?? "");
-    row[key] = text && NUMBER_TYPES.includes(type?.toLowerCase() ?? "") ? Number(text) : text; // for their order
+    row[key] = inOrder(String(value ?? ""), type ?? "");
     row[`${key}__key`] = value1;
   }
   return { ...row, Id: idOf(record) };
+}
+
+/** Among texts, a 10 stands before a 9. */
+function inOrder(text: string, type: string): string | number {
+  const isNumber = text !== "" && NUMBER_TYPES.includes(type.toLowerCase()) && Number.isFinite(Number(text));
+  return isNumber ? Number(text) : text;
 }
 
 define("com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api.ResultRow", undefined, ResultRow);

@@ -1,8 +1,11 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import type { DPXSearchDetailFieldMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { translate } from "../translate.ts";
 
-/** How a value reads, by the display type of its field. Times come on the server's clock. */
-export function readable(displayType: string, value: string): string {
-  if (!value) return "";
+/** How the value of a field reads. Times come on the server's clock; new records get their names there. */
+export function readable(field: DPXSearchDetailFieldMetaModel, value: string): string {
+  if (!value) return field.isNameField() ? translate("IPAD.IPAD022_TAG011", "New Record") : "";
+  const { displayType } = field;
   if (displayType === "DATE") return DatetimeUtil.getFormattedDatetime(value, DatetimeUtil.getDefaultDateFormat());
   if (displayType === "DATETIME") return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value));
   return value;

@@ -114,6 +114,11 @@ export class DPXSearchDetailFieldMetaModel extends BaseObject {
     return fieldKey(this, this.parent.targetObjectName);
   }
 
+  /** Whether records are called by it. */
+  isNameField(): boolean {
+    return this.getFullFieldName() === this.parent.data.objectDetails.objectNameField;
+  }
+
   getObjectApiName(): string {
     return this.parent.targetObjectName;
   }
