@@ -14,3 +14,12 @@ it("breaks pages between the rows of a table, and repeats its head", async () =>
   const pageOf = (word: string) => pages.findIndex((words) => words.includes(word));
   for (const number of numbers) expect([number, pageOf(`begin${number}`)]).toEqual([number, pageOf(`end${number}`)]);
 });
+
+it("prints drawings as well as photos", async () => {
+  const drawing = Buffer.from(
+    '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="9"><text y="9">Logo</text></svg>',
+  );
+  const readPicture = async (path: string) => (path === "/logo" ? drawing : undefined);
+  const pdf = await printDocument('<img src="/logo"><img src="/missing">', { format: "A4", readPicture });
+  expect(textOfPages(pdf).join()).toContain("Logo");
+});

@@ -13,8 +13,8 @@ const RULES = `
 export interface PrintSettings {
   format: "A4" | "Letter";
   locale?: string;
-  /** Finds a picture that the document names by its path; fails when there is none. */
-  readPicture?(path: string): Promise<Buffer>;
+  /** Finds a picture that the document names by its path. */
+  readPicture?(path: string): Promise<Buffer | undefined>;
 }
 
 /** Makes a PDF of a document. It may hold texts from anywhere: its scripts don't run, and nothing else is loaded for it. */
@@ -31,18 +31,20 @@ export async function printDocument(html: string, { format, locale, readPicture 
     await page.route("**/*", async (route) => {
       const address = route.request().url();
       if (address === DOCUMENT) return route.fulfill({ contentType: "text/html; charset=utf-8", body });
-      try {
-        if (!readPicture || !address.startsWith(DOCUMENT)) return await route.abort();
-        return await route.fulfill({ body: await readPicture(new URL(address).pathname) });
-      } catch {
-        return route.abort();
-      }
+      const isOwn = readPicture && address.startsWith(DOCUMENT);
+      const picture = isOwn && (await readPicture(new URL(address).pathname).catch(() => undefined));
+      return picture ? route.fulfill({ body: picture, contentType: typeOf(picture) }) : route.abort();
     });
     await page.goto(DOCUMENT);
     return await page.pdf({ format, preferCSSPageSize: true, printBackground: true });
   } finally {
     await browser.close();
   }
+}
+
+/** Browsers know any picture by its first bytes but a drawing, which is text. */
+function typeOf(picture: Buffer): string | undefined {
+  return /^\s*</.test(picture.toString("utf8", 0, 100).replace("\uFEFF", "")) ? "image/svg+xml" : undefined;
 }
 
 function headingOf(html: string): string {

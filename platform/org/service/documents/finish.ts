@@ -20,8 +20,9 @@ export function finishDocument(id: string, crm: Crm, state: State): Promise<void
 async function finish(id: string, crm: Crm, { contents }: State): Promise<void> {
   const document = crm.find(id);
   if (!document) return; // done before
-  const html = withPictures(contents.get(id)?.toString() ?? "", document, crm, contents);
-  const pdf = await printDocument(html, { format: "A4" });
+  const html = withPictures(contents.get(id)?.toString() ?? "", document, crm);
+  const readPicture = async (path: string) => contents.get(path.slice(1));
+  const pdf = await printDocument(html, { format: "A4", readPicture });
   const { Id } = crm.insert("Attachment", {
     ParentId: document["ParentId"],
     Name: `${String(document["Name"]).replace(/\.html$/i, "")}.pdf`,
@@ -33,15 +34,12 @@ async function finish(id: string, crm: Crm, { contents }: State): Promise<void> 
 }
 
 /** The pictures stand where they are named; their addresses belong to the device. */
-function withPictures(html: string, document: CrmRecord, crm: Crm, contents: State["contents"]): string {
+function withPictures(html: string, document: CrmRecord, crm: Crm): string {
   const attached = crm.whereAny("Attachment", "ParentId", [document["ParentId"] ?? null]);
-  return html.replace(/<img\b[^>]*>/gi, (tag) => {
+  return html.replace(/<img\b(?:"[^"]*"|[^">])*>/gi, (tag) => {
     const name = /\sklor-data="([^"]*)"/i.exec(tag)?.[1]?.replaceAll("&amp;", "&");
     const picture =
       attached.find(({ Name }) => Name === name) ?? crm.whereAny("Document", "DeveloperName", [name ?? ""])[0];
-    const content = picture && contents.get(picture.Id);
-    if (!content) return tag;
-    const address = `data:image/png;base64,${content.toString("base64")}`;
-    return tag.replace(/\ssrc="[^"]*"/i, "").replace(/^<img/i, `<img src="${address}"`);
+    return picture ? tag.replace(/\ssrc="[^"]*"/i, "").replace(/^<img/i, `<img src="/${picture.Id}"`) : tag;
   });
 }

@@ -81,6 +81,8 @@ function cleanStyle(element: Element): void {
 }
 
 function cleanAttributes(element: Element): void {
+  // a picture that is missing would be drawn as a torn one
+  if (element.localName === "img" && !element.hasAttribute("alt")) element.setAttribute("alt", "");
   for (const { name, value } of [...element.attributes]) {
     if (name === "style") element.setAttribute(name, safeStyles(value));
     else if (!isSafe(element, name, value)) element.removeAttribute(name);

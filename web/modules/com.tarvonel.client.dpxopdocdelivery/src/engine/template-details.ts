@@ -56,7 +56,7 @@ export function checklistAlias({ AllObjectInfo: details = [] }: Partial<Document
 }
 
 function readDetail(detail: TemplateDetail): AliasDetail {
-  const { Metadata: fields = [] } = KLOR.toObject<TemplateFields>(packageField(detail, "Fields__c"));
+  const fields = KLOR.toObject<TemplateFields>(packageField(detail, "Fields__c")).Metadata ?? [];
   return {
     alias: packageField(detail, "Alias__c") ?? "",
     objectName: packageField(detail, "Object_Name__c") ?? "",

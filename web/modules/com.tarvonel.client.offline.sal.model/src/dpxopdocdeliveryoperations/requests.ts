@@ -33,7 +33,7 @@ export interface TemplateDetail {
 
 /** What `__Fields__c` of a template's detail holds as JSON. */
 export interface TemplateFields {
-  Metadata?: TemplateField[];
+  Metadata?: TemplateField[] | null;
 }
 
 /** A field that the template reads: of the alias's own object, or up to two references away. */
