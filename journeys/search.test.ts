@@ -122,6 +122,13 @@ it("brings a record along while others are looked for, and opens it where there 
   await search("WO-00092 ", { online: true }); // keyboards add a blank to the words they suggest
   await expect.poll(names).toEqual(["WO-00092"]);
   org.switches.delay = 2000;
+  await row("WO-00092").getByRole("button", { name: "Info" }).tap();
+  const popover = shown(".dpxsearch-popover");
+  await popover.getByRole("button", { name: "Download" }).tap();
+  await popover.getByText("Cancel Download").tap();
+  await popover.getByRole("button", { name: "Download", exact: true }).waitFor();
+  await page.keyboard.press("Escape");
+
   await row("WO-00092").getByRole("button", { name: "Download" }).tap();
   await search("WO-00001");
   await expect.poll(names).toEqual(["WO-00001"]);
@@ -133,7 +140,7 @@ it("brings a record along while others are looked for, and opens it where there 
   tablet.container.switches.noNetwork = true;
   await shown(".dpxsearch-bar .x-disabled").waitFor();
   await row("WO-00092").getByRole("button", { name: "Info" }).tap();
-  await shown(".dpxsearch-popover").getByRole("button", { name: "Open" }).tap();
+  await popover.getByRole("button", { name: "Open" }).tap();
   await expect.poll(title).toContain("Work Order\nWO-00092");
   tablet.container.switches.noNetwork = false;
   await goBack();
