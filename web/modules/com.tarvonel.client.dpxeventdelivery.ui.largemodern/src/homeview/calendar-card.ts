@@ -100,6 +100,11 @@ export class CalendarCard {
     if (isShown) this.arrive();
   }
 
+  /** Whether a date lies in the period that somebody sees now, or will see next. */
+  isShowing(date: Date): boolean {
+    return this.#destination ? isSameDay(this.#destination, date) : this.carousel.view.isDateInView(date);
+  }
+
   arrive(): void {
     const destination = this.#destination;
     this.#destination = undefined;

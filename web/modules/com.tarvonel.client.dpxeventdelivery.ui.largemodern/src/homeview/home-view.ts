@@ -17,6 +17,7 @@ import { CalendarCard, type CardMode } from "./calendar-card.ts";
 import { editEvent } from "./edit-dialog.ts";
 import { getCalendarData } from "./event-data.ts";
 import { MapCard } from "./map-card.ts";
+import { onNewDay } from "./new-day.ts";
 import { type AskForTimes, Rescheduling } from "./rescheduling.ts";
 
 /** In the order of the cards and of the buttons that lead to them. */
@@ -102,6 +103,7 @@ export class HomeView extends View {
     this.__buildCalendarCarousels();
     this.bind(syncManager(), "SYNC_STOPPED", this.__handleSyncCompleteEvent, this);
     this.bind(syncManager(), "SYNC_COMPLETED_IMPL", this.__onSyncCompleted, this);
+    onNewDay((yesterday) => this.#leaveDay(yesterday), this.lifetime);
     void this.#readSettings();
   }
 
@@ -181,10 +183,19 @@ export class HomeView extends View {
   }
 
   __handleTodayTap(): void {
+    for (const mode of MODES) this.#showToday(this.__calendar?.[mode]);
+  }
+
+  /** Whoever has been looking ahead stays there. */
+  #leaveDay(yesterday: Date): void {
     for (const mode of MODES) {
-      const card = this.__calendar?.[mode];
-      card?.goTo(userNow(), this.#isShown(card));
+      const card = this.__calendar![mode];
+      if (card.isShowing(yesterday)) this.#showToday(card);
     }
+  }
+
+  #showToday(card?: CalendarCard): void {
+    card?.goTo(userNow(), this.#isShown(card));
   }
 
   __handleNewEventTap(): void {
