@@ -101,6 +101,19 @@ it("keeps the technician's tasks in order, here and at the office", async () => 
   ]);
 });
 
+it("deletes a new task that a sync has brought to the office while it was open", async () => {
+  await button("+ Add").tap();
+  await description().fill("Typed in error");
+  await button("Save").tap();
+  await task("Typed in error").tap();
+  await sync();
+  await button("Delete Task").tap();
+  await button("Delete").tap();
+  await task("Typed in error").waitFor({ state: "detached" });
+  await sync();
+  expect((await tasksOfOrg()).flat()).not.toContain("Typed in error");
+});
+
 it("needs no finger", async () => {
   await task("Return test device").focus();
   await page.keyboard.press("ArrowDown");

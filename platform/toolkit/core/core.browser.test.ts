@@ -304,6 +304,31 @@ describe("floating components", () => {
     button.remove();
   });
 
+  it("keep the second of two quick taps from what the first has opened or uncovered", async () => {
+    const tapped = vi.fn();
+    const style = "position: fixed; inset: 0; width: 100%";
+    const button = viewport().element.appendChild(Object.assign(document.createElement("button"), { style }));
+    const question = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
+    question.element.addEventListener("click", () => {
+      tapped("question");
+      question.hide();
+    });
+    button.addEventListener("click", () => {
+      tapped("button");
+      question.show();
+    });
+    const tap = () => userEvent.click(document.body, { position: { x: innerWidth / 2, y: innerHeight / 2 } });
+    const calm = () => new Promise((resolve) => setTimeout(resolve, 400));
+    await tap();
+    await tap();
+    await calm();
+    expect(tapped.mock.calls).toEqual([["button"]]);
+    await tap();
+    await tap();
+    expect(tapped.mock.calls).toEqual([["button"], ["question"]]);
+    button.remove();
+  });
+
   it("go when somebody taps beside them, if they may, and can come again", () => {
     const panel = make(Badge.create({ centered: true, modal: true, hideOnMaskTap: true, width: 100, height: 40 }));
     panel.show();

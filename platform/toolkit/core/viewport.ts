@@ -1,5 +1,6 @@
 import type { Component, Edge } from "./component.ts";
 import { Container } from "./container.ts";
+import { missDoubleTaps } from "./double-taps.ts";
 import { define } from "./registry.ts";
 
 const SLIDE = 200;
@@ -72,6 +73,7 @@ let current: Viewport | undefined;
 export function viewport(): Viewport {
   if (!current || current.isDestroyed) {
     current = Viewport.create();
+    missDoubleTaps(current.lifetime);
     document.body.append(current.element);
   }
   return current;

@@ -6,6 +6,7 @@ import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemod
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.tasks/src/engine";
 import { define, type Model } from "#toolkit/toolkit";
 import { askToDelete } from "./api/deletion-question.ts";
@@ -98,10 +99,9 @@ export class TasksView extends View {
     if (answer) this.#remove(record);
   }
 
-  /** A sync may have read the list anew while the task was open; then it is another record of the same id. */
   #show(saved: Partial<Task>, opened?: Model): void {
     if (this.isDestroyed) return;
-    const known = this.#find(opened) ?? this.#store.getById(saved.Id);
+    const known = this.#find(opened?.get("Id") ?? saved.Id);
     known?.set(saved);
     const shown = known ?? this.#store.add(saved)[0]!;
     this.#store.sort([compareTasks]);
@@ -109,13 +109,13 @@ export class TasksView extends View {
   }
 
   #remove(record: Model): void {
-    const shown = this.#find(record);
+    const shown = this.#find(record.get("Id"));
     if (shown) this.#store.remove(shown);
   }
 
-  #find(record?: Model): Model | undefined {
-    if (!record) return undefined;
-    return this.#store.indexOf(record) >= 0 ? record : this.#store.getById(record.get("Id"));
+  /** A sync may have read the list anew while the task was open, and given it the server's id. */
+  #find(id: unknown): Model | undefined {
+    return this.#store.getById(id) ?? this.#store.getById(currentIdOf(String(id)));
   }
 }
 
