@@ -144,6 +144,13 @@ it("brings a record along while others are looked for, and opens it where there 
   await expect.poll(title).toContain("Work Order\nWO-00092");
   tablet.container.switches.noNetwork = false;
   await goBack();
+
+  await search("WO-000");
+  await page.getByLabel("Show", { exact: true }).tap();
+  await page.getByRole("option", { name: "25", exact: true }).tap();
+  await expect.poll(titles).toContainEqual(expect.stringContaining("Showing 25 of 31"));
+  await shown(".x-grid-header").getByRole("button", { name: "Name" }).tap();
+  await expect.poll(async () => (await names())[0]).toBe("WO-00092"); // the last of all, not of those that were shown
 }, 60_000);
 
 it("takes neither words nor results away when a sync ends", async () => {

@@ -35,6 +35,11 @@ export function rememberSearch(searchId: string, search: LeftSearch): void {
   cache().setItem(PREFIX + searchId, JSON.stringify(search));
 }
 
+/** Results keep their order by the store that holds them. */
+export function storeIdOf({ detailObjectId }: { detailObjectId: string }): string {
+  return `store-search-result-${detailObjectId}`;
+}
+
 export function recallOrder(storeId: string): Sorter[] {
   return read<{ sorters: Sorter[] }>(storeId).sorters ?? [];
 }

@@ -82,6 +82,8 @@ export class ResultsView extends View {
     this.#grids = searchDetails.map((currentSearchDetails, position) =>
       SearchResultGrid.create({ currentSearchDetails, collapsed: interests[position] ?? searchDetails.length > 1 }),
     );
+    // of many, others may be the first ones now
+    for (const grid of this.#grids) grid.on("sort", () => void this.#finder!.refresh());
     this.add([
       this.#bar as unknown as Item,
       {

@@ -105,6 +105,10 @@ it("sorts numbers by what they are worth, and tells by which field it sorts", as
   const customers = await find({ KeyWord: "Works of" }, "Customers");
   expect(valuesOf(customers, "Name")).toEqual(["Works of 100", "Works of 10", "Works of 9"]);
   expect(customers.order).toEqual({ property: "NumberOfEmployees", direction: "DESC" });
+
+  const order = { property: "Name", direction: "DESC" } as const; // of many, the technician wants the last
+  const last = await find({ KeyWord: "Works of", RecordLimit: 1, order }, "Customers");
+  expect([valuesOf(last, "Name"), last.totalCount, last.order]).toEqual([["Works of 9"], 3, order]);
 });
 
 it("names records that are not on the device, and tells which are in conflict", async () => {

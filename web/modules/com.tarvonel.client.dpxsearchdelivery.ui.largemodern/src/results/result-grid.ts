@@ -10,7 +10,7 @@ import {
   type CollapsibleGridOptions,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
-import { recallOrder, rememberOrder } from "../memory.ts";
+import { recallOrder, rememberOrder, storeIdOf } from "../memory.ts";
 import { translate } from "../translate.ts";
 import { fieldColumn, infoColumn, onlineColumn } from "./columns.ts";
 import { cancelDownloadRecord, downloadRecord, findComing } from "./download-record.ts";
@@ -42,7 +42,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
 
   protected override prepare(settings: SearchResultGridOptions): SearchResultGridOptions {
     const { detailObjectId, targetObjectLabel } = settings.currentSearchDetails;
-    const storeId = `store-search-result-${detailObjectId}`;
+    const storeId = storeIdOf(settings.currentSearchDetails);
     return super.prepare({
       itemId: `search-result-obj-grid-${detailObjectId}`,
       title: escapeMarkup(targetObjectLabel),

@@ -6,10 +6,12 @@ import type {
 } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
+  ResultOrder,
   SearchQuestion,
   SearchResultSet,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
-import type { Criteria } from "../memory.ts";
+import { findStore } from "#toolkit/data/store";
+import { type Criteria, storeIdOf } from "../memory.ts";
 import type { OnlineAnswer } from "./merge-results.ts";
 
 /** Looks on the device, for each object of the search. */
@@ -24,7 +26,7 @@ export function searchDevice(
       stringMap: [{ key: "SEARCH_OBJECT_ID", value: object.detailObjectId }],
       totalCount: 0,
     });
-    const question = questionFor(search, object, criteria);
+    const question = { ...questionFor(search, object, criteria), order: orderOf(object) };
     return withFallback(request(engine, "DPXSEARCHDELIVERY.GET_SEARCH_RESULTS", question), nothing);
   });
   return Promise.all(answers);
@@ -40,6 +42,12 @@ export function searchServer(
     return withFallback(request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question), () => undefined);
   });
   return Promise.all(answers);
+}
+
+/** As the technician has sorted what is shown. */
+function orderOf(object: DPXSearchDetailMetaModel): ResultOrder | undefined {
+  const [sorter] = findStore(storeIdOf(object))?.getSorters() ?? [];
+  return typeof sorter === "object" ? sorter : undefined;
 }
 
 function questionFor(

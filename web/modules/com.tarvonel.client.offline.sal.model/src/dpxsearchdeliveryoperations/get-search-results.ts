@@ -1,14 +1,15 @@
 import { KLOR, packageField } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
-import { fieldKey } from "../dpxsearchutils/field-key.ts";
+import type { SearchedObject } from "../dpxsearchutils/definition-format.ts";
+import { keyOfRow } from "../dpxsearchutils/field-key.ts";
 import { logger } from "../dpxsearchutils/logger.ts";
 import { findSearchedObject } from "../dpxsearchutils/search-definition.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
-import type { ResultValue, SearchQuestion, SearchResult, SearchResultSet } from "./requests.ts";
-import { directionOf, type FoundRow, isOrder, isShown, searchStatement } from "./search-statement.ts";
+import { sortedFields } from "./order.ts";
+import type { ResultOrder, ResultValue, SearchQuestion, SearchResult, SearchResultSet } from "./requests.ts";
+import { type FoundRow, isShown, searchStatement } from "./search-statement.ts";
 
 /** Searches one object on the device. It always answers, and names the searched object: screens wait for all of them. */
 export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RESULTS"> {
@@ -22,7 +23,7 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     const rows = [...new Map(found.map((row) => [currentIdOf(row.Id), row])).values()];
     return {
       ...nothingFor(question),
-      order: orderOf(object),
+      order: orderOf(object, question.order),
       MapStringMap: rows.map((row) => readRecord(row, object)),
       totalCount: rows[0]?.total ?? 0,
     };
@@ -38,23 +39,14 @@ function nothingFor({ ObjectId }: SearchQuestion): SearchResultSet {
   return { MapStringMap: [], stringMap: [{ key: "SEARCH_OBJECT_ID", value: ObjectId }], totalCount: 0 };
 }
 
-function orderOf({ objectDetails, fields }: Readonly<SearchedObject>): SearchResultSet["order"] {
-  const first = fields.find(isOrder);
-  return first && { property: keyOf(first, objectDetails), direction: directionOf(first) };
-}
-
-function keyOf(field: SearchFieldRow, objectDetails: SearchedObject["objectDetails"]): string {
-  const owned = {
-    fieldName: packageField(field, "Field_Name__c") ?? "",
-    parentName: packageField(field, "Object_Name2__c"),
-    parentReferenceName: packageField(field, "Lookup_Field_API_Name__c"),
-  };
-  return fieldKey(owned, packageField(objectDetails, "Target_Object_Name__c"));
+function orderOf(object: Readonly<SearchedObject>, chosen?: ResultOrder): ResultOrder | undefined {
+  const [first] = sortedFields(object, chosen);
+  return first && { property: keyOfRow(first.row, object.objectDetails), direction: first.direction };
 }
 
 function readRecord(row: FoundRow, { objectDetails, fields }: Readonly<SearchedObject>): SearchResult {
   const shown = fields.filter(isShown).map((field, at): ResultValue => {
-    const key = keyOf(field, objectDetails);
+    const key = keyOfRow(field, objectDetails);
     const record = key === objectDetails.objectNameField ? row.Id : row[`record${at}`];
     return {
       key,

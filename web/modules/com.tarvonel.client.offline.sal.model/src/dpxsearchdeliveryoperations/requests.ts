@@ -15,8 +15,16 @@ export interface SearchQuestion {
   KeyWord?: string;
   Operator?: MatchOperator;
   RecordLimit: number;
+  /** How the technician wants the records of the device sorted, if not as the search is configured. */
+  order?: ResultOrder;
   /** Tells the server's answer what is shown, and under which names. */
   searchDetail: SearchDetail;
+}
+
+/** The field by which records are sorted, by its full name. */
+export interface ResultOrder {
+  property: string;
+  direction?: "ASC" | "DESC";
 }
 
 /** What was found of one searched object. */
@@ -26,8 +34,7 @@ export interface SearchResultSet {
   stringMap: { key: string; value: string }[];
   /** How many records match, also beyond the limit. */
   totalCount: number;
-  /** The shown field by which the records are sorted. */
-  order?: { property: string; direction: "ASC" | "DESC" };
+  order?: ResultOrder;
   /** Why nothing could be looked for on the device, in words for the technician. */
   error?: string;
 }

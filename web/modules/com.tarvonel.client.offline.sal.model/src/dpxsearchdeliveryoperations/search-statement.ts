@@ -1,5 +1,5 @@
 /** Writes the statement that finds the records of one searched object, and how many there are. */
-import { NUMBER_TYPES, packageField } from "#lib/utils";
+import { packageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -10,6 +10,7 @@ import { sqlName } from "../utils/statements.ts";
 import { joinCriteria } from "./criteria.ts";
 import { type FieldPath, pathTo, referenceAt, valueAt } from "./field-path.ts";
 import { holdsKeyword } from "./keyword.ts";
+import { sortedFields, sortKey } from "./order.ts";
 import type { SearchQuestion } from "./requests.ts";
 
 /** Besides these, a row holds what each shown field holds: "value2", and "record2" for the record that it names. */
@@ -22,10 +23,11 @@ export interface FoundRow {
 
 /** All records are looked at once; only for those that are shown the rest is read. */
 export function searchStatement(
-  { objectDetails, fields }: Readonly<SearchedObject>,
+  object: Readonly<SearchedObject>,
   describe: Readonly<ObjectDescribe>,
-  { KeyWord = "", Operator = "Contains", RecordLimit }: SearchQuestion,
+  { KeyWord = "", Operator = "Contains", RecordLimit, order: chosen }: SearchQuestion,
 ): string {
+  const { objectDetails, fields } = object;
   const table = sqlName(objectDetails.objectApiName);
   const searched = fields.filter(isSearched).flatMap((row) => findPath(row, describe) ?? []);
   const logic = packageField(objectDetails, "Parent_Object_Criteria__c") ?? "";
@@ -33,9 +35,9 @@ export function searchStatement(
     holdsKeyword(searched, KeyWord, Operator),
     joinCriteria(fields.filter(isCriterion), logic, describe) ?? "1",
   ];
-  const sorted = fields.filter(isOrder).flatMap((row) => {
+  const sorted = sortedFields(object, chosen).flatMap(({ row, direction }) => {
     const path = findPath(row, describe);
-    return path ? { key: sortKey(row, valueAt(path)), direction: directionOf(row) } : [];
+    return path ? { key: sortKey(row, valueAt(path)), direction } : [];
   });
   const sortKeys = sorted.map(({ key }, at) => `${key} AS key${at}`);
   const order = sorted.map(({ direction }, at) => `key${at} COLLATE NOCASE ${direction}`);
@@ -58,20 +60,6 @@ export function isShown(row: SearchFieldRow): boolean {
 
 function isSearched(row: SearchFieldRow): boolean {
   return !isCriterion(row) && packageField(row, "Search_Object_Field_Type__c") === "Search";
-}
-
-export function isOrder(row: SearchFieldRow): boolean {
-  return !isCriterion(row) && packageField(row, "Search_Object_Field_Type__c") === "OrderBy";
-}
-
-export function directionOf(row: SearchFieldRow): "ASC" | "DESC" {
-  return packageField(row, "Sort_Order__c") === "Ascending" ? "ASC" : "DESC";
-}
-
-/** Whole numbers are stored as texts, in which a 10 stands before a 9. */
-function sortKey(row: SearchFieldRow, value: string): string {
-  const isNumber = NUMBER_TYPES.includes(packageField(row, "Display_Type__c")?.toLowerCase() ?? "");
-  return isNumber ? `NULLIF(${value}, '') + 0` : value;
 }
 
 function isCriterion(row: SearchFieldRow): boolean {

@@ -1,0 +1,32 @@
+/** In which order records are found, which also decides which of many are shown. */
+import { NUMBER_TYPES, packageField } from "#lib/utils";
+import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import { keyOfRow } from "../dpxsearchutils/field-key.ts";
+import type { ResultOrder } from "./requests.ts";
+
+export interface SortedField {
+  row: SearchFieldRow;
+  direction: "ASC" | "DESC";
+}
+
+/** The first counts most: what the technician has chosen, and then what the search is configured for. */
+export function sortedFields({ objectDetails, fields }: Readonly<SearchedObject>, chosen?: ResultOrder): SortedField[] {
+  const uses = (use: string) =>
+    fields.filter(
+      (row) => !packageField(row, "Operator__c") && packageField(row, "Search_Object_Field_Type__c") === use,
+    );
+  const shown = uses("Result").filter((row) => keyOfRow(row, objectDetails) === chosen?.property);
+  return [
+    ...shown.map((row) => ({ row, direction: chosen?.direction === "DESC" ? ("DESC" as const) : ("ASC" as const) })),
+    ...uses("OrderBy").map((row) => ({
+      row,
+      direction: packageField(row, "Sort_Order__c") === "Ascending" ? ("ASC" as const) : ("DESC" as const),
+    })),
+  ];
+}
+
+/** Whole numbers are stored as texts, in which a 10 stands before a 9. */
+export function sortKey(row: SearchFieldRow, value: string): string {
+  const isNumber = NUMBER_TYPES.includes(packageField(row, "Display_Type__c")?.toLowerCase() ?? "");
+  return isNumber ? `NULLIF(${value}, '') + 0` : value;
+}
