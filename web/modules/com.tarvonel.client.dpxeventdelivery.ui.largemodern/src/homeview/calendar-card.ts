@@ -113,6 +113,11 @@ export class CalendarCard {
 
   #present(): void {
     this.#showTexts();
+    this.showHour();
+  }
+
+  /** Brings the present time into view, if today is shown. */
+  showHour(): void {
     this.#marker?.show(true);
   }
 

@@ -6,7 +6,7 @@ import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemod
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PriorityColors } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
-import { userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
+import { isSameDay, userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
 import type {
   CalendarEvent,
   CalendarEventRecord,
@@ -17,8 +17,8 @@ import { CalendarCard, type CardMode } from "./calendar-card.ts";
 import { editEvent } from "./edit-dialog.ts";
 import { getCalendarData } from "./event-data.ts";
 import { MapCard } from "./map-card.ts";
-import { onNewDay } from "./new-day.ts";
 import { type AskForTimes, Rescheduling } from "./rescheduling.ts";
+import { whileUnattended } from "./unattended.ts";
 
 /** In the order of the cards and of the buttons that lead to them. */
 const MODES: CardMode[] = ["day", "week", "month", "map"];
@@ -51,6 +51,7 @@ export class HomeView extends View {
   __editTapped = false;
   readonly __handleEditDialog = editEvent;
   #rescheduling: Rescheduling[] = [];
+  #today = userNow();
   readonly #picker = {
     xtype: "klor.buttonset",
     itemId: "periodButtons",
@@ -103,7 +104,7 @@ export class HomeView extends View {
     this.__buildCalendarCarousels();
     this.bind(syncManager(), "SYNC_STOPPED", this.__handleSyncCompleteEvent, this);
     this.bind(syncManager(), "SYNC_COMPLETED_IMPL", this.__onSyncCompleted, this);
-    onNewDay((yesterday) => this.#leaveDay(yesterday), this.lifetime);
+    whileUnattended(() => this.#keepUp(), this.lifetime);
     void this.#readSettings();
   }
 
@@ -186,11 +187,15 @@ export class HomeView extends View {
     for (const mode of MODES) this.#showToday(this.__calendar?.[mode]);
   }
 
-  /** Whoever has been looking ahead stays there. */
-  #leaveDay(yesterday: Date): void {
+  /** In the morning a tablet that was left on shows the new day, and later the present hour. Whoever looked ahead stays there. */
+  #keepUp(): void {
+    const before = this.#today;
+    this.#today = userNow();
     for (const mode of MODES) {
       const card = this.__calendar![mode];
-      if (card.isShowing(yesterday)) this.#showToday(card);
+      if (!card.isShowing(before)) continue;
+      if (isSameDay(before, this.#today)) card.showHour();
+      else this.#showToday(card);
     }
   }
 

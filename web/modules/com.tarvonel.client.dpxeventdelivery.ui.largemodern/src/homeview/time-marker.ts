@@ -10,6 +10,8 @@ export class TimeMarker {
   readonly #line = document.createElement("div");
   readonly #time = document.createElement("span");
   #next?: ReturnType<typeof setTimeout>;
+  /** The hour that would show below the time. */
+  #covered?: HTMLElement;
 
   /** `delay`: milliseconds from one move to the next. */
   constructor(
@@ -39,8 +41,18 @@ export class TimeMarker {
     this.#line.style.top = `${(hour / 24) * 100}%`;
     this.#time.textContent = DatetimeUtil.getFormattedDatetime(now, DatetimeUtil.getDefaultTimeFormat());
     if (this.#line.parentElement !== hours) hours.append(this.#line);
+    this.#coverHour(hours, hour);
     if (isWanted) view.getScrollable()?.scrollTo(null, Math.max(0, ((hour - HOURS_ABOVE) / 24) * hours.offsetHeight));
     this.#next = setTimeout(() => this.show(), this.delay);
+  }
+
+  #coverHour(hours: HTMLElement, hour: number): void {
+    this.#covered?.classList.remove("dpxevent-covered-hour");
+    const written = hour - 0.1; // hours are written a little below their lines
+    const nearest = Math.round(written);
+    if (Math.abs(written - nearest) > 0.25) return;
+    this.#covered = hours.querySelectorAll<HTMLElement>(".time")[nearest * 2];
+    this.#covered?.classList.add("dpxevent-covered-hour");
   }
 
   stop(): void {
