@@ -71,17 +71,20 @@ function follow(
     x: event.clientX - start.clientX,
     y: event.clientY - start.clientY,
   });
+  const isOther = ({ pointerId }: PointerEvent) => pointerId !== start.pointerId;
   const onMove = (event: PointerEvent) => {
+    if (isOther(event)) return;
     move = moveOf(event);
     if (!isDragging && Math.hypot(move.x, move.y) > THRESHOLD) {
       clearTimeout(holding);
       isDragging = true;
       isRefused = gestures.dragstart?.(start) === false;
-      if (gestures.drag && !isRefused) element.setPointerCapture(event.pointerId);
+      if (gestures.drag && !isRefused && element.isConnected) element.setPointerCapture(event.pointerId);
     }
     if (isDragging && !isRefused) gestures.drag?.(move, event);
   };
   const onEnd = (event: PointerEvent) => {
+    if (isOther(event)) return;
     touch.abort();
     const isLifted = event.type === "pointerup";
     if (isLifted) move = moveOf(event);

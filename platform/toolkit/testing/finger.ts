@@ -5,11 +5,29 @@ const FRAME = 16;
 /** A true finger: events made by a script never scroll. It moves at its own pace, also on a busy machine. */
 export async function touch(type: "touchStart" | "touchMove" | "touchEnd", time: number, x = 0, y = 0): Promise<void> {
   if (type === "touchStart") await drawn();
+  await send(type, time, type === "touchEnd" ? [] : [{ x, y }]);
+}
+
+interface Finger {
+  id?: number;
+  x: number;
+  y: number;
+}
+
+/** All fingers that lie on the screen from now on. */
+export function fingers(type: "touchStart" | "touchMove" | "touchEnd", ...points: Finger[]): Promise<void> {
+  return send(type, Date.now(), points);
+}
+
+async function send(type: string, time: number, points: Finger[]): Promise<void> {
   // the page under test stands in a frame, which may be shown smaller than it is
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
   const scale = frame.width / innerWidth;
-  const point = { x: frame.x + x * scale, y: frame.y + y * scale };
-  const touchPoints = type === "touchEnd" ? [] : [point];
+  const touchPoints = points.map((point) => ({
+    ...point,
+    x: frame.x + point.x * scale,
+    y: frame.y + point.y * scale,
+  }));
   await cdp().send("Input.dispatchTouchEvent" as never, { type, timestamp: time / 1000, touchPoints } as never);
 }
 

@@ -5,6 +5,7 @@ export class DraggableEvent {
   /** Where the event stands until it is saved, in pixels from the beginning of the day. */
   oldTop: number;
   #isDisabled = false;
+  #isWaiting = false;
 
   constructor(
     private element: HTMLElement,
@@ -38,12 +39,29 @@ export class DraggableEvent {
     this.top = this.oldTop;
   }
 
+  /** New data leave the event where it was dropped until the answer is there. */
+  async stayUntil(answer: Promise<unknown>): Promise<void> {
+    this.#isWaiting = true;
+    try {
+      await answer;
+    } finally {
+      this.#isWaiting = false;
+    }
+  }
+
+  isWaiting(): boolean {
+    return this.#isWaiting;
+  }
+
   /** The same event, drawn anew: its bar takes the place of the old one. */
   renew(element: HTMLElement, record: CalendarEventRecord): void {
     const { top } = this;
+    const isMoved = top !== this.oldTop;
+    const isSelected = this.element.classList.contains("event-bar-selected");
+    element.classList.toggle("event-bar-selected", isSelected);
     this.element = element;
     this.eventRecord = record;
     this.oldTop = this.top;
-    this.top = top;
+    if (isMoved) this.top = top;
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import { drag, pause, touch } from "#toolkit/testing/finger";
+import { drag, fingers, pause, touch } from "#toolkit/testing/finger";
 import type { CalendarCarousel } from "../carousel.ts";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
 import type { DraggableEvent } from "./day-draggable.ts";
@@ -58,17 +58,58 @@ it("scrolls at the edge, as far as the day goes", async () => {
   expect([heard, calendar.view.getScrollable()!.getPosition().y]).toEqual([[-540], 0]);
 });
 
+/** As after a sync: the office has put the visit half an hour earlier. */
+function bringAnew(): void {
+  const changed = { id: "a", title: "Visit", start: "2026-06-16 08:30:00", end: "2026-06-16 09:30:00" };
+  calendar.view.eventStore!.loadData([changed]);
+  calendar.refreshEvents();
+}
+
 it("goes on with an event that a sync has brought anew and moved", async () => {
   const [at, start] = [middle(), Date.now()];
   await touch("touchStart", start, ...at);
   await pause(900);
   await drag(start + 900, at, [0, 50]);
-  const changed = { id: "a", title: "Visit", start: "2026-06-16 08:30:00", end: "2026-06-16 09:30:00" };
-  calendar.view.eventStore!.loadData([changed]);
-  calendar.refreshEvents();
+  bringAnew();
   await drag(start + 1100, [at[0], at[1] + 50], [0, 50]);
   await touch("touchEnd", Date.now());
   await vi.waitFor(() => expect([heard, bar().style.top]).toEqual([[90], "1000px"]));
+});
+
+it("shows an event that is held, but not moved, where a sync has put it", async () => {
+  await hold(900);
+  bringAnew();
+  expect(bar().style.top).toBe("850px");
+});
+
+it("leaves a dropped event in its place until somebody has said whether it may stay", async () => {
+  await hold(900, [0, 60]);
+  let answer = () => {};
+  const settled = dragged!.stayUntil(
+    new Promise<void>((resolve) => {
+      answer = resolve;
+    }),
+  );
+  bringAnew();
+  expect(bar().style.top).toBe("960px");
+  answer();
+  await settled;
+  dragged!.undoMove();
+  expect(bar().style.top).toBe("850px");
+});
+
+it("follows the finger that has taken the event, and no other", async () => {
+  const [x, y] = middle();
+  const point = (id: number, y: number) => ({ id, x, y });
+  await fingers("touchStart", point(1, y));
+  await pause(900);
+  await fingers("touchMove", point(1, y + 30));
+  await fingers("touchStart", point(1, y + 30), point(2, y + 200));
+  await fingers("touchMove", point(1, y + 50), point(2, y - 200));
+  await fingers("touchMove", point(1, y + 50)); // the other one is lifted
+  expect(heard).toEqual([]);
+  await fingers("touchEnd");
+  await vi.waitFor(() => expect([heard, bar().style.top]).toEqual([[30], "950px"]));
 });
 
 it("leaves a finger that doesn't wait to the calendar", async () => {
@@ -81,6 +122,8 @@ it("moves nothing that a listener refuses", async () => {
   calendar.on("eventdragstart", (_record, draggable: DraggableEvent) => draggable.disable());
   await hold(900, [0, 60]);
   expect([heard, bar().style.top, calendar.eventDragEnabled]).toEqual([[], "900px", false]);
+  await hold(50);
+  expect(heard).toEqual(["tap"]);
 });
 
 it("waits two seconds for a drag, from the last long press on", async () => {

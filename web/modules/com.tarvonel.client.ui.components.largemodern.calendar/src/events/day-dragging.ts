@@ -21,6 +21,8 @@ const DAY_HEIGHT = SLOTS_PER_DAY * SLOT_HEIGHT;
  */
 export class DayDragging {
   #taken?: DraggableEvent;
+  /** The last one that was moved. */
+  #dropped?: DraggableEvent;
   #carousel?: CalendarCarousel;
   #giveUp?: ReturnType<typeof setTimeout>;
   #frame = 0;
@@ -38,7 +40,9 @@ export class DayDragging {
 
   /** Hears the bars of a wrapper. When new data arrive in the middle of a drag, it goes on with the new bar. */
   listen(wrapper: HTMLElement): void {
-    if (this.#taken) this.#renew(this.#taken, wrapper);
+    if (this.#dropped?.isWaiting()) this.#renew(this.#dropped, wrapper);
+    if (this.#taken && !this.#renew(this.#taken, wrapper)) this.#letGo(); // the event has gone
+    if (this.#taken) this.#mark(this.#taken);
     wrapper.style.touchAction = "auto"; // other fingers scroll the day and swipe to the next one
     const gestures = {
       longpress: (event: PointerEvent) => this.#takeUp(event),
@@ -49,17 +53,16 @@ export class DayDragging {
     listenToGestures(wrapper, gestures, this.view.lifetime);
   }
 
-  #renew(taken: DraggableEvent, wrapper: HTMLElement): void {
-    const { internalId, data } = taken.eventRecord;
+  #renew(moved: DraggableEvent, wrapper: HTMLElement): boolean {
+    const { internalId, data } = moved.eventRecord;
     for (const bar of wrapper.querySelectorAll<HTMLElement>("[eventID]")) {
       const record = this.#recordOf(bar);
       const isSame = record?.internalId === internalId || (data["id"] && record?.data["id"] === data["id"]);
       if (!record || !isSame) continue;
-      taken.renew(bar, record);
-      this.#mark(taken);
-      return;
+      moved.renew(bar, record);
+      return true;
     }
-    this.#letGo(); // the event has gone
+    return false;
   }
 
   #recordOf(bar: HTMLElement | null): CalendarEventRecord | undefined {
@@ -152,7 +155,7 @@ export class DayDragging {
     const taken = this.#taken;
     if (!taken) return;
     this.#letGo();
-    this.view.eventsPlugin?.setLongPressedFlag(false); // no tap comes after a drag
+    this.#dropped = taken;
     const minutes = Math.trunc(((taken.top - taken.oldTop) / SLOT_HEIGHT) * SLOT_MINUTES);
     if (isInterrupted) taken.undoMove();
     this.view.fire("eventdragend", taken.eventRecord, isInterrupted ? 0 : minutes, taken);

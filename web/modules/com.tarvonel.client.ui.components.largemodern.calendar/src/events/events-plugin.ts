@@ -148,6 +148,9 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
       longpress: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperLongPress(event),
     };
     listenToGestures(element, gestures, lifetime);
+    // a long press that became a drag or a scroll ends without a tap, and the next one counts
+    const forget = ({ isPrimary }: PointerEvent) => isPrimary && this.setLongPressedFlag(false);
+    element.addEventListener("pointerdown", forget, { signal: lifetime });
     element.addEventListener("keydown", (event) => isOnBar(event) && this.#onKey(event), { signal: lifetime });
   }
 
