@@ -3,6 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { serverTimes } from "../homeview/event-data.ts";
 
 /** In server time, as records store it. Such texts compare like the times. */
@@ -38,7 +39,7 @@ export function findWarnings({ start, end }: EventTimes, calendar: DPXEventModel
   const isPast = start < DatetimeUtil.getCurrentDatetimeGMT("YYYY-MM-DD HH:mm");
   const isTaken = calendar.__eventData.some((event) => {
     const other = serverTimes(event);
-    return event.Id !== eventId && start <= other.end && end >= other.start;
+    return currentIdOf(event.Id) !== currentIdOf(eventId) && start <= other.end && end >= other.start;
   });
   return [
     ...(isPast ? [translate("TODO", "You selected a time in the past.")] : []),

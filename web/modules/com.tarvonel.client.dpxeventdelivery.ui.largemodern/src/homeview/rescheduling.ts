@@ -14,6 +14,8 @@ export interface DraggedBar {
   getElement(): HTMLElement;
   /** Refuses the drag that is about to begin. */
   disable(): void;
+  /** New data leave the bar where it was dropped until the answer is there. */
+  stayUntil(answer: Promise<unknown>): Promise<unknown>;
   undoMove(): void;
 }
 
@@ -90,13 +92,8 @@ export class Rescheduling {
   async #drop(event: CalendarEventRecord, minutes: number, bar: DraggedBar): Promise<void> {
     this.#hideSigns();
     if (minutes !== 0) {
-      const { orignalStartDate, orignalEndDate } = event.raw as unknown as EventTimes;
-      const move = (time: string) => DatetimeUtil.manipulateDatetime(time, "minutes", minutes);
-      await this.askForTimes(
-        event,
-        { orignalStartDate: move(orignalStartDate), orignalEndDate: move(orignalEndDate) },
-        bar,
-      );
+      const times = moveOnClock(event.raw as unknown as EventTimes, minutes);
+      await bar.stayUntil(this.askForTimes(event, times, bar));
     }
     if (!this.calendar.isDestroyed) this.calendar.view.deselectEventBars();
   }
@@ -104,4 +101,14 @@ export class Rescheduling {
   destroy(): void {
     clearTimeout(this.#hiding);
   }
+}
+
+/** To where the bar was dropped: the user's clock may change on the way. The event stays as long as it is. */
+export function moveOnClock({ orignalStartDate, orignalEndDate }: EventTimes, minutes: number): EventTimes {
+  const move = (time: string, by = minutes) => DatetimeUtil.manipulateDatetime(time, "minutes", by);
+  const dropped = move(DatetimeUtil.convertToTimezone(orignalStartDate));
+  const isSameClock = DatetimeUtil.convertToTimezone(move(orignalStartDate)) === dropped;
+  const start = isSameClock ? move(orignalStartDate) : DatetimeUtil.convertToTimezone(dropped, undefined, true);
+  const way = DatetimeUtil.getDurationBetween(orignalStartDate, start).asMinutes();
+  return { orignalStartDate: start, orignalEndDate: move(orignalEndDate, way) };
 }
