@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
 import { FilledTablet } from "./filled-tablet.ts";
+import { holdAndDrag } from "./finger.ts";
 
 let filled: FilledTablet;
 let tablet: Device;
@@ -54,21 +55,34 @@ it("keeps what was typed of a new event until it is stored", async () => {
   expect(stored).toEqual([{ Subject: "Fetch <b>seals</b>", WhatId: "a0W000000000001EAA" }]);
 });
 
-it("deletes an event that is for no record", async () => {
-  await page.locator(".dpx-console-titlebar").getByRole("button").first().tap();
-  const event = page.locator(".calendar-view:not([inert])").getByRole("button", { name: "Van check" });
-  await event.scrollIntoViewIfNeeded();
-  const { x, y } = (await event.boundingBox())!;
-  await page.mouse.move(x + 200, y + 20);
-  await page.mouse.down();
-  const sign = event.locator(".dpxevent-icon-edit:not(.dpxevent-icon-edit-hidden)");
-  await sign.waitFor();
-  await page.mouse.up();
-  await sign.tap();
+it("opens an event that is for no record, and deletes it", async () => {
+  const titleBar = page.locator(".dpx-console-titlebar");
+  await titleBar.getByRole("button").first().tap();
+  const event = appointment("Van check");
+  await event.tap();
+  await expect.poll(() => titleBar.innerText()).toContain("Van check");
+  await titleBar.getByRole("button").first().tap();
+  await holdAndDrag(page, event);
+  await event.locator(".dpxevent-icon-edit").tap();
   await button("Delete Event").tap();
   await button("Delete").tap();
   await event.waitFor({ state: "detached" });
 });
+
+it("is planned from the calendar by keyboard alone", async () => {
+  await button("+ New").press("Enter");
+  await page.getByRole("textbox", { name: "Subject" }).fill("Clean the van");
+  await button("Save").press("Enter");
+  const event = appointment("Clean the van");
+  await event.press("Shift+F10");
+  await button("Delete Event").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("Select New Start/End Times").waitFor({ state: "detached" });
+});
+
+function appointment(name: string): Locator {
+  return page.locator(".calendar-view:not([inert])").filter({ visible: true }).getByRole("button", { name });
+}
 
 interface CalendarView {
   deliveryEngine: { refreshData(): Promise<void> };

@@ -1,8 +1,10 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Org } from "#org/org";
+import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
 import { FilledTablet } from "./filled-tablet.ts";
+import { holdAndDrag } from "./finger.ts";
 
 let filled: FilledTablet;
 let org: Org;
@@ -64,25 +66,39 @@ it("shows after a sync what the office has changed", async () => {
   await visit.waitFor({ state: "detached" });
 });
 
-it("asks for the times of an appointment that was dragged, and shows it there", async () => {
+it("moves an appointment to where it is dropped, over others only on demand, and tells the office", async () => {
   const visit = shown().getByRole("button", { name: "00001026" });
-  await visit.scrollIntoViewIfNeeded();
   const top = () => visit.evaluate((bar) => Number.parseFloat(bar.style.top));
+  const overlap = page.getByText("This will overlap with an existing event.");
   const before = await top();
-  for (const answer of ["Cancel", "Save"]) {
-    await drag(visit, 100);
-    await expect.poll(top).toBe(before + 100);
-    await tap(answer);
-    await expect.poll(top).toBe(answer === "Save" ? before + 100 : before);
-  }
+  const times = await timesAtOffice(VISIT);
+
+  await holdAndDrag(page, visit, -100);
+  await expect.poll(top).toBe(before - 100);
+  await tap("Cancel");
+  await expect.poll(top).toBe(before);
+
+  await holdAndDrag(page, visit, -100); // onto the van check
+  await tap("Save");
+  await overlap.waitFor();
+  await tap("No");
+  await tap("Save");
+  await tap("Yes");
+  await page.getByText("Select New Start/End Times").waitFor({ state: "detached" });
+  await expect.poll(top).toBe(before - 100);
+
+  await tablet.sync();
+  const anHour = 60 * 60 * 1000;
+  expect(await timesAtOffice(VISIT)).toEqual(times.map((time) => time - anHour));
 });
 
-/** Holds an appointment until it can be moved, and drops it some pixels further down. */
-async function drag(visit: Locator, distance: number): Promise<void> {
-  const { x, y } = (await visit.boundingBox())!;
-  await page.mouse.move(x + 200, y + 20);
-  await page.mouse.down();
-  await visit.locator(".dpxevent-icon-edit").waitFor();
-  await page.mouse.move(x + 200, y + 20 + distance, { steps: 5 });
-  await page.mouse.up();
+const VISIT = "00U000000000005EAA";
+
+async function timesAtOffice(event: string): Promise<number[]> {
+  const query = `SELECT StartDateTime, EndDateTime FROM Event WHERE Id = '${event}'`;
+  const office = await signIn(org);
+  const { body } = await office.get<{ records: Record<string, string>[] }>(
+    `/services/data/v35.0/query?q=${encodeURIComponent(query)}`,
+  );
+  return ["StartDateTime", "EndDateTime"].map((field) => Date.parse(body.records[0]![field]!));
 }

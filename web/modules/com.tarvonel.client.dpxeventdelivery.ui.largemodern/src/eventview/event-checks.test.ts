@@ -6,6 +6,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { findErrors, findWarnings } from "./event-checks.ts";
 
 beforeAll(() => {
@@ -48,6 +49,7 @@ it.each([
   const calendar = new DeliveryEngineImpl().getDataModel();
   calendar.processData({ events, users: [], userinfo: {} } as unknown as EventData);
   const times = { start: `2026-06-16 ${start}:00`, end: `2026-06-16 ${end}:00` };
-  const found = findWarnings(times, calendar, "moved").map((text) => (text.includes("past") ? "past" : "overlap"));
+  addOpenRecordRemoteId("made here", "moved"); // by a sync, while its times were asked for
+  const found = findWarnings(times, calendar, "made here").map((text) => (text.includes("past") ? "past" : "overlap"));
   expect(found).toEqual(warnings);
 });
