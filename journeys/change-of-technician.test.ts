@@ -53,3 +53,36 @@ it.each(["tablet", "laptop"] as const)(
     await device.throwAway();
   },
 );
+
+it("hands a tablet over to a German colleague, who stays signed in as long as the org allows it", async () => {
+  const tablet = new Device(browser, "tablet", org.address, "de-DE");
+  await tablet.start();
+  await tablet.signIn();
+  await tablet.isOpen();
+  const { page } = tablet;
+  const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
+  await button("Tools").tap();
+  await button("Sign Out").tap();
+  await page.getByText("You will need an internet connection to sign back in.").waitFor();
+  await button("Sign Out").last().tap();
+
+  await tablet.signIn("de@demo.example");
+  await tablet.isOpen();
+  await page.getByText("Harbour Clinic").filter({ visible: true }).first().waitFor();
+  const apps = page.locator(".dpx-console-navbar-panel").getByRole("button");
+  expect(await apps.allInnerTexts()).toEqual(["Kalender", "Suchen", "Neu anlegen", "Zuletzt", "Aufgaben", "Werkzeuge"]);
+
+  org.happen("access tokens expire");
+  await button("Werkzeuge").tap();
+  await tablet.sync();
+  await page
+    .getByText(/^Heute, \d\d:\d\d$/)
+    .first()
+    .waitFor();
+  await page.getByText("Erfolgreich").first().waitFor();
+
+  org.happen("everybody is signed out");
+  void tablet.sync().catch(() => undefined); // the page goes away under it
+  await page.getByRole("button", { name: "Sign in" }).waitFor();
+  await tablet.throwAway();
+}, 120_000);

@@ -113,6 +113,11 @@ it("folds recent records by object, and finds one among them", async () => {
   await isOrder();
   await goBack();
   await expect.poll(tables).toEqual(["Work Order (1)", "Account (0)"]); // the latest first, and still what is looked for
+
+  const row = (await item("WO-00001").elementHandle())!;
+  await tablet.sync();
+  await row.waitForElementState("hidden"); // read anew
+  await expect.poll(names).toEqual(["WO-00001"]);
 });
 
 it("offers the events that the technicians plan with", async () => {

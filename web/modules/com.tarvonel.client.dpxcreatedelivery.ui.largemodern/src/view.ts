@@ -22,7 +22,7 @@ export class View extends ConsoleView {
   }
 
   protected override updateOptions(): void {
-    this.setViewInfo({ windowTitle: translate("CREATE_TAG001", "Create New Item"), subTitle: "" });
+    this.setViewInfo({ windowTitle: translate("TODO", "Create New Item"), subTitle: "" });
   }
 
   override ready(): void {
@@ -31,7 +31,7 @@ export class View extends ConsoleView {
     this.add({
       xtype: "klor.list",
       itemId: "list",
-      ariaLabel: translate("CREATE_TAG001", "Create New Item"),
+      ariaLabel: translate("TODO", "Create New Item"),
       cls: "klor-list",
       itemHeight: null,
       store: KLOR.create("klor.store", { model: Create, data: KLOR.sort(processes, "title") }),

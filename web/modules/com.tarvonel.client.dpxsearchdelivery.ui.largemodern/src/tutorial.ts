@@ -26,7 +26,7 @@ export function showTutorial(grids: CollapsibleGrid[]): void {
 
 /** Points at the title of a table. */
 export function explainFolding(grid: CollapsibleGrid): void {
-  const html = translate("TUTORIAL_TAG001", "Tap on the titles to expand and collapse the tables ");
+  const html = translate("TODO", "Tap on the titles to expand and collapse the tables ");
   const tip = KLOR.create("klor.tutorialpopover", { html });
   tip.on("hide", () => tip.destroy());
   viewport().add(tip);

@@ -26,10 +26,10 @@ export class RecentsContainer extends View {
     itemId: "recentsTabButtons",
     pressedIndices: [0],
     items: [
-      { itemId: "allTabButton", text: translate("RECENTS_TAG002", "All"), handler: () => this.showTab("all") },
+      { itemId: "allTabButton", text: translate("TODO", "All"), handler: () => this.showTab("all") },
       {
         itemId: "createdTabButton",
-        text: translate("RECENTS_TAG003", "Created"),
+        text: translate("TODO", "Created"),
         handler: () => this.showTab("created"),
       },
     ],
@@ -47,8 +47,8 @@ export class RecentsContainer extends View {
   override async ready(): Promise<void> {
     this.removeAll(true);
     this.#tabs = {
-      all: this.#createTab("all", translate("RECENTS_TAG008", "No Recently Created, Viewed, Edited Items found")),
-      created: this.#createTab("created", translate("RECENTS_TAG009", "No Recently Created Items found")),
+      all: this.#createTab("all", translate("TODO", "No Recently Created, Viewed, Edited Items found")),
+      created: this.#createTab("created", translate("TODO", "No Recently Created Items found")),
     };
     this.add(Object.values(this.#tabs) as unknown as Item[]);
     await this.#reload();
@@ -99,7 +99,7 @@ export class RecentsContainer extends View {
   #refreshAfterSync(): void {
     const type = syncManager().getSyncType();
     if (!this.#tabs || this.isHidden() || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
-    rememberStates({ all: null, created: null });
+    this.#rememberStates(); // what the technician is reading stays open
     void this.#reload();
   }
 

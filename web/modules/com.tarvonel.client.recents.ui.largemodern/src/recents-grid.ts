@@ -38,11 +38,11 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
       collapsed: lastState.collapsed ?? true,
       disableSelection: true,
       title: titleOf(settings, object.data.length),
-      emptyText: escapeMarkup(translate("RECENTS_TAG007", "No records to display.")),
+      emptyText: escapeMarkup(translate("TODO", "No records to display.")),
       columns: [
-        { text: translate("RECENTS_TAG004", "Name"), dataIndex: "NameField" },
+        { text: translate("TODO", "Name"), dataIndex: "NameField" },
         {
-          text: translate("RECENTS_TAG005", "Last Accessed"),
+          text: translate("TODO", "Last Accessed"),
           dataIndex: "LastAccessed",
           renderer: (_time, row) => row.get("shownTime"),
         },

@@ -20,7 +20,7 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
 
   protected override prepare(settings: RecentsTabOptions): RecentsTabOptions {
     const { name } = settings;
-    const search = translate("RECENTS_TAG006", "Search");
+    const search = translate("TODO", "Search");
     return super.prepare({
       ...settings,
       halign: "full",

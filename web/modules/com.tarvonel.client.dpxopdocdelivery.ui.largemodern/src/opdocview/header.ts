@@ -15,7 +15,7 @@ export function showHeader(root: Element, { title, cancel, finish }: Header): bo
   label.textContent = title || "Service Report";
   const done = translate("IPAD006_TAG154", "Done") || "Done";
   bar.append(
-    button("klor_finalize_cancel", "opdoc-cancel-button", "Cancel", cancel),
+    button("klor_finalize_cancel", "opdoc-cancel-button", translate("TODO", "Cancel"), cancel),
     label,
     button("klor_finalize", "opdoc-finalize-button-active", done, finish),
   );

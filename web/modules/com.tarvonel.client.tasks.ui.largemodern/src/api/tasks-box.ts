@@ -116,7 +116,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       cls: "tasks-priorities",
       title: translate("TODO", "Priority"),
       layout: "hbox",
-      items: PRIORITIES.map((priority) => ({ xtype: "klor.field.radio", label: priority, value: priority })),
+      items: PRIORITIES.map((value) => ({ xtype: "klor.field.radio", label: translate("TODO", value), value })),
       value: this.#task.Priority || "Normal",
     };
   }

@@ -109,7 +109,7 @@ function appReset(actions: ToolActions): Item {
   const about = "Resetting the app will remove all local data and settings and re-sync to the server.";
   return panel(T("App Reset"), [
     [label(T(about)), label(T("An Internet connection is required to reset the app."))],
-    [button("resetAppButton", "App Reset", () => actions.startSync("INITIAL"), { cls: "x-danger-button" })],
+    [button("resetAppButton", T("App Reset"), () => actions.startSync("INITIAL"), { cls: "x-danger-button" })],
   ]);
 }
 

@@ -12,6 +12,7 @@ import {
 } from "#toolkit/toolkit";
 import type { KLORLabel } from "../controls/panels.ts";
 import { reportClose, reportOpen } from "../transient-state.ts";
+import { translate } from "../translate.ts";
 import type { KLORToast } from "./menus.ts";
 
 declare module "#lib/utils" {
@@ -87,7 +88,8 @@ const Msg = {
   __setupButtons(buttons: (string | BoxButton)[]): BoxButton[] {
     return buttons.map((given, position) => {
       if (typeof given !== "string") return given;
-      return Msg.defaultButtons[given] ?? button(`button${position}`, given);
+      const known = Msg.defaultButtons[given] ?? button(`button${position}`, given);
+      return { ...known, text: translate("TODO", known.text ?? "") };
     });
   },
 
