@@ -307,6 +307,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings>
       this.tell(reason);
     } finally {
       this.unblockApplication();
+      if (!this.isDestroyed) this.watchInput();
     }
   }
 }

@@ -6,6 +6,7 @@ import type {
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { DPXTargetRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
@@ -29,12 +30,22 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
   override async executeAsync(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, responder?: Waiting<undefined>): Promise<void> {
     const { events, data, metadata, deliveryEngine, bypassSave, additionalInfo } = ask;
     if (!bypassSave) deliveryEngine?.saveToModel(false);
-    if (events.some(({ eventType }) => eventType !== "On Load")) deliveryEngine?.getTargetData()?.noteChange();
+    const isOpening = events.every(({ eventType }) => eventType === "On Load");
+    const page = isOpening ? undefined : deliveryEngine?.getTargetData();
+    const before = page && !page.hasUnsavedInput() ? valuesIn(ask) : undefined;
+    page?.noteChange(); // a sync must not replace what the events work on
     for (const event of events) {
       await this.operate("DPXDELIVERY.INVOKE_EVENT", { event, data, metadata, additionalInfo });
     }
+    if (before && before === valuesIn(ask)) page?.noteSaved();
     responderOf(responder).result(undefined);
   }
+}
+
+/** Without the texts that are shown for them: those may change with the first event. */
+function valuesIn({ data, metadata, additionalInfo }: Ask<"DPXDELIVERY.INVOKE_EVENTS">): string {
+  const { headerRecord, detailRecords } = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
+  return JSON.stringify([headerRecord, detailRecords], (name, value) => (name === "value1" ? undefined : value));
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.commands").Class("InvokeEvents", InvokeEvents);

@@ -163,6 +163,18 @@ it("keeps what is typed while a code snippet or a save runs", async () => {
   expect(page.valueOf(CITY)).toBe("Ulm");
 });
 
+it("has something to lose after a button only if that has changed something", async () => {
+  const page = await technician.open("WO_EDIT", "a0W000000000003EAA");
+  const press = async () => {
+    await page.press("Start work");
+    return page.engine.getTargetData()!.hasUnsavedInput();
+  };
+  expect(await press()).toBe(true);
+  await page.save(CONFIRMED);
+  expect(await press()).toBe(false);
+  page.close();
+});
+
 it("answers a save that comes before the record, so that nothing stays blocked", async () => {
   technician.device.refused = "FROM `ZAVAZ__Service_Order_Line__c`";
   const page = await technician.open("WO_EDIT", WORK_ORDER);
