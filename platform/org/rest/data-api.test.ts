@@ -88,6 +88,18 @@ it("describes what can be chosen, and what somebody may do", async () => {
     ],
   });
   expect((await describe("ZAVAZ__Travel_Policy__c")).status).toBe(404);
+
+  const colleague = await signIn(org, "de@demo.example");
+  const german = await colleague.get("/services/data/v32.0/sobjects/ZAVAZ__Service_Order__c/describe");
+  expect(german.body).toMatchObject({
+    label: "Arbeitsauftrag",
+    fields: expect.arrayContaining([
+      expect.objectContaining({
+        label: "Auftragsstatus",
+        picklistValues: expect.arrayContaining([expect.objectContaining({ value: "Open", label: "Offen" })]),
+      }),
+    ]),
+  });
 });
 
 it.each([

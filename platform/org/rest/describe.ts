@@ -1,14 +1,22 @@
 import type { Crm } from "#org/crm/crm";
+import type { Field } from "#org/crm/objects";
+import { wordsFor } from "#org/crm/words";
 
 /** An object as clients learn it: its fields, and what this person may do with it. */
 export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
   const { name: apiName, keyPrefix, label, labelPlural, fields, coming, recordTypes } = crm.object(name);
+  const translate = wordsFor(crm);
+  const inTheirLanguage = (field: Field): Field => ({
+    ...field,
+    label: translate(field.label),
+    picklistValues: field.picklistValues.map((choice) => ({ ...choice, label: translate(choice.label) })),
+  });
   const mayChange = crm.rights.mayChange(apiName);
   return {
     name: apiName,
     keyPrefix,
-    label,
-    labelPlural,
+    label: translate(label),
+    labelPlural: translate(labelPlural),
     custom: apiName.endsWith("__c"),
     queryable: true,
     createable: mayChange,
@@ -20,6 +28,6 @@ export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
       available: true,
       defaultRecordTypeMapping: name === "Master",
     })),
-    fields: isNewer ? fields : fields.filter((field) => !coming.includes(field.name)),
+    fields: fields.filter((field) => isNewer || !coming.includes(field.name)).map(inTheirLanguage),
   };
 }

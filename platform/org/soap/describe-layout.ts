@@ -1,5 +1,6 @@
 import type { Crm } from "#org/crm/crm";
 import type { Field, RecordType } from "#org/crm/objects";
+import { wordsFor } from "#org/crm/words";
 import { textsOf } from "#org/soap/xml";
 
 /** What can be chosen in the record types of an object: in those that the call names, else in all. */
@@ -7,6 +8,7 @@ export function describeLayout(call: string, crm: Crm): object {
   const object = crm.object(textsOf(call, "sObjectType")[0] ?? "");
   const ids = textsOf(call, "recordTypeIds").filter(Boolean);
   const recordTypes = object.recordTypes.filter(({ id }) => ids.length === 0 || ids.includes(id));
+  const translate = wordsFor(crm);
   const lists = object.fields.filter(({ type }) => type === "picklist" || type === "multipicklist");
   return {
     recordTypeMappings: recordTypes.map((recordType) => ({
@@ -14,7 +16,7 @@ export function describeLayout(call: string, crm: Crm): object {
       recordTypeId: recordType.id,
       picklistsForRecordType: lists.map((field) => ({
         picklistName: field.name,
-        picklistValues: choicesIn(recordType, field).map(({ label, value }) => ({ label, value })),
+        picklistValues: choicesIn(recordType, field).map(({ label, value }) => ({ label: translate(label), value })),
       })),
     })),
   };

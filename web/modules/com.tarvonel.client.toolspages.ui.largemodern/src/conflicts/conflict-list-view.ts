@@ -72,7 +72,7 @@ function drawConflict({ label, displayValue, override_flag }: Row): TemplateResu
   return html`<div class="tools-conflict-row">
     <div class="x-row-text">${label}</div>
     <div class="x-row-name">${displayValue}</div>
-    ${text && html`<div class="x-state ${state}"><span class="x-sign x-sign-small ${sign}"></span>${text}</div>`}
+    ${text && html`<div class="x-state ${state}"><span class="x-sign x-sign-small ${sign}"></span>${translate("TODO", text)}</div>`}
   </div>`;
 }
 

@@ -138,6 +138,7 @@ describe("the back key", () => {
     async (xtype) => {
       const field = { xtype, itemId: "choice", options };
       const dialog = KLOR.showDialog({ xtype: "klor.fieldset", items: [{ xtype: "klor.container", items: [field] }] });
+      await new Promise((resolve) => setTimeout(resolve, 400)); // no second tap of the case before
       await userEvent.click(dialog.down<TextField>("#choice")!.input);
       expect(open.length).toBe(2);
       pressBack();
