@@ -80,6 +80,17 @@ it("is planned from the calendar by keyboard alone", async () => {
   await page.getByText("Select New Start/End Times").waitFor({ state: "detached" });
 });
 
+it("doesn't drag an event of several days, but asks for its times", async () => {
+  for (let day = 0; day < 9; day++) await page.locator(".dpxevent-nav-next").filter({ visible: true }).tap();
+  const event = appointment("WO-00002").filter({ hasText: "Day 2" });
+  await holdAndDrag(page, event, 100);
+  await page.getByText("Cannot drag multi-day event. Reschedule below.").waitFor();
+  expect(await button("Delete Event").count()).toBe(0);
+  await button("Cancel").tap();
+  await event.tap(); // the first tap after it counts
+  await button("Actions").waitFor();
+});
+
 function appointment(name: string): Locator {
   return page.locator(".calendar-view:not([inert])").filter({ visible: true }).getByRole("button", { name });
 }

@@ -6,7 +6,7 @@ const STEPS = 10;
 
 /** Holds an appointment until it can be moved, and drops it some pixels further down; without any, it is only held. */
 export async function holdAndDrag(page: Page, appointment: Locator, distance = 0): Promise<void> {
-  await appointment.scrollIntoViewIfNeeded();
+  await appointment.tap({ trial: true }); // waits until its day has come to rest
   const { x, y } = await appointment.evaluate((bar) => {
     const { x, y } = bar.getBoundingClientRect();
     const view = bar.closest(".calendar-view")!.getBoundingClientRect();
