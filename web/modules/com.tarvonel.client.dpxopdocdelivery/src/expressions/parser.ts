@@ -1,3 +1,4 @@
+import { notReadable, tokensOf } from "#modules/com.tarvonel.client.runtime/src/jsee/tokens";
 import { isAbsent, memberOf, textOf } from "./values.ts";
 
 /** All that an expression reaches: the document's records and descriptions, and the functions for templates. */
@@ -27,7 +28,7 @@ const SIGNS: Record<string, string> = { n: "\n", r: "\r", t: "\t" };
  * There is nothing else, and nothing is ever run as code.
  */
 export function parse(text: string): Formula {
-  const tokens = tokensOf(text);
+  const tokens = tokensOf(text, TOKEN);
   const formula = parseExpression();
   if (tokens.length > 0) throw notReadable(text);
   return formula;
@@ -102,19 +103,4 @@ function unquoted(token: string): string {
     .replace(/\\(?:u([\da-f]{4})|(.))/gis, (_, code: string | undefined, sign: string) =>
       isAbsent(code) ? (SIGNS[sign] ?? sign) : String.fromCharCode(Number.parseInt(code, 16)),
     );
-}
-
-function tokensOf(text: string): string[] {
-  const tokens: string[] = [];
-  TOKEN.lastIndex = 0;
-  while (TOKEN.lastIndex < text.length) {
-    const token = TOKEN.exec(text)?.[1];
-    if (token === undefined) throw notReadable(text);
-    tokens.push(token);
-  }
-  return tokens;
-}
-
-function notReadable(text: string): Error {
-  return new SyntaxError(`This can't be read: ${text}`);
 }

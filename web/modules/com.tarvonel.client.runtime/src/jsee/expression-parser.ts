@@ -1,3 +1,5 @@
+import { notReadable, tokensOf } from "./tokens.ts";
+
 /** Comparisons and formulas, which an administrator configures: `$EQ(Status__c,"Open")`, `$SUMOF($D.Parts,'Price__c')`. */
 export type Expression = Call | Reference | { value: unknown };
 
@@ -34,7 +36,7 @@ export function parseExpression(text: string): Expression {
 }
 
 function parse(text: string): Expression {
-  const tokens = tokensOf(text);
+  const tokens = tokensOf(text, TOKEN);
   const expression = parseOperand();
   if (tokens.length > 0) throw notReadable(text);
   return expression;
@@ -81,19 +83,4 @@ function parse(text: string): Expression {
     tokens.shift();
     return true;
   }
-}
-
-function tokensOf(text: string): string[] {
-  const tokens: string[] = [];
-  TOKEN.lastIndex = 0;
-  while (TOKEN.lastIndex < text.length) {
-    const token = TOKEN.exec(text)?.[1];
-    if (token === undefined) throw notReadable(text);
-    tokens.push(token);
-  }
-  return tokens;
-}
-
-function notReadable(text: string): Error {
-  return new SyntaxError(`This can't be read: ${text}`);
 }
