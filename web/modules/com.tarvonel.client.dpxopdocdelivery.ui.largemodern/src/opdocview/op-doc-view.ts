@@ -48,6 +48,15 @@ export class OPDocView extends View {
     clearTimeout(waiting);
   }
 
+  /** Somebody comes back to it. Where a later document has taken its place, and its signatures, it begins anew. */
+  override restore(): void {
+    if (this.#isLeaving || !this.#root || this.element.contains(this.#root)) return;
+    this.#clear();
+    this.removeAll(true);
+    this.blockApplication();
+    void this.ready().finally(() => this.unblockApplication());
+  }
+
   /** For a page without a bar of its own. */
   #showWaysOut(): void {
     if (!this.isDestroyed) this.setViewInfo({ hideMenuBar: false, disableNavMenu: false });
