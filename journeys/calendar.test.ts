@@ -32,11 +32,14 @@ function title(): Promise<string> {
   return page.locator(".dpxevent-nav-title").filter({ visible: true }).innerText();
 }
 
-it("shows the appointments of today, and the work order behind one of them", async () => {
-  const visit = shown().getByRole("button", { name: "WO-00003" });
+it.each([
+  ["work order", "WO-00003", "Work Order\nWO-00003"],
+  ["case", "00001026", "00001026"],
+])("shows the appointments of today, and the %s behind one of them", async (_object, name, title) => {
+  const visit = shown().getByRole("button", { name });
   await visit.dblclick();
   const titleBar = page.locator(".dpx-console-titlebar");
-  await expect.poll(() => titleBar.innerText()).toContain("Work Order\nWO-00003");
+  await expect.poll(() => titleBar.innerText()).toContain(title);
   await titleBar.getByRole("button").first().tap();
   await visit.waitFor();
   expect(await page.getByRole("button", { name: "Day", exact: true }).getAttribute("aria-pressed")).toBe("true");
