@@ -136,6 +136,21 @@ it("keeps a document open until it is signed and stored", async () => {
   await file("Service Report").waitFor();
 });
 
+it("opens a document again that another one has pushed aside", async () => {
+  await openReport("tablet");
+  const { page } = device;
+  const heading = (order: string) => page.getByRole("heading", { name: `Service report ${order}` });
+  await device.takeStep(3, "Service report"); // as from a notice of the sync
+  await heading("WO-00003").waitFor();
+  await button("Cancel").tap();
+  await file("WO-00003").first().waitFor();
+  const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await goBack();
+  await heading("WO-00001").waitFor();
+  await goBack();
+  await file("WO-00001").first().waitFor();
+});
+
 it("makes the PDF itself on a laptop, shows it, and takes it to the org like any file", async () => {
   await openReport("laptop");
   const { opened } = device;
