@@ -83,7 +83,12 @@ export class SyncDialogs {
     const isFirst = problem.runningInitial || problem.initialConn;
     const type = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
     const choices = isFirst && type === "laptop" ? [RETRY] : [isFirst && type === "mobile" ? SIGN_OUT : CANCEL, RETRY];
-    const question = { title: translate("IPAD011_TAG008", "Connection Error"), text: CONNECTION, itemId, choices };
+    const question = {
+      title: translate("IPAD011_TAG008", "Connection Error"),
+      text: translate("TODO", CONNECTION),
+      itemId,
+      choices,
+    };
     const answer = await (isFirst ? this.#insist(question) : this.#ask(question));
     if (answer !== "OK") return this.#giveUp(answer, boxes);
     for (const box of boxes) box.show();
@@ -97,7 +102,12 @@ export class SyncDialogs {
     if (this.root.console.checkForMessageId(itemId)) return;
     const boxes = this.#hideProgress(msgbox);
     const choices = [runningInitial ? SIGN_OUT : CANCEL, RETRY];
-    const question = { title: "Connection Warning", text: CONNECTION, itemId, choices };
+    const question = {
+      title: translate("TODO", "Connection Warning"),
+      text: translate("TODO", CONNECTION),
+      itemId,
+      choices,
+    };
     const answer = await (runningInitial ? this.#insist(question) : this.#ask(question));
     if (answer !== "OK") return this.#giveUp(answer, boxes);
     for (const box of boxes) box.show();

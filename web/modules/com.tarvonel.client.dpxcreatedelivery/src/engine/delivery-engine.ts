@@ -1,6 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CreateProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxcreateutils";
 import { CreateMetaModel, type CreateRecentsModel } from "./create-models.ts";
@@ -34,7 +35,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** An empty list must not look as if nothing were configured. */
   #tellFailure(): void {
-    const message = "What can be created could not be read. Please open this page again.";
+    const message = translate("TODO", "What can be created could not be read. Please open this page again.");
     const application = KLOR.getCurrentApplication<Application>();
     application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }

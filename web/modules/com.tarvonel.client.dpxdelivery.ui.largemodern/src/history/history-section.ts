@@ -92,7 +92,7 @@ abstract class HistorySection extends RecordSection {
   async #searchOnline(): Promise<void> {
     this.#isSearching = true;
     this.#showButton();
-    KLOR.Msg.toast({ text: "Searching Online History", duration: 60_000 });
+    KLOR.Msg.toast({ text: translate("TODO", "Searching Online History"), duration: 60_000 });
     const failure = (): OnlineFailure => ({ isSuccess: false, isConnectivityError: false });
     const [stored, found] = await Promise.all([
       this.#searchDevice(),

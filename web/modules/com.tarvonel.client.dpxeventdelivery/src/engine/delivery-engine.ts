@@ -2,6 +2,7 @@ import { Event } from "#lib/api";
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { type AbstractSync, type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { DPXEventModel } from "./event-model.ts";
@@ -82,7 +83,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** A calendar without events must not look like a day off. */
   #tellFailure(): undefined {
-    const message = "The calendar could not be read. It may not show all events.";
+    const message = translate("TODO", "The calendar could not be read. It may not show all events.");
     this.#application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }
 

@@ -1,4 +1,5 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { KLORPanel, type Signature } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Component, define, type Item, type PanelOptions } from "#toolkit/toolkit";
 
@@ -31,7 +32,7 @@ export class KLORSignatureDialog extends KLORPanel<SignatureDialogOptions> {
       cls: "dpx-opdoc-signature-dialog",
       width: "100%",
       height: "100%",
-      title: "Customer Signature",
+      title: translate("TODO", "Customer Signature"),
       ...settings,
       items: [
         {
@@ -45,8 +46,8 @@ export class KLORSignatureDialog extends KLORPanel<SignatureDialogOptions> {
           docked: "bottom",
           ui: "klor-toolbar-grey",
           items: [
-            half("cancelSignature", "Cancel", () => this.cancel()),
-            half("doneSignature", "Done", () => this.save(), "x-main-button"),
+            half("cancelSignature", translate("TODO", "Cancel"), () => this.cancel()),
+            half("doneSignature", translate("TODO", "Done"), () => this.save(), "x-main-button"),
           ],
         },
       ],

@@ -3,6 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchLimits } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import type { SearchDefinition } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils";
@@ -66,7 +67,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** Without searches the screen must not look as if none were configured. */
   #tellFailure(): undefined {
-    const message = "The searches could not be read. Please open them again.";
+    const message = translate("TODO", "The searches could not be read. Please open them again.");
     const application = KLOR.getCurrentApplication<Application>();
     application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }

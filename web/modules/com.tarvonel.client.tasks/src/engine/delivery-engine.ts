@@ -1,6 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { type EngineOptions, FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { TasksMetaModel } from "./tasks-meta-model.ts";
@@ -28,7 +29,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** A list without tasks must not look as if there was nothing to do. */
   #tellFailure(): void {
-    const message = "The tasks could not be read. The list may not show all of them.";
+    const message = translate("TODO", "The tasks could not be read. The list may not show all of them.");
     const application = KLOR.getCurrentApplication<Application>();
     application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }

@@ -92,7 +92,10 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
     const synchronizer = KLOR.getCurrentApplication()!;
     const isStored = await request(synchronizer, "TOOLSPAGES.UPDATE_CONFLICT", { action: this.#choice, record });
     if (!isStored) {
-      KLOR.Msg.alert({ title: "Error", text: "Your choice could not be stored. Please try again." });
+      KLOR.Msg.alert({
+        title: translate("TODO", "Error"),
+        text: translate("TODO", "Your choice could not be stored. Please try again."),
+      });
       return;
     }
     applyHandler?.(this.#choice, record);

@@ -100,7 +100,11 @@ export class SyncConflictDetailView extends View {
       record: this.#row,
     });
     if (isStored) this.done();
-    else KLOR.Msg.alert({ title: "Error", text: "Your choice could not be stored. Please try again." });
+    else
+      KLOR.Msg.alert({
+        title: translate("TODO", "Error"),
+        text: translate("TODO", "Your choice could not be stored. Please try again."),
+      });
   }
 }
 
