@@ -101,6 +101,7 @@ it("asks colleagues, answers them, and gives a refused text back", async () => {
   await button("Done").tap();
   await page.getByText("You may not see this").waitFor();
   expect(await text.inputValue()).toBe("Seal <b>leaks</b> again");
+  await page.waitForTimeout(300); // any faster, and it is the second half of a double tap
   await button("Done").tap();
   await expect.poll(posts).toContain("Seal <b>leaks</b> again");
 

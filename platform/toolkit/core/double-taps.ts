@@ -1,7 +1,7 @@
 import { swallowClick } from "./gestures.ts";
 
 /** Of the second tap from the first, in milliseconds and pixels. */
-const FARTHEST = { time: 350, distance: 40 };
+const FARTHEST = { time: 300, distance: 40 };
 
 /**
  * Who taps twice out of habit means what was there first. When that tap has opened a dialog or closed one, the second does

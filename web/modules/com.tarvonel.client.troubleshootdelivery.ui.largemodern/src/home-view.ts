@@ -100,19 +100,13 @@ export class TroubleshootHomeView extends FeedView {
 
   #onTab(tab: string): void {
     this.newChatterFeedItemButton?.setHidden(!this.isFeedShown);
-    this.#followFeed();
+    this.followFeed();
     if (tab === "chatterTab") this.getFeedRecords();
     else this.getTroubleshootDocuments();
   }
 
-  #followFeed(): void {
-    this.startChatterRefresh();
-    if (this.isFeedShown) this.scheduleConnectivityCheck();
-    else this.stopConnectivityCheck();
-  }
-
   override onShow(): void {
-    this.#followFeed();
+    this.followFeed();
   }
 
   override onHide(): void {

@@ -63,6 +63,13 @@ export abstract class FeedView extends View {
     if (this.isFeedShown) tellFailure(failure);
   }
 
+  /** Asks for news and for the connection while somebody looks at the conversation. */
+  protected followFeed(isImmediate = false): void {
+    this.startChatterRefresh(isImmediate);
+    if (this.isFeedShown) this.scheduleConnectivityCheck();
+    else this.stopConnectivityCheck();
+  }
+
   startChatterRefresh(isImmediate = false): void {
     this.stopChatterRefresh();
     if (!this.isFeedShown) return;
@@ -84,7 +91,7 @@ export abstract class FeedView extends View {
 
   #onConnection(isConnected: boolean): void {
     this.hasInternetConnection = isConnected;
-    this.newChatterFeedItemButton?.setDisabled(!isConnected);
+    if (!this.isDestroyed) this.newChatterFeedItemButton?.setDisabled(!isConnected);
   }
 
   protected openLink(link: string): void {
@@ -105,9 +112,10 @@ export abstract class FeedView extends View {
 
   #openDialog({ record, content }: WrittenPost = { content: "" }): void {
     this.stopChatterRefresh();
+    this.scheduleConnectivityCheck(); // a text may come back on another screen
     const close = (isPosted: boolean) => {
       dialog.destroy();
-      this.startChatterRefresh(isPosted);
+      this.followFeed(isPosted);
     };
     const dialog = KLOR.create("troubleshoot.newchatterpost", {
       centerTitle: translate(record ? "Reply" : "New Chatter Post"),
