@@ -103,8 +103,14 @@ it("runs statements in the order of their commands, and joins those that come in
       Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade;
     };
     const run = (query: string) => Facade.createSQLRequest().execute({ query });
-    const statements = ["CREATE TABLE t (a)", `INSERT INTO t VALUES ('${long}')`, "SELECT length(a) AS n FROM t"];
-    return (await Promise.all(statements.map(run))).at(-1)!.data;
+    void run("CREATE TABLE t (a)");
+    const text = JSON.stringify({ SQL: `INSERT INTO t VALUES ('${long}')` });
+    const pieces = text.match(/.{1,100000}/g)!;
+    for (const [index, ParameterString] of pieces.entries()) {
+      const command = { Type: "SQL", MethodName: "default", RequestId: "in pieces", ParameterString };
+      external.execute(JSON.stringify({ ...command, CurrentPage: index + 1, TotalPages: pieces.length }));
+    }
+    return (await run("SELECT length(a) AS n FROM t")).data;
   }, long);
   expect(lengths).toEqual([{ n: long.length }]);
 });

@@ -21,7 +21,7 @@ export interface DeviceParameters {
   delay?: number;
 }
 
-type Execute = (parameters: DeviceParameters, parameterText: string) => Promise<DeviceReply | undefined>;
+type Execute = (parameters: DeviceParameters) => Promise<DeviceReply | undefined>;
 
 /** The device reports a lost connection only after a while. */
 const SETTLING_TIME = 2000;
@@ -73,7 +73,9 @@ export const miscellaneous: Record<string, Execute> = {
     return DONE;
   },
 
-  async GEO({ latitude, longitude }, location) {
+  async GEO(place) {
+    const { latitude, longitude } = place;
+    const location = JSON.stringify(place);
     void KLORPlugin.openMap({ location, latitude: latitude || "0", longitude: longitude || "0" });
     return DONE;
   },

@@ -3,22 +3,20 @@ import { reasonOf } from "./bridge.ts";
 import type { Credentials } from "./credentials.ts";
 import { credentials, setCredentials } from "./credentials.ts";
 import { DBAL } from "./database.ts";
-import {
-  checkConnectivity,
-  type DeviceParameters,
-  type DeviceReply,
-  locate,
-  miscellaneous,
-} from "./device-commands.ts";
+import { checkConnectivity, type DeviceReply, locate, miscellaneous } from "./device-commands.ts";
 import { FILEIO, type FileParameters, type Reply } from "./file.ts";
 import { executeHTTP } from "./http-commands.ts";
 
-/** One page of a command, as the application sends it. */
 interface Command {
   Type: string;
   MethodName: string;
   RequestId: string;
   jsCallback: string;
+  Parameters: object;
+}
+
+/** A part of a command that comes as text. */
+interface Page extends Omit<Command, "Parameters"> {
   ParameterString: string;
   TotalPages: number;
   CurrentPage: number;
@@ -65,24 +63,23 @@ const REFUSED = [
 /** The receipts of the application among them: an answer would bring the next receipt. */
 const SILENT = ["LOG", "GENERATEREPORT"];
 
-const unfinished = new Map<string, Command>();
+const unfinished = new Map<string, string>();
 
 /** On a phone the page itself is the container's entry: it carries out the application's commands on the device. */
 export const external = {
   execute,
+  takesObjects: true,
   setOauthCredentials: (given: Partial<Credentials>) => setCredentials(given),
   getOauthCredentials: (): Credentials => credentials(),
 };
 
 /** A text that is no command throws before anything is done. The answer always comes later than the call. */
-function execute(text: string, handler?: Handler): void {
-  const command = join(JSON.parse(text) as Command);
+function execute(given: string | Command, handler?: Handler): void {
+  const command = typeof given === "string" ? join(JSON.parse(given) as Page) : given;
   if (!command || SILENT.includes(command.Type)) return;
-  const parameters = JSON.parse(command.ParameterString || "{}") as object;
-
   const { Type, MethodName } = command;
   const explorer = Type === "SQL" || ["SCAN", "BROWSER"].includes(MethodName) ? handler : undefined;
-  const work = carryOut(command, parameters, explorer !== undefined);
+  const work = carryOut(command, explorer !== undefined);
   if (!work) {
     console.warn(`EXTERNAL ${Type}/${MethodName}: REQUEST TYPE NOT SUPPORTED!`);
     return;
@@ -96,43 +93,40 @@ function execute(text: string, handler?: Handler): void {
 }
 
 /** The whole command, once its last page is there. */
-function join(page: Command): Command | undefined {
-  if (page.TotalPages <= 1) return page;
-  const earlier = unfinished.get(page.RequestId);
-  const command = earlier ? { ...earlier, ParameterString: earlier.ParameterString + page.ParameterString } : page;
-  if (page.CurrentPage !== page.TotalPages) {
-    unfinished.set(page.RequestId, command);
+function join({ ParameterString, TotalPages, CurrentPage, ...command }: Page): Command | undefined {
+  const { RequestId } = command;
+  const text = (CurrentPage > 1 ? unfinished.get(RequestId) : "") + (ParameterString || "");
+  if (CurrentPage < TotalPages) {
+    unfinished.set(RequestId, text);
     return undefined;
   }
-  unfinished.delete(page.RequestId);
-  return command;
+  unfinished.delete(RequestId);
+  return { ...command, Parameters: JSON.parse(text || "{}") as object };
 }
 
 /** Nothing for a type that nobody knows. */
 function carryOut(
-  command: Command,
-  parameters: object,
+  { Type, MethodName, Parameters }: Command,
   isFromExplorer: boolean,
 ): Promise<Answered | undefined> | undefined {
-  const { Type, MethodName, ParameterString } = command;
   const refusal = { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
   switch (Type) {
     case "SQL":
-      return runSql(isFromExplorer ? { SQL: (parameters as SqlParameters).SQL } : parameters);
+      return runSql(isFromExplorer ? { SQL: (Parameters as SqlParameters).SQL } : Parameters);
     case "HTTP":
-      return executeHTTP(MethodName, parameters);
+      return executeHTTP(MethodName, Parameters);
     case "CHECKCONNECTIVITY":
-      return checkConnectivity(parameters);
+      return checkConnectivity(Parameters);
     case "LOCATION_TRACKING":
       return locate();
     case "SIGNOUT":
-      return miscellaneous["SIGNOUT"]!(parameters, ParameterString);
+      return miscellaneous["SIGNOUT"]!({});
     case "DATAACCESSAPI":
       return Promise.resolve({}); // no outcome at all: those who ask take it for a device without a second application
     case "MISC":
-      return miscellaneous[MethodName]?.(parameters as DeviceParameters, ParameterString) ?? Promise.resolve(refusal);
+      return miscellaneous[MethodName]?.(Parameters) ?? Promise.resolve(refusal);
     case "FILEIO":
-      return FILE_METHODS[MethodName]?.(parameters) ?? Promise.resolve(refusal);
+      return FILE_METHODS[MethodName]?.(Parameters) ?? Promise.resolve(refusal);
     default:
       return REFUSED.includes(Type) ? Promise.resolve(refusal) : undefined;
   }

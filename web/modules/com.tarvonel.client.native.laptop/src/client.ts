@@ -9,14 +9,12 @@ import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offli
 const PAGE_LENGTH = 100_000;
 
 declare global {
-  /** The container. On phones the page itself stands in for it. */
+  /** The container. On phones the page itself stands in for it, and commands and answers need not become text on their way. */
   interface External {
-    execute(command: string): unknown;
+    execute(command: string | object): unknown;
+    takesObjects?: true;
   }
-  /**
-   * Takes the container's replies; every command names it. Where the page itself stands in for the container, a long answer
-   * need not become text for it.
-   */
+  /** Takes the container's replies; every command names it. */
   var nativeCallback: ((page: Reply | string) => void) & { takesObjects?: true };
 }
 
@@ -33,18 +31,22 @@ export class Client extends AbstractClient {
     noteCommand(RequestId, command);
     if (command.callback) callRegistry.set(RequestId, command.callback);
 
+    const whole = {
+      MethodName: method,
+      Type: type,
+      RequestId,
+      IsAsync: command.parameters?.async || false,
+      OriginateTime: Date.now(),
+      jsCallback: "nativeCallback",
+    };
+    if (external.takesObjects) return external.execute({ ...whole, Parameters: parameters });
+
     const text = JSON.stringify(parameters);
-    const OriginateTime = Date.now();
     const TotalPages = Math.ceil(text.length / PAGE_LENGTH);
     let returned: unknown;
     for (let CurrentPage = 1; CurrentPage <= TotalPages; CurrentPage++) {
       const page = {
-        MethodName: method,
-        Type: type,
-        RequestId,
-        IsAsync: command.parameters?.async || false,
-        OriginateTime,
-        jsCallback: "nativeCallback",
+        ...whole,
         ParameterString: text.slice((CurrentPage - 1) * PAGE_LENGTH, CurrentPage * PAGE_LENGTH),
         TotalPages,
         CurrentPage,
