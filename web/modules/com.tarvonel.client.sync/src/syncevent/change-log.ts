@@ -63,16 +63,18 @@ export class StepChangeLog extends StepRecordNames {
       byOrder: [],
       syncLogRecords: {},
     };
-    const stored = await this.#readRecords(found);
+    const isInsert = operation === "insert";
+    const changes = new Map(rows.map((row) => [row.Id, isInsert ? undefined : valuesIn(row.new_values)]));
+    // a change that names its record says all that is to be sent
+    const stored = await this.#readRecords(found, (id) => (isPartial && changes.get(id)?.["Id"] ? "Id" : "*"));
     const types: Record<string, string> = {};
     for (const row of rows) {
       const { Id, parent_id } = row;
       const keyPrefix = Id.slice(0, 3);
       types[Id] = row.record_type || "master";
       const describe = found.describe[keyPrefix]!;
-      const record = isDescribed(describe)
-        ? this.#currentValues(row, stored.get(Id), describe, { operation, isPartial })
-        : {};
+      const own = { row: stored.get(Id), changed: changes.get(Id), isInsert };
+      const record = isDescribed(describe) ? this.#currentValues(own, describe) : {};
       found.records[Id] = record;
       found.oldRecords[Id] = isDescribed(describe) ? this.#oldValues(row, describe) : {};
       found.parents[Id] = parent_id ?? undefined;
@@ -144,36 +146,34 @@ export class StepChangeLog extends StepRecordNames {
     await this._initSQLServiceRequest({ query });
   }
 
-  /** The local rows by id. Notes the describe of each object. */
-  async #readRecords({ ids, describe }: SyncRecords): Promise<Map<string, SyncRecord>> {
+  /** The local rows by id, with as many columns as each is asked for. Notes the describe of each object. */
+  async #readRecords(
+    { ids, describe }: SyncRecords,
+    columnsOf: (id: string) => "Id" | "*",
+  ): Promise<Map<string, SyncRecord>> {
     const rows: SyncRecord[] = [];
     for (const keyPrefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = (await this._describeObjectByKeyPrefix(keyPrefix)) ?? {};
       describe[keyPrefix] = object;
       if (!isDescribed(object)) continue;
-      const own = ids.filter((id) => id.startsWith(keyPrefix));
-      for (const batch of batchesOf(own, AT_ONCE)) {
-        rows.push(...(await this._getRecordsByIds<SyncRecord>(object.name, batch)));
+      for (const columns of ["Id", "*"]) {
+        const own = ids.filter((id) => id.startsWith(keyPrefix) && columnsOf(id) === columns);
+        for (const batch of batchesOf(own, AT_ONCE)) {
+          rows.push(...(await this._getRecordsByIds<SyncRecord>(object.name, batch, columns)));
+        }
       }
     }
     return new Map(rows.map((row) => [String(row["Id"]), row]));
   }
 
   #currentValues(
-    logged: LogRow,
-    row: SyncRecord | undefined,
+    { row, changed, isInsert }: { row?: SyncRecord; changed?: SyncRecord; isInsert: boolean },
     describe: ReducedDescribe,
-    { operation, isPartial }: { operation: Operation; isPartial: boolean },
   ): SyncRecord {
     if (!row) return {};
-    const isInsert = operation === "insert";
-    const changed = isInsert ? undefined : valuesIn(logged.new_values);
-    const named = isPartial && changed?.["Id"] ? changed : undefined;
     // what was typed counts, whatever has become of the row
-    const current = isInsert ? row : { ...row, ...changed, Id: row["Id"] };
-    const columns = Object.entries(current).filter(([column]) => !named || column in named);
-    const remoteIds = this._getState("MAP_REMOTE_IDS");
-    return valuesForServer(Object.fromEntries(columns), describe, { isInsert, changed, remoteIds });
+    const current = { ...row, ...changed, Id: row["Id"] };
+    return valuesForServer(current, describe, { isInsert, changed, remoteIds: this._getState("MAP_REMOTE_IDS") });
   }
 
   #oldValues({ old_values }: LogRow, describe: ReducedDescribe): SyncRecord {

@@ -59,9 +59,13 @@ export class StepDescribedRecords extends StepServerRequests {
     return this._initSQLServiceRequest<Row>({ query: `SELECT * FROM ${sqlName(objectName)}` });
   }
 
-  async _getRecordsByIds<Row extends object = SqlRow>(objectName: string, ids: readonly string[]): Promise<Row[]> {
+  async _getRecordsByIds<Row extends object = SqlRow>(
+    objectName: string,
+    ids: readonly string[],
+    columns = "*",
+  ): Promise<Row[]> {
     if (ids.length === 0) return [];
-    const query = `SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
+    const query = `SELECT ${columns} FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
     return this._initSQLServiceRequest<Row>({ query });
   }
 
