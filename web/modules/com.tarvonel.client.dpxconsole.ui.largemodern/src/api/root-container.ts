@@ -10,6 +10,7 @@ import {
   KLORCardPanel,
   type KLORHeaderBar,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { endOfNotice, type ToastOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/popups/messages";
 import type { TransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
 import { type Component, define, type Item, viewport } from "#toolkit/toolkit";
 import type { ConcreteConsoleApp } from "../console/concrete-console-app.ts";
@@ -105,7 +106,7 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
       // menus close with the tap that leads to a notice
       const isOverDialog = document.querySelector("dialog[open]:not([data-side])") !== null;
       if (isOverDialog) this.#notice.hide(); // the last one has the last word
-      (isOverDialog ? toastOverDialog : this.#toast.bind(this))(options);
+      return isOverDialog ? toastOverDialog(options) : this.#toast(options);
     };
     const { element } = this.#notice;
     element.role = "status";
@@ -243,10 +244,11 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     return this.down("#toastLabel")!;
   }
 
-  #toast({ text = "", duration }: { text?: string; duration?: number }): void {
+  #toast({ text = "", duration }: ToastOptions): () => void {
     this.#notice.setHtml(text);
     KLOR.timer.job(`${this.getId()}.showToast`, duration || TOAST, () => this.#notice.hide());
     this.#notice.show();
+    return endOfNotice(() => this.#notice.hide());
   }
 
   enableProgressBar(): void {

@@ -44,7 +44,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
       fieldIndex: ++this.#count,
       field: GROUPS.includes(type)
         ? { ...editor, title }
-        : { xtype: "klor.fieldset", title, items: { placeHolder, ...editor, ariaLabel: label } },
+        : { xtype: "klor.fieldset", title, items: { ...editor, placeHolder, ariaLabel: label } },
     };
   }
 

@@ -26,7 +26,7 @@ const row = (Id: string) => HistoryModel.create({ Id, online: "true" }) as Histo
 const statuses = (rows: HistoryModel[]) => rows.map(({ order }) => order.dodstatus ?? "");
 
 it("downloads three orders at once, however their downloads end", async () => {
-  const toast = vi.spyOn(KLOR.Msg, "toast").mockReturnValue();
+  const toast = vi.spyOn(KLOR.Msg, "toast").mockReturnValue(() => {});
   const rows = ["a", "b", "c", "d", "e"].map(row);
   const [first, second, third, fourth, fifth] = rows as [
     HistoryModel,

@@ -22,7 +22,7 @@ beforeAll(() => {
 });
 
 it("brings three records at once, however their downloads end", async () => {
-  const toast = vi.spyOn(KLOR.Msg, "toast").mockReturnValue();
+  const toast = vi.spyOn(KLOR.Msg, "toast").mockReturnValue(() => {});
   const rows = ["", "a", "b", "c", "d"].map((Id) => ResultRow.create({ Id, online: "true" }) as ResultRow);
   const [nameless, first, second, third, fourth] = rows as [ResultRow, ResultRow, ResultRow, ResultRow, ResultRow];
   const download = (row: ResultRow) => void downloadRecord(row, {} as DPXSearchDetailMetaModel);

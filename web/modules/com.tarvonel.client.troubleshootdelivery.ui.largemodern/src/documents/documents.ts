@@ -43,13 +43,16 @@ export class Documents extends KLORContainer<DocumentsOptions> {
   /** What is on the device can be opened at once; the server may take its time. */
   load(): void {
     const { engine, product } = this.settings;
-    KLOR.Msg.toast({ text: translate("Loading Troubleshoot Documents") });
+    const endNotice = KLOR.Msg.toast({ text: translate("Loading Troubleshoot Documents") });
     void this.#showDownloaded();
     void engine.getTroubleshootDocuments({
       productName: product.name,
       parentId: product.id,
       searchText: "Manual",
-      callback: (documents) => this.#show(documents),
+      callback: (documents) => {
+        endNotice();
+        this.#show(documents);
+      },
     });
   }
 

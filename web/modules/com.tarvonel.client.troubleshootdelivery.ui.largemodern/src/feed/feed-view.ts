@@ -39,9 +39,10 @@ export abstract class FeedView extends View {
   }
 
   getFeedRecords(recordId = this.recordId, isRefresh = false): void {
-    tell(isRefresh ? "Refreshing Feeds for the product" : "Loading Feeds for the product");
+    const endNotice = tell(isRefresh ? "Refreshing Feeds for the product" : "Loading Feeds for the product");
     const answeredPosts = this.#answeredPosts;
     const callback = (feed: FeedReply) => {
+      endNotice();
       if (answeredPosts === this.#answeredPosts) this.loadOrRefreshFeedInfoStore(feed);
     };
     void this.troubleShootDeliveryEngine.getFeedInfo({ recordId, callback });
@@ -170,8 +171,8 @@ export abstract class FeedView extends View {
   }
 }
 
-function tell(text: string): void {
-  KLOR.Msg.toast({ text: translate(text) });
+function tell(text: string): () => void {
+  return KLOR.Msg.toast({ text: translate(text) });
 }
 
 /** How often somebody has written this. */

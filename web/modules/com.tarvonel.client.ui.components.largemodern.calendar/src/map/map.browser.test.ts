@@ -27,7 +27,7 @@ beforeEach(async () => {
   vi.spyOn(KLOR.getClient(), "getServiceInstance").mockImplementation(find as never);
   const nowhere = { execute: () => new KLOR.Deferred().reject() };
   vi.spyOn(Facade, "createLocationTrackingRequest").mockReturnValue(nowhere as never);
-  vi.spyOn(KLOR.Msg, "toast").mockReturnValue();
+  vi.spyOn(KLOR.Msg, "toast").mockReturnValue(() => {});
 });
 afterEach(() => {
   clearScreen();

@@ -60,6 +60,14 @@ export interface MessageOptions {
 const button = (itemId: string, text: string): BoxButton => ({ itemId, text, ui: "klor-button-square" });
 const mainButton = (itemId: string, text: string): BoxButton => ({ ...button(itemId, text), cls: "x-main-button" });
 
+export interface ToastOptions {
+  /** Markup, as in `MessageOptions`. */
+  text?: string;
+  /** In milliseconds. */
+  duration?: number;
+  messageType?: string;
+}
+
 /** How screens speak to the technician. Each box answers with the id of the pressed button, and with what was typed. */
 const Msg = {
   defaultButtons: {
@@ -143,17 +151,27 @@ const Msg = {
     return outcome.promise();
   },
 
-  /** A short notice that goes by itself. A new one takes the place of the last. */
-  toast({ text = "", duration }: { text?: string; duration?: number; messageType?: string }): void {
+  /** A short notice that goes by itself, or when the answer is called. A new one takes the place of the last. */
+  toast({ text = "", duration }: ToastOptions): () => void {
     if (!toast || toast.isDestroyed) {
       toast = KLOR.create("klor.toast", { items: [{ xtype: "klor.label", itemId: "message" }] });
     }
     toast.down<KLORLabel>("#message")!.setText(text);
     toast.showMenu(duration);
+    return endOfNotice(() => toast!.hideMenu());
   },
 };
 
 let toast: KLORToast | undefined;
+let hideLatest: () => void;
+
+/** Takes a notice away before its time, unless another one has its place. */
+export function endOfNotice(hide: () => void): () => void {
+  hideLatest = hide;
+  return () => {
+    if (hideLatest === hide) hide();
+  };
+}
 
 KLOR.Msg = Msg;
 
