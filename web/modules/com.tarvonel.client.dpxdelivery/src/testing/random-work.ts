@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
@@ -282,9 +283,10 @@ export class RandomWork {
     if (isCut) await this.#restart();
 
     const after = this.#read();
-    const isStored = isSaved || lostOf(wanted, after).length === 0;
+    const lost = lostOf(wanted, after, (name) => isLocalId(name) && !this.#made.has(name));
+    const isStored = isSaved || lost.length === 0;
     const faults = [
-      ...(isSaved ? lostOf(wanted, after) : []),
+      ...(isSaved ? lost : []),
       ...(isAlone ? surplusOf(isStored ? wanted : { kept: new Map(), removed: [] }, before, after) : []),
     ];
     this.#report(faults);

@@ -16,11 +16,14 @@ const FOLLOWING = [
   "ZAVAZ__Completed_On__c",
 ];
 
-/** What the technician has changed, and the device does not hold. */
-export function lostOf({ kept, removed }: Wanted, after: StoredRecords): string[] {
+/**
+ * What the technician has changed, and the device does not hold. An appointment far from today leaves the device once the org
+ * has it: then a save that changes nothing more doesn't bring it back.
+ */
+export function lostOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (id: string) => boolean): string[] {
   const lost = [...kept].flatMap(([id, input]) => {
     const row = after.get(id);
-    if (!row) return `${id} is not stored`;
+    if (!row) return input.size > 0 || isNew(id) ? `${id} is not stored` : [];
     return [...input].flatMap(([field, value]) =>
       value === SOMETHING || textOf(row[field]) === textOf(value)
         ? []

@@ -16,7 +16,7 @@ const BOX_OFFSET: [number, number] = [-175, -250];
 /** Milliseconds in which a technician sees that the tap has counted. */
 const BOX_CLOSING = 500;
 
-/** Draws the way of one day. Answers that come when another day has been begun are dropped. */
+/** Draws the way of one day. Answers that come when another day has been begun, or the calendar left, are dropped. */
 export class DayPlot {
   /** The order whose box was open: a sync in the background doesn't close it. */
   readonly #read: unknown;
@@ -31,7 +31,8 @@ export class DayPlot {
   }
 
   get #isOver(): boolean {
-    return this.map.plot !== this;
+    const { plot, container } = this.map;
+    return plot !== this || container?.isDestroyed === true;
   }
 
   /** The day can't be changed until the work orders have been looked up. */

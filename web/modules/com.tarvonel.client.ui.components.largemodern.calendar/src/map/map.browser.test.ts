@@ -119,6 +119,18 @@ it("drops what it hears of a day that has been left", async () => {
   await isFree();
 });
 
+it("leaves a calendar alone that was closed meanwhile", async () => {
+  const questions = vi.spyOn(mapService!.geocoder, "geocode").mockReturnValue();
+  showMap([order({ street: "Elsewhere 1" }, 8)]);
+  await expect.poll(() => questions.mock.lastCall).toBeDefined();
+  Object.assign(map.container!, { isDestroyed: true });
+  const [, answer] = questions.mock.lastCall!;
+  answer([], "ZERO_RESULTS");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(notices()).toEqual([]);
+  expect(setPrevNextDisabled.mock.lastCall).toEqual([true]);
+});
+
 it("draws the day once there is a map, and again when its events may have changed", async () => {
   showMap([]);
   await expect.poll(notices).toHaveLength(1);
