@@ -5,7 +5,7 @@ import { Component, type ComponentOptions } from "./component.ts";
 import { Configurable } from "./configurable.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";
 import { byId, byItemId, byType } from "./living.ts";
-import { define } from "./registry.ts";
+import { define, isKnown } from "./registry.ts";
 import { viewport } from "./viewport.ts";
 import "../theme/structure.ts";
 
@@ -98,6 +98,11 @@ describe("plug-ins", () => {
 });
 
 describe("components", () => {
+  it("are known by their type names, with and without the prefix of widgets", () => {
+    const names = ["com.tarvonel.client.test.Badge", "test.badge", "widget.test.badge", "widget.test.none"];
+    expect(names.map(isKnown)).toEqual([true, true, true, false]);
+  });
+
   it("follow the screen when it turns, but not when a keyboard takes a part of it", async () => {
     const responsiveConfig = { wideScreen: { width: "50%" }, narrowScreen: { width: "100%" } };
     const field = make(Badge.create({ responsiveConfig }));

@@ -20,14 +20,14 @@ export function define(className: string, typeName: string | undefined, declared
   KLOR.Package(className.slice(0, point)).Class(className.slice(point + 1), creatable as never);
 }
 
-/** A class by its full name or its type name. */
+/** A class by its full name or its type name, which may have "widget." in front. */
 export function findClass(name: string): Creatable | undefined {
   return classes.get(name) ?? types.get(name.replace(/^widget\./, ""));
 }
 
 /** Whether a name is one that `KLOR.create` leaves to the toolkit. */
 export function isKnown(name: string): boolean {
-  return classes.has(name) || types.has(name);
+  return findClass(name) !== undefined;
 }
 
 export function namesOf(declared: object): { className: string; typeName?: string } {
