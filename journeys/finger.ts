@@ -12,11 +12,16 @@ export async function holdAndDrag(page: Page, appointment: Locator, distance = 0
     const view = bar.closest(".calendar-view")!.getBoundingClientRect();
     return { x, y: Math.max(y, view.y) }; // one of a whole day begins above the screen
   });
+  await dragFrom(page, { x: x + 100, y: y + 20 }, distance);
+}
+
+/** Holds whatever stands there, and drops it some pixels further down. */
+export async function dragFrom(page: Page, { x, y }: { x: number; y: number }, distance: number): Promise<void> {
   const screen = await page.context().newCDPSession(page);
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", by = 0) =>
     screen.send("Input.dispatchTouchEvent", {
       type,
-      touchPoints: type === "touchEnd" ? [] : [{ x: x + 100, y: y + 20 + by }],
+      touchPoints: type === "touchEnd" ? [] : [{ x, y: y + by }],
     });
   await touch("touchStart");
   await page.waitForTimeout(HOLD);

@@ -1,132 +1,88 @@
-import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
-import { type Org, startOrg } from "#org/org";
-import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
+import { signIn } from "#org/testing/visitor";
+import { FilledTablet } from "./filled-tablet.ts";
+import { HurriedTechnician } from "./hurried-technician.ts";
 
 /** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
 const SEED = Number(process.env["TAPS_SEED"] ?? 1);
-const STEPS = Number(process.env["TAPS_STEPS"] ?? 120);
-const ORDER = "a0W000000000001EAA";
+const STEPS = Number(process.env["TAPS_STEPS"] ?? 80);
+/** Would lead out of the day's work. */
+const AWAY = "Sign Out|Reset.*|Process Now|Purge Data Now";
 /** What changes a record at once, as everybody expects. */
 const CHANGING =
-  /^(Save|Quick Save|Submit|Edit line|Check entitlement|Send to billing|Customer page|Order in the CRM|Checklists|Delete|Apply|OK|Open record)$/;
-const TYPED = ["Pump", "12.5", "Kühlraum <b>3</b>", "'; DROP TABLE Account; --"];
+  "Save|Quick Save|Submit|Edit line|Check entitlement|Send to billing|Customer page|Order in the CRM|Checklists|Delete|Apply|OK|Open record";
 
-let org: Org;
-let browser: Browser;
+const RECORDS = ["Account", "Contact", "Event", "Task", "ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"];
+const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
+
+let filled: FilledTablet;
 
 beforeAll(async () => {
-  org = await startOrg();
-  browser = await openBrowser();
+  filled = await FilledTablet.start();
 });
-afterAll(async () => {
-  await browser.close();
-  await org.stop();
-});
+afterAll(() => filled.throwAway());
 
-it("leaves every record as it was, and every screen usable, however one taps without saving", async () => {
-  const tablet = new Device(browser, "tablet", org.address);
-  await tablet.start();
-  const { page } = tablet;
-  const errors: string[] = [];
-  page.on("pageerror", ({ message }) => errors.push(message));
-  await tablet.signIn();
-  await tablet.isOpen();
-  await openHome(page);
-  const before = new Set(await stored(page));
-
-  const chance = new Chance(SEED);
-  const diary: string[] = [];
-  for (let step = 0; step < STEPS; step++) {
-    if (chance.happens(0.03)) tablet.container.switches.noNetwork = !tablet.container.switches.noNetwork;
-    diary.push(await act(page, chance));
-    if (!(await isFree(page))) throw new Error(`The screen stays covered:\n${diary.join("\n")}`);
-  }
-  const after = new Set(await stored(page));
+it("leaves every record as it was, however one taps without saving", async () => {
+  const hurried = new HurriedTechnician(filled.device, new Chance(SEED), new RegExp(`^(${AWAY}|${CHANGING})$`));
+  const before = await stored();
+  await hurried.work(STEPS);
+  const after = await stored();
   const changed = [...after].filter((row) => !before.has(row));
   const gone = [...before].filter((row) => !after.has(row));
-  expect([...changed, ...gone], diary.join("\n")).toEqual([]);
-  expect(errors, diary.join("\n")).toEqual([]);
-  await tablet.throwAway();
+  expect([...hurried.faults, ...changed, ...gone], hurried.diary.join("\n")).toEqual([]);
 });
 
-function openHome(page: Page): Promise<void> {
-  return page.evaluate(async (key) => {
-    await KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key });
-  }, ORDER);
-}
+it("brings what was saved to the org, and holds what the org has", async () => {
+  const { device, org } = filled;
+  const hurried = new HurriedTechnician(device, new Chance(SEED), new RegExp(`^(${AWAY})$`));
+  await hurried.work(STEPS);
+  await device.sync();
+  await execute("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  await device.sync();
+  // an order without a customer waits until the technician completes it
+  const refused = (await execute("SELECT Id FROM ClientSyncConflict WHERE error_type = 'error'")).map(({ Id }) => Id);
+  const waiting = (await Promise.all([...LOGS, "ClientSyncConflict"].map(read))).flat();
 
-/** Everything that records consist of, and what waits for the next sync: a text for each row. */
-function stored(page: Page): Promise<string[]> {
-  return page.evaluate(async () => {
-    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
-    const tables = ["Account", "Contact", "ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"];
-    const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
-    const read = async (table: string) => {
-      const rows = await execQuery({ query: `SELECT * FROM ${table}` });
-      return rows.map((row) => `${table} ${JSON.stringify(row)}`);
-    };
-    return (await Promise.all([...tables, ...logs].map(read))).flat();
-  });
-}
+  const office = await signIn(org);
+  const differing = [];
+  for (const object of RECORDS) {
+    const here = await execute(`SELECT * FROM ${object}`);
+    const query = `SELECT ${Object.keys(here[0]!)} FROM ${object}`;
+    const { body } = await office.get<{ records: Row[] }>(
+      `/services/data/v35.0/query?${new URLSearchParams({ q: query })}`,
+    );
+    const there = new Map(body.records.map((record) => [record["Id"], record]));
+    for (const record of here) {
+      const known = there.get(record["Id"]);
+      const fields = Object.keys(record).filter((field) => textOf(record[field]) !== textOf(known?.[field]));
+      differing.push(
+        ...fields.map(
+          (field) => `${object} ${record["Id"]} ${field}: "${record[field]}" is here, "${known?.[field]}" at the org`,
+        ),
+      );
+    }
+  }
+  const faults = [...waiting, ...differing].filter((fault) => !refused.some((id) => fault.includes(String(id))));
+  expect([...hurried.faults, ...faults], hurried.diary.join("\n")).toEqual([]);
+});
 
-/** One thing that a hurried technician does. Answers what it was. */
-async function act(page: Page, chance: Chance): Promise<string> {
-  const isAway = await page.evaluate(() => {
-    const console = KLOR.getCurrentApplication() as unknown as {
-      getCurrentView(): { console: { getAppTypeId(): string } };
-    };
-    return console.getCurrentView().console.getAppTypeId() !== "dpxdelivery";
-  });
-  if (isAway) {
-    await openHome(page);
-    return "opens the order";
-  }
-  if (chance.happens(0.15)) {
-    await page.evaluate(() => document.hardwareBackHandler!());
-    return "back key";
-  }
-  if (chance.happens(0.15)) {
-    const text = chance.one(TYPED);
-    await page.keyboard.type(text);
-    return `types ${text}`;
-  }
-  const targets = (await page.evaluate(findTargets)).filter(({ name }) => !CHANGING.test(name));
-  if (targets.length === 0) return "finds nothing to tap";
-  const { name, x, y } = chance.one(targets);
-  await page.touchscreen.tap(x, y);
-  if (chance.happens(0.1)) await page.touchscreen.tap(x, y);
-  return `taps ${name}`;
-}
+type Row = Record<string, unknown>;
 
-/** What can be tapped now: nothing below a dialog or beyond the edge of the screen. */
-function findTargets(): { name: string; x: number; y: number }[] {
-  const found = document.querySelectorAll<HTMLElement>(
-    "button, input, textarea, [role=row], [role=option], [tabindex='0']",
+function execute(query: string): Promise<Row[]> {
+  return filled.device.page.evaluate(
+    async (query) => com.tarvonel.client.offline.sal.model.utils.execQuery<Row>({ query }),
+    query,
   );
-  return [...found].flatMap((element) => {
-    const { left, top, width, height } = element.getBoundingClientRect();
-    const [x, y] = [left + width / 2, top + height / 2];
-    const hit = document.elementFromPoint(x, y);
-    if (element.matches(":disabled") || !hit || !(element.contains(hit) || hit.contains(element))) return [];
-    const name =
-      element.ariaLabel || element.textContent || (element as HTMLInputElement).labels?.[0]?.textContent || "";
-    return [{ name: name.replace(/\s+/g, " ").trim().slice(0, 60), x, y }];
-  });
 }
 
-/** Covered screens become free again by themselves. */
-async function isFree(page: Page): Promise<boolean> {
-  const isOpen = page.waitForFunction(() => {
-    const console = KLOR.getCurrentApplication() as unknown as {
-      getCurrentView?(): { isApplicationBlocked(): boolean };
-    };
-    return console.getCurrentView?.().isApplicationBlocked() === false;
-  });
-  return isOpen.then(
-    () => true,
-    () => false,
-  );
+/** A text for each row. */
+async function read(table: string): Promise<string[]> {
+  return (await execute(`SELECT * FROM ${table}`)).map((row) => `${table} ${JSON.stringify(row)}`);
+}
+
+/** Everything that records consist of, and what waits for the next sync. */
+async function stored(): Promise<Set<string>> {
+  return new Set((await Promise.all([...RECORDS, ...LOGS].map(read))).flat());
 }

@@ -1,0 +1,128 @@
+import type { Page } from "playwright-core";
+import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import type { Device } from "./device.ts";
+import { dragFrom } from "./finger.ts";
+
+const TYPED = ["Pump", "12.5", "-1", "%", "Kühlraum <b>3</b>", "'; DROP TABLE Account; --"];
+const KEYS = ["Enter", "Tab", "Escape", "ArrowDown"];
+const ORDERS = [1, 2, 3, 6].map((order) => `a0W${String(order).padStart(12, "0")}EAA`);
+/** What is on every screen, and would lead away from most of them at once. */
+const NAVIGATION = /^(Calendar|Search|Create New|Recents|Tasks|Tools|Back|Cancel|No|Scan)$/;
+/** What leads deeper. */
+const WORK = /^(Actions|Save|Submit|OK|\+ (New|Add)|WO-.*)$/;
+
+/** Somebody who taps, types and drags without looking, while the connection comes and goes and the tablet is switched off. */
+export class HurriedTechnician {
+  /** What has happened, for whoever looks for a fault. */
+  readonly diary: string[] = [];
+  readonly faults: string[] = [];
+
+  constructor(
+    private readonly tablet: Device,
+    private readonly chance: Chance,
+    /** The names of what is never tapped. */
+    private readonly avoided: RegExp,
+  ) {
+    this.#listen();
+  }
+
+  async work(steps: number): Promise<void> {
+    const { tablet, chance } = this;
+    const { switches } = tablet.container;
+    for (let step = 0; step < steps && this.faults.length === 0; step++) {
+      if (chance.happens(0.03)) switches.noNetwork = !switches.noNetwork;
+      if (await this.#isClosed()) await this.switchOffAndOn();
+      this.diary.push(await this.#act());
+      if (chance.happens(0.1)) await tablet.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
+      if (!(await isFree(tablet.page))) this.faults.push("The screen stays covered");
+    }
+    switches.noNetwork = false;
+  }
+
+  async switchOffAndOn(): Promise<void> {
+    this.diary.push("switches the tablet off and on");
+    await this.tablet.stop();
+    await this.tablet.start();
+    this.#listen();
+    await this.tablet.isOpen();
+  }
+
+  #listen(): void {
+    this.tablet.page.on("pageerror", ({ message }) => this.faults.push(message));
+  }
+
+  /** The back key leads out of the application in the end. */
+  #isClosed(): Promise<boolean> {
+    return this.tablet.page.evaluate(() => document.body.textContent === "The application is closed.");
+  }
+
+  async #act(): Promise<string> {
+    const { chance } = this;
+    const { page } = this.tablet;
+    const choice = chance.next();
+    if (choice < 0.04) return this.#open(chance.one(ORDERS));
+    if (choice < 0.1) {
+      await page.evaluate(() => document.hardwareBackHandler!());
+      return "back key";
+    }
+    if (choice < 0.22) {
+      const [text, key] = [chance.one(TYPED), chance.one(KEYS)];
+      await page.keyboard.type(text);
+      await page.keyboard.press(key);
+      return `types ${text} and ${key}`;
+    }
+    return this.#tap();
+  }
+  async #open(key: string): Promise<string> {
+    await this.tablet.page.evaluate((key) => {
+      void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
+    }, key);
+    return `opens ${key}`;
+  }
+
+  async #tap(): Promise<string> {
+    const { chance } = this;
+    const { page } = this.tablet;
+    const targets = (await page.evaluate(findTargets)).filter(({ name }) => !this.avoided.test(name));
+    if (targets.length === 0) return "finds nothing to tap";
+    const work = targets.filter(({ name }) => WORK.test(name));
+    const others = targets.filter(({ name }) => !NAVIGATION.test(name));
+    const wanted = chance.happens(0.25) ? work : chance.happens(0.85) ? others : targets;
+    const { name, x, y } = chance.one(wanted.length > 0 ? wanted : targets);
+    const isDragged = chance.happens(0.05);
+    if (isDragged) await dragFrom(page, { x, y }, chance.one([-150, -50, 50, 150]));
+    else await page.touchscreen.tap(x, y);
+    if (chance.happens(0.1)) await page.touchscreen.tap(x, y);
+    return `${isDragged ? "drags" : "taps"} ${name}`;
+  }
+}
+
+/** What can be tapped now: nothing below a dialog or beyond the edge of the screen. */
+function findTargets(): { name: string; x: number; y: number }[] {
+  const found = document.querySelectorAll<HTMLElement>(
+    "button, input, textarea, canvas, [role=button], [role=row], [role=option], [tabindex='0']",
+  );
+  return [...found].flatMap((element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const [x, y] = [left + width / 2, top + height / 2];
+    const hit = document.elementFromPoint(x, y);
+    if (element.matches(":disabled") || !hit || !(element.contains(hit) || hit.contains(element))) return [];
+    const name =
+      element.ariaLabel || element.textContent || (element as HTMLInputElement).labels?.[0]?.textContent || "";
+    return [{ name: name.replace(/\s+/g, " ").trim().slice(0, 60), x, y }];
+  });
+}
+
+/** Covered screens become free again by themselves. */
+async function isFree(page: Page): Promise<boolean> {
+  const isOpen = page.waitForFunction(() => {
+    const console = KLOR.getCurrentApplication() as unknown as {
+      getCurrentView?(): { isApplicationBlocked(): boolean };
+    };
+    return console.getCurrentView?.().isApplicationBlocked() === false;
+  });
+  return isOpen.then(
+    () => true,
+    () => false,
+  );
+}
