@@ -29,7 +29,8 @@ export class PreparedStatements {
 
   /** Answers the statement with the values that it runs with. */
   prepare(text: string, values?: unknown[]): { prepared: Prepared; values: unknown[] } {
-    const bound = values || text.length > LONGEST || !isAboutData(text) ? undefined : withoutTexts(text);
+    const isWritten = !values?.length && text.length <= LONGEST && isAboutData(text);
+    const bound = isWritten ? withoutTexts(text) : undefined;
     const prepared = bound && this.#find(bound.text);
     if (prepared) return { prepared, values: bound.values };
     return { prepared: this.#compile(text), values: values ?? [] };

@@ -31,7 +31,7 @@ export function seenRows(logged: unknown, writes: unknown): SeenRows {
 
 /** Fails, and with it the statements of its list, when anybody has written since. */
 export function asSeen({ writes }: SeenRows): string {
-  return `SELECT CASE CAST(total_changes() AS TEXT) WHEN '${writes}' THEN 1 ELSE json('written since') END`;
+  return `SELECT CASE CAST(total_changes() AS TEXT) WHEN '${writes}' THEN 1 ELSE json('written since') END AS seen`;
 }
 
 function rowsOf(recordIds: string[], headerIds: string[] = []): string {
