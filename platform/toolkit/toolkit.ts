@@ -31,6 +31,7 @@ export * from "./controls/label.ts";
 export * from "./controls/panel.ts";
 export * from "./controls/tab-panel.ts";
 export * from "./controls/title-bar.ts";
+export * from "./core/arrow-keys.ts";
 export * from "./core/component.ts";
 export * from "./core/configurable.ts";
 export * from "./core/container.ts";

@@ -5,6 +5,7 @@ import { Store } from "../data/store.ts";
 import { List } from "../views/list.ts";
 import { PickerField } from "./picker-field.ts";
 import type { TextFieldOptions } from "./text-field.ts";
+import { isLetter, TypeAhead } from "./type-ahead.ts";
 
 export interface SelectFieldOptions extends TextFieldOptions {
   store?: Store;
@@ -37,11 +38,13 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   forceSelection = true;
   #overlay?: Panel;
   #list?: List;
+  readonly #typeAhead = new TypeAhead();
 
   protected override initialize(): void {
     super.initialize();
     this.element.classList.add("x-select");
     this.input.ariaHasPopup = "listbox";
+    this.input.addEventListener("keydown", (event) => this.#openByLetter(event), { signal: this.lifetime });
     this.#chooseFirst();
   }
 
@@ -128,7 +131,29 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
       flex: 1,
     });
     list.on("itemtap", (_list, _index, _element, record) => this.onListTap(record as Model), undefined, { own: true });
+    list.element.addEventListener("keydown", (event) => this.#chooseByKey(event), { signal: this.lifetime });
     return list;
+  }
+
+  #openByLetter(event: KeyboardEvent): void {
+    if (!isLetter(event)) return;
+    this.onFocus(event);
+    if (this.#overlay && !this.#overlay.isHidden()) this.#findByLetter(event);
+  }
+
+  /** The tab key takes the choice along to the next field. */
+  #chooseByKey(event: KeyboardEvent): void {
+    const row = event.target as HTMLElement;
+    if (isLetter(event)) this.#findByLetter(event);
+    if (event.key === "Tab" && this.#list!.getMode() === "SINGLE" && row.matches(".x-row")) row.click();
+  }
+
+  #findByLetter(event: KeyboardEvent): void {
+    const choices = this.getStore()!.getRange();
+    const texts = choices.map((record) => String(record.get(this.getDisplayField()!) ?? ""));
+    const current = Number((document.activeElement as HTMLElement).dataset["index"] ?? -1);
+    const found = this.#typeAhead.find(event, texts, current);
+    if (found !== undefined) this.#list!.focusRow(found);
   }
 
   protected createOverlay(list: List): Panel {

@@ -188,7 +188,15 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     if (this.#window && height === null && count > 0) {
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
+    this.#keepTabStops();
     if (this.#rowToFocus !== undefined) this.#focusDrawnRow();
+  }
+
+  /** The tab key comes to one row and the signs in it, and then leaves the list: the arrow keys lead to other rows. */
+  #keepTabStops(): void {
+    for (const sign of this.bodyElement.querySelectorAll<HTMLElement>("button.x-tap-sign")) {
+      sign.tabIndex = sign.closest<HTMLElement>(".x-row")!.tabIndex;
+    }
   }
 
   protected drawEmptyText(markup: string): TemplateResult {
@@ -220,7 +228,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   #rememberFocus(event: FocusEvent): void {
-    this.#focusedRow = this.rowOf(event.target)?.index;
+    const index = this.rowOf(event.target)?.index;
+    if (index === this.#focusedRow) return;
+    this.#focusedRow = index;
+    this.draw();
   }
 
   /** Style classes that a row has for its record. */

@@ -87,6 +87,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     super.initialize();
     this.#offerReset(false);
     const { input } = this.down<KLORTextField>("#keyWord")!;
+    input.autofocus = KLOR.getClient().isLaptop(); // on a tablet, the keys would cover the results
     input.addEventListener("input", () => this.#handleChange(), { signal: this.lifetime });
   }
 

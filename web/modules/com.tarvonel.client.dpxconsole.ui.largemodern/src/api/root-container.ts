@@ -133,9 +133,15 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     isNew = false,
     restored?: RestoreData,
   ): void {
+    const { activeElement } = document;
+    if (this.titleBar.element.contains(activeElement)) (activeElement as HTMLElement).blur(); // its buttons change
     this.#attempt(() => view?.activate());
     // the cards change once this call is over, and a view is told that it is shown before it gets what was left for it
-    if (view && !isNew) setTimeout(() => view.isDestroyed || this.#attempt(() => view.restore(restored)));
+    setTimeout(() => {
+      if (!view || view.isDestroyed) return;
+      if (!isNew) this.#attempt(() => view.restore(restored));
+      view.takeKeyboard();
+    });
     this.handleStateModified(state, app, view);
   }
 

@@ -8,6 +8,7 @@ import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.mo
 import { type Accessors, type Component, define, type ItemSettings } from "#toolkit/toolkit";
 import type { Application } from "../impl/application.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
+import { KeyboardPlace } from "./keyboard-place.ts";
 
 export type ViewOptions = Record<string, unknown>;
 
@@ -59,6 +60,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   #blocks = 0;
   #rootView?: View;
   #dialog?: Component;
+  readonly #keyboard = new KeyboardPlace(this.element, this.lifetime);
 
   protected override prepare(settings: Settings): Settings {
     return super.prepare({ halign: "full", ...settings });
@@ -136,7 +138,14 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   unblockApplication(): void {
     this.#blocks = Math.max(this.#blocks - 1, 0);
-    if (this.#blocks === 0) this.console.hideSpinner(this);
+    if (this.#blocks > 0) return;
+    this.console.hideSpinner(this);
+    this.takeKeyboard();
+  }
+
+  /** Whoever works without a mouse goes on where they were in this view. */
+  takeKeyboard(): void {
+    if (!this.isApplicationBlocked()) this.#keyboard.take();
   }
 
   /** Opens another view of the same console app. */

@@ -42,6 +42,19 @@ export class TextField extends KLORTextField {
 
 export class TextAreaField extends KLORTextAreaField {
   compositionMetamodel?: DPXPageField;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.input.addEventListener("beforeinput", (event) => this.#keepInLine(event as InputEvent), {
+      signal: this.lifetime,
+    });
+  }
+
+  /** The org stores such texts in one line, however many they fill on screen. */
+  #keepInLine(event: InputEvent): void {
+    if (event.inputType === "insertLineBreak" && this.compositionMetamodel?.datatype === "string")
+      event.preventDefault();
+  }
 }
 
 export class TextAreaFieldExtended extends KLORTextAreaFieldExtended {

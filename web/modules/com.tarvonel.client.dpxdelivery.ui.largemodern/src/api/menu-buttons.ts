@@ -1,5 +1,5 @@
 import { KLORButton, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type Accessors, type ButtonOptions, define, type Item } from "#toolkit/toolkit";
+import { type Accessors, type ButtonOptions, define, type Item, moveByArrows } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -67,13 +67,15 @@ export class DPXMenuButton<Options extends MenuButtonOptions = MenuButtonOptions
 
 /** A small menu, to be shown beside something. */
 export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
-  return KLORPanel.create({
+  const menu = KLORPanel.create({
     cls: ["dpx-menu", cls],
     layout: { type: "vbox", align: "stretch" },
     hidden: true,
     hideOnMaskTap: true,
     items,
   });
+  moveByArrows(menu.element, menu.lifetime);
+  return menu;
 }
 
 /** Shows a menu where it belongs, and gives the keyboard its first entry. A second tap there closes it. */

@@ -49,6 +49,12 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     this.add(this.#fields());
     super.initialize();
     reportTransientState(this, () => this.cancel());
+    this.on("show", () => this.#letType(), undefined, { own: true });
+  }
+
+  /** Who has a keyboard at hand writes a new task at once; on a tablet it would cover the dialog. */
+  #letType(): void {
+    if (this.#isNew && KLOR.getClient().isLaptop()) this.down<KLORTextAreaField>("#description")?.focus();
   }
 
   get #isNew(): boolean {

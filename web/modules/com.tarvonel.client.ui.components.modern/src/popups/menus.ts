@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { define, type Edge, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
+import { define, type Edge, moveByArrows, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
 import { reportTransientState } from "../transient-state.ts";
 
 declare module "#lib/utils" {
@@ -47,6 +47,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     };
     this.on("masktap", leave, undefined, { own: true });
     this.on("escape", leave, undefined, { own: true });
+    moveByArrows(this.innerElement, this.lifetime);
     this.innerElement.addEventListener(
       "click",
       (event) => (event.target as HTMLElement).closest(".x-button") && this.hideMenu(),

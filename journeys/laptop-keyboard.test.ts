@@ -1,0 +1,83 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+let org: Org;
+let browser: Browser;
+let laptop: Device;
+let page: Page;
+
+beforeAll(async () => {
+  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+  laptop = new Device(browser, "laptop", org.address);
+  await laptop.start();
+  await laptop.signIn();
+  await laptop.isOpen();
+  page = laptop.page;
+}, 120_000);
+afterAll(async () => {
+  await laptop.throwAway();
+  await browser.close();
+  await org.stop();
+});
+
+const button = (name: string): Locator =>
+  page.getByRole("button", { name, exact: true }).filter({ visible: true }).first();
+const field = (label: string): Locator =>
+  page.getByLabel(label, { exact: true }).and(page.locator("input, textarea")).filter({ visible: true });
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+/** What the keyboard is on, as the technician reads it. */
+const place = () =>
+  page.evaluate(() => {
+    const place = document.activeElement as HTMLInputElement;
+    return place === document.body ? "nothing" : place.value || place.textContent || place.placeholder;
+  });
+const isOn = (text: string) => expect.poll(place).toContain(text);
+
+const wayBack = (): Locator =>
+  page.locator(".dpx-console-titlebar").getByRole("button").filter({ visible: true }).first();
+
+async function enter(control: Locator): Promise<void> {
+  await control.click({ trial: true }); // waits until it can be used
+  await control.focus();
+  await press("Enter");
+}
+
+it("leads a technician without a mouse through records, and back to where they came from", async () => {
+  await enter(page.locator(".calendar-view:not([inert])").getByRole("button", { name: "WO-00001" }));
+  await isOn("Summary");
+  await enter(button("Actions"));
+  await press("ArrowDown");
+  await isOn("Troubleshooting");
+  await enter(button("Edit work order"));
+  await isOn("Order");
+
+  await field("Priority").focus();
+  await press("l");
+  await isOn("Low");
+  await press("Tab");
+  await isOn("Repair work");
+  expect(await field("Priority").inputValue()).toBe("Low");
+  await field("City").focus();
+  await press("End", "Enter");
+  expect(await field("City").inputValue()).toBe("Kiel");
+
+  await enter(button("Save"));
+  await isOn("Summary");
+  await enter(wayBack());
+  await isOn("WO-00001");
+
+  await enter(button("Search"));
+  await page.getByText("Customers", { exact: true }).click();
+  await isOn("Search term");
+  await page.keyboard.type("dairy");
+  await press("Enter");
+  await enter(page.locator(".x-row", { hasText: "Northfield Dairy" }).filter({ visible: true }));
+  await isOn("Customer");
+  await enter(wayBack());
+  await isOn("Northfield Dairy");
+}, 120_000);

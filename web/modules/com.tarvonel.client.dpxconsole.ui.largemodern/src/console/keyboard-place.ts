@@ -1,0 +1,55 @@
+import { KLOR } from "#lib/utils";
+
+const CONTROLS = "a[href], button, input, textarea, [role][tabindex='0']";
+
+/**
+ * Where the keyboard is in a view. It comes back there with the view, and begins with its first control. Only on laptops:
+ * on a tablet, a field would bring up a keyboard that covers half of the view.
+ */
+export class KeyboardPlace {
+  #last?: { control: HTMLElement; name: string };
+
+  constructor(
+    private readonly view: HTMLElement,
+    signal: AbortSignal,
+  ) {
+    view.addEventListener("focusin", ({ target }) => this.#remember(target as HTMLElement), { signal });
+  }
+
+  #remember(control: HTMLElement): void {
+    this.#last = { control, name: nameOf(control) };
+  }
+
+  /** Does nothing while the technician is somewhere else, as in a dialog, or has only just started the application. */
+  take(): void {
+    const isAtWork = KLOR.getClient().isLaptop() && navigator.userActivation.hasBeenActive;
+    if (!isAtWork || !this.view.checkVisibility() || !isNowhere()) return;
+    const controls = [...this.view.querySelectorAll<HTMLElement>(CONTROLS)];
+    const first = controls.find((control) => control.matches("input[autofocus]"));
+    for (const control of [this.#last?.control, this.#findAgain(controls), first, ...controls]) {
+      control?.focus();
+      if (!control || document.activeElement !== control) continue;
+      if (control === first) (first as HTMLInputElement).select(); // what is typed takes its place, as after the tab key
+      return;
+    }
+  }
+
+  /** Rows and appointments may have been drawn anew meanwhile. */
+  #findAgain(controls: HTMLElement[]): HTMLElement | undefined {
+    const { control: last, name } = this.#last ?? {};
+    return last?.isConnected || !name ? undefined : controls.find((control) => nameOf(control) === name);
+  }
+}
+
+/** The first line: the rest of a record may have changed. */
+function nameOf(control: HTMLElement): string {
+  return control.textContent.trim().split("\n")[0]!;
+}
+
+/** What had the keyboard has gone, or can't be used. */
+function isNowhere(): boolean {
+  const { activeElement } = document;
+  return (
+    activeElement === document.body || !activeElement?.checkVisibility() || activeElement.closest("[inert]") !== null
+  );
+}
