@@ -59,5 +59,5 @@ function describeOf(name: string) {
   const fields = object.fields.map((field) => ({ ...field, dataType: field.type, accessible: true }));
   const call = `<call><sObjectType>${name}</sObjectType></call>`;
   const describe = { ...object, fields, recordTypeInfos: [] } as unknown as ObjectDescribe;
-  return processDescribeResult(describe, describeLayout(call, { object: findObject } as unknown as Crm));
+  return processDescribeResult(describe, describeLayout(call, { object: findObject, user: {} } as unknown as Crm));
 }
