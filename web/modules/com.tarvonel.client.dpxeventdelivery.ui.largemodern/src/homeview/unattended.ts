@@ -6,7 +6,8 @@ const PAUSE = 15 * MINUTE;
 export function whileUnattended(tell: () => void, signal: AbortSignal): void {
   let touched = Date.now();
   const touch = () => (touched = Date.now());
-  for (const event of ["pointerdown", "wheel", "keydown"]) window.addEventListener(event, touch, { signal, capture: true });
+  for (const event of ["pointerdown", "wheel", "keydown"])
+    window.addEventListener(event, touch, { signal, capture: true });
 
   const look = () => {
     if (Date.now() - touched >= PAUSE) tell();
