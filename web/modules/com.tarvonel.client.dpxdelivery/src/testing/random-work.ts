@@ -35,6 +35,9 @@ const SHARED: [object: string, field: string][] = [
 
 const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
 
+/** Follow-up orders count it up, also after somebody has kept what it was. */
+const COUNTED = "ZAVAZ__Visit_Count__c";
+
 /** What is empty when nothing waits any more. */
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
 
@@ -167,7 +170,7 @@ export class RandomWork {
     for (const conflict of device.read<Row<"ClientSyncConflict">>("SELECT * FROM ClientSyncConflict")) {
       const { Id, operation, error_type, error_message } = conflict;
       const name = this.#nameOf(Id);
-      const values = waiting.get(name)?.values ?? {};
+      const { [COUNTED]: _, ...values } = waiting.get(name)?.values ?? {};
       const isGivenUp = isLast || this.chance.happens(0.5);
       this.diary.push(
         `${isGivenUp ? "Gives up" : "Keeps"} ${name} ${operation} ${error_type} ${error_message}: ${Object.keys(values)}`,
