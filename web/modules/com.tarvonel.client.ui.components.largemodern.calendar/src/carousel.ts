@@ -72,10 +72,10 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     this.element.classList.add("calendar-carousel");
     if (!this.getEnableSwipeNavigate()) this.innerElement.style.overflow = "hidden";
     this.on("activeitemchange", this.#follow, this, { own: true });
-    this.#build(userNow());
+    this.#show(userNow());
     this.#listenToKeys();
     this.innerElement.addEventListener("scrollend", () => this.#drawNeighbours(), { signal: this.lifetime });
-    this.on("painted", () => this.#drawNeighbours(), undefined, { own: true });
+    this.on("painted", () => this.#drawNeighboursSoon(), undefined, { own: true });
     const { onSelectionChange } = this.settings;
     if (onSelectionChange) this.on("selectionchange", onSelectionChange as Listener);
   }
@@ -85,6 +85,8 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     const views = [step(date, -1), date, step(date, 1)].map((each) => this.#createView(each));
     this.add(views as unknown as Component[]);
     this.view = views[1]!;
+    for (const view of views) view.isWaiting = view !== this.view;
+    this.#drawNeighboursSoon();
     this.#keepKeysFromNeighbours(true);
   }
 
@@ -119,10 +121,8 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
       onTableHeaderTap: (event, header) => this.onTableHeaderTap(event, header),
     });
     view.enableBubble(...PASSED_ON);
-    view.on("drawn", () => view.getScrollable()?.scrollTo(null, this.#height), undefined, {
-      own: true,
-      single: true,
-    });
+    const bringToHeight = () => this.#height && view.getScrollable()?.scrollTo(null, this.#height);
+    view.on("drawn", bringToHeight, undefined, { own: true, single: true });
     view.getScrollable()?.on("scrollend", () => view === this.view && this.#bringToHeightOf(view));
     return view;
   }
@@ -172,7 +172,12 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
 
   /** What nobody sees yet is drawn when the calendar has come to rest: nothing halts on its way. */
   #drawNeighbours(): void {
-    if (this.#isAtRest()) for (const view of this.views) view.catchUp();
+    if (!this.isDestroyed && this.#isAtRest()) for (const view of this.views) view.catchUp();
+  }
+
+  /** The period that is shown comes first: its neighbours wait until it is on the screen. */
+  #drawNeighboursSoon(): void {
+    requestAnimationFrame(() => setTimeout(() => this.#drawNeighbours()));
   }
 
   #directionTo(next: CalendarGridView, old: CalendarGridView): Direction {
@@ -182,13 +187,17 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
 
   /** Shows the period around any date. */
   setDate(date: Date): CalendarGridView {
-    this.#isRebuilt = true;
     this.#bringToHeightOf(this.view);
     this.removeAll(true);
+    this.#show(date);
+    return this.view;
+  }
+
+  #show(date: Date): void {
+    this.#isRebuilt = true;
     this.#build(date);
     this.setActiveItem(1, false);
     this.#isRebuilt = false;
-    return this.view;
   }
 
   getCurrentDate(): Date {

@@ -81,7 +81,7 @@ export class CalendarCard {
     if (mode === "day" || mode === "week") this.#marker = new TimeMarker(this.carousel, options.markerDelay);
     for (const event of ["painted", "datechange"]) this.carousel.on(event, () => this.#present());
     this.carousel.on("resize", () => this.#showTexts());
-    this.carousel.setDate(userNow());
+    this.#present();
   }
 
   protected barOptions(): EventsPluginOptions {
