@@ -1,3 +1,4 @@
+import type { Configuration } from "#lib/core";
 import { ask, reasonOf } from "../mobile/android/bridge.ts";
 import { type Credentials, setCredentials } from "../mobile/android/credentials.ts";
 import { DBAL } from "../mobile/android/database.ts";
@@ -18,10 +19,16 @@ const NO_NETWORK = "No network connection. Please try again once network is rest
 /** How long the device may take to wake up. */
 const DEVICE_PATIENCE = 20_000;
 
+/** Once it has arrived. */
+let configuration: Configuration | undefined;
+
 /** Brings the device up, finds or makes the technician's session, and starts the application. */
 export async function bootPhone(configurationFile: string): Promise<void> {
   showSplash("Starting …");
-  preloadApplication(configurationFile).catch(() => undefined); // the start itself will say what is wrong
+  preloadApplication(configurationFile).then(
+    (loaded) => (configuration = loaded),
+    () => undefined, // the start itself will say what is wrong
+  );
   try {
     const silence = wait(DEVICE_PATIENCE).then(() => Promise.reject(new Error("The device does not answer.")));
     const state = await Promise.race([wakeDevice(configurationFile), silence]);
@@ -34,8 +41,8 @@ export async function bootPhone(configurationFile: string): Promise<void> {
 async function wakeDevice(configurationFile: string): Promise<SignInState> {
   await new Promise((ready) => document.addEventListener("deviceready", ready, { once: true }));
   await openFileSystem();
-  await DBAL.init();
-  const environment = JSON.parse((await KLORPlugin.getEnv()) || "{}") as { version?: string };
+  const [answer] = await Promise.all([KLORPlugin.getEnv(), DBAL.init()]);
+  const environment = JSON.parse(answer || "{}") as { version?: string };
   OAUTH.init(configurationFile, environment.version);
   await OAUTH.createDatabase();
   const state = JSON.parse(await KLORPlugin.getAuthorizationState()) as SignInState;
@@ -81,7 +88,8 @@ async function start(session: Credentials, configurationFile: string): Promise<v
   hideSplash();
   loadApplication({
     appParams: { "session-id": session.session_id, "instance-url": session.instance_url },
-    configData: configurationFile,
+    configType: configuration ? "local" : "remote",
+    configData: configuration ?? configurationFile,
     loadVersion: __KLOR_LOAD_VERSION__,
   });
 }

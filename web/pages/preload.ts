@@ -1,10 +1,15 @@
 import type { Configuration } from "#lib/core";
 
-/** Has the application's code fetched and compiled while the page still waits for something else. */
-export async function preloadApplication(configurationFile: string): Promise<void> {
-  if (__KLOR_LOAD_VERSION__ !== "debug") return; // the compact forms lie in other files
+/**
+ * Has the application's code fetched and compiled while the page still waits for something else. Answers the configuration,
+ * if there is one.
+ */
+export async function preloadApplication(configurationFile: string): Promise<Configuration | undefined> {
   const response = await fetch(configurationFile);
-  const { files = [] } = (await response.json()) as Configuration;
-  for (const href of files)
+  if (!response.ok) return undefined;
+  const configuration = (await response.json()) as Configuration;
+  if (__KLOR_LOAD_VERSION__ !== "debug") return configuration; // the compact forms lie in other files
+  for (const href of configuration.files ?? [])
     document.head.append(Object.assign(document.createElement("link"), { rel: "modulepreload", href }));
+  return configuration;
 }

@@ -127,17 +127,23 @@ async function localeFormats(): Promise<object> {
   type Pattern = Globalization["datePattern"]["arguments"][0];
   const pattern = async (formatLength: Pattern["formatLength"], selector: Pattern["selector"]) =>
     (await ask("Globalization", "datePattern", { formatLength, selector })).pattern;
-  const [decimal, currency] = await Promise.all([
+  const [time, date, long_time, long_date, full_date_time, locale, decimal, currency] = await Promise.all([
+    pattern("short", "time"),
+    pattern("short", "date"),
+    pattern("long", "time"),
+    pattern("long", "date"),
+    pattern("full", "date and time"),
+    ask("Globalization", "localeName"),
     ask("Globalization", "numberPattern", { type: "decimal" }),
     ask("Globalization", "numberPattern", { type: "currency" }),
   ]);
   return {
-    time: await pattern("short", "time"),
-    date: await pattern("short", "date"),
-    long_time: await pattern("long", "time"),
-    long_date: await pattern("long", "date"),
-    full_date_time: await pattern("full", "date and time"),
-    locale: await ask("Globalization", "localeName"),
+    time,
+    date,
+    long_time,
+    long_date,
+    full_date_time,
+    locale,
     number_group_separator: decimal.grouping,
     number_decimal_separator: decimal.decimal,
     currency_group_separator: currency.grouping,
