@@ -21,13 +21,14 @@ export class GetEventData extends Operation<"DPXEVENTDELIVERY.GET_EVENT_DATA"> {
   protected override async perform(): Promise<EventData> {
     const userinfo = getUserInfo();
     const [settings, events, users] = await Promise.all([readCalendarSettings(), readEvents(), readUsers(userinfo)]);
-    const [sfEventFieldAndFieldType, klorEventFieldAndFieldType] = await Promise.all([
+    const relatedIds = idsIn(events, ["WhatId"]);
+    const [sfEventFieldAndFieldType, klorEventFieldAndFieldType, related, conflicts] = await Promise.all([
       readFieldTypes("Event", settings.sfEventSubjectSetting),
       readFieldTypes(packageEvent(), settings.klorEventSubjetSetting),
+      readRelatedRecords(relatedIds),
+      readConflicts(relatedIds),
     ]);
 
-    const relatedIds = idsIn(events, ["WhatId"]);
-    const [related, conflicts] = await Promise.all([readRelatedRecords(relatedIds), readConflicts(relatedIds)]);
     const accountIds = relatedIds.flatMap((id) => related.get(id)?.account || []);
     const types = Object.entries({ ...sfEventFieldAndFieldType, ...klorEventFieldAndFieldType });
     const mentionedIds = idsIn(
