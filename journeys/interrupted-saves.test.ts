@@ -50,11 +50,15 @@ async function open(page: Page, entrance: string): Promise<void> {
   await isRunning(page);
 }
 
+const DATA_MODULES = ["runtime", "data", "sal", "mvc", "offline.sal.model", "native.laptop"];
+
 /** Without the console no sync runs beside the saves. */
 async function leaveOutConsole(route: Route): Promise<void> {
   const file = await readFile(join(DIST, "web/dpxconsole-offline-config.json"), "utf8");
   const { modules, ...configuration } = JSON.parse(file);
-  const core = modules.filter(({ id }: { id: string }) => !/console|sync|toolspages|\.ui\./.test(id));
+  const core = modules.filter(({ id }: { id: string }) =>
+    DATA_MODULES.includes(id.replace("com.tarvonel.client.", "")),
+  );
   configuration["app-config"]["application-id"] = "application";
   const application = { id: "com.tarvonel.client.app", codebase: "modules", version: "1.0.0" };
   await route.fulfill({ json: { ...configuration, modules: [...core, application] } });
