@@ -5,11 +5,18 @@ import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { Data, OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { PrintSettings } from "../../../../../platform/print.ts";
 import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
-// what the org would print; printing itself takes seconds
-vi.mock("../../../../../platform/print.ts", () => ({ printDocument: async (html: string) => Buffer.from(html) }));
+// what the org would print, with its pictures; printing itself takes seconds
+vi.mock("../../../../../platform/print.ts", () => ({
+  async printDocument(html: string, { readPicture }: PrintSettings) {
+    const paths = [...html.matchAll(/ src="([^"]*)"/g)].map(([, path]) => path!);
+    const pictures = await Promise.all(paths.map((path) => readPicture!(path)));
+    return Buffer.from([html, ...pictures.map(String)].join("\n"));
+  },
+}));
 
 const ORDER = "a0W000000000001EAA";
 const processId = "WO_REPORT";
@@ -147,7 +154,7 @@ function expectMore(count: number, before: State, { names, contents, visits }: S
   expect([names.length - before.names.length, visits - before.visits]).toEqual([count, count]);
   expect(names.filter((name) => !name.endsWith(".pdf"))).toEqual([]);
   for (const content of contents.slice(-count)) {
-    for (const signature of ["Customer", "Technician"]) expect(content).toContain(btoa(signature));
+    for (const signature of ["Customer", "Technician"]) expect(content).toMatch(new RegExp(`^${signature}$`, "m"));
   }
   expect(device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature")).toEqual([]);
   // nor do their parts stay among the files of the order
