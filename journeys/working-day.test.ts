@@ -100,7 +100,7 @@ it("leads through a day with a cellar in it, and leaves the office with all that
   await goTo("Recents");
   await seen("WO-00006").waitFor();
   await goTo("Calendar");
-  await visit.waitFor();
+  await visit.filter({ hasText: "Plön" }).waitFor();
 
   await setSignal(true);
   await goTo("Tools");
