@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Device } from "./device.ts";
 import { dragFrom } from "./finger.ts";
@@ -28,18 +29,21 @@ export class HurriedTechnician {
 
   async work(steps: number): Promise<void> {
     const { tablet, chance } = this;
-    const { switches } = tablet.container;
     for (let step = 0; step < steps && this.faults.length === 0; step++) {
+      const { switches } = tablet.container;
       if (chance.happens(0.03)) switches.noNetwork = !switches.noNetwork;
-      if (await this.#isClosed()) await this.switchOffAndOn();
+      if (chance.happens(0.01) || (await this.#isClosed())) await this.#switchOffAndOn();
+      if (chance.happens(0.03)) await this.#startSync();
       this.diary.push(await this.#act());
       if (chance.happens(0.1)) await tablet.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
       if (!(await isFree(tablet.page))) this.faults.push("The screen stays covered");
     }
-    switches.noNetwork = false;
+    tablet.container.switches.noNetwork = false;
+    await tablet.page.waitForTimeout(500); // the last tap may have closed the application
+    if (await this.#isClosed()) await this.#switchOffAndOn();
   }
 
-  async switchOffAndOn(): Promise<void> {
+  async #switchOffAndOn(): Promise<void> {
     this.diary.push("switches the tablet off and on");
     await this.tablet.stop();
     await this.tablet.start();
@@ -54,6 +58,15 @@ export class HurriedTechnician {
   /** The back key leads out of the application in the end. */
   #isClosed(): Promise<boolean> {
     return this.tablet.page.evaluate(() => document.body.textContent === "The application is closed.");
+  }
+
+  /** As the schedule does: work goes on beside it. */
+  async #startSync(): Promise<void> {
+    this.diary.push("a sync starts");
+    await this.tablet.page.evaluate(() => {
+      const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
+      void console.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" });
+    });
   }
 
   async #act(): Promise<string> {
