@@ -79,8 +79,9 @@ describe("a message", () => {
 
 describe("a notice", () => {
   it("gives way to the next one and goes by itself", async () => {
-    KLOR.Msg.toast({ text: "Saved" });
+    const endLoading = KLOR.Msg.toast({ text: "Loading" });
     KLOR.Msg.toast({ text: "Sent", duration: 400 });
+    endLoading(); // what has loaded meanwhile takes no other notice away
     expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Sent");
     await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull(), 2000);
   });
