@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { RPRuntimeMode, soapFaultOf, WSSoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
 import { Facade, type HttpCall, type ServiceRequestError } from "../nativeservice.ts";
-import { getSyncManager } from "../utils/colleagues.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
@@ -21,7 +21,7 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
     headers: { SOAPAction: methodName, "Content-Type": "text/xml" },
     data: envelope,
   });
-  if (perform_sync === "true") getSyncManager()?.startSync({ type: "AGGRESSIVE" });
+  if (perform_sync === "true") getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
   return answer;
 }
 

@@ -48,6 +48,8 @@ export interface Synchronizer {
   onSaveCompleted(): void;
   /** Sends what was saved at once, where the org wants that. */
   performAggressiveSync(): void;
+  /** Syncs whatever the org wants, and watches the connection meanwhile. */
+  performSync(type: "AGGRESSIVE"): unknown;
 }
 
 /** The signed-in technician. */

@@ -39,6 +39,7 @@ export class StepDeviceRequests extends StepLifecycle {
     const answer = new Deferred<Row[]>();
     this.__serviceRequestCount++;
     this._synchronize(dbSync, (done) => {
+      if (this.__stopped && [query, ...(request.queryArray ?? [])].some(changesCopy)) return done();
       runStatements<Row>({ ...request, query })
         .done((rows) => {
           done();
@@ -123,6 +124,11 @@ type Asked<Type extends string> = `${Type}Request` extends keyof ServiceRequests
     ? Question
     : undefined
   : never;
+
+/** Copies of tables bear the same names in each run: once a run was stopped they are those of the next one. */
+function changesCopy(statement = ""): boolean {
+  return /^\s*(?:INSERT|REPLACE|UPDATE|DELETE|DROP|CREATE)\b[^('"]*\bTEMP__/i.test(statement);
+}
 
 function runStatements<Row extends object>(request: SqlRequest): Outcome<Row[]> {
   const { query, queryArray, queryParams, doRollBack } = request;

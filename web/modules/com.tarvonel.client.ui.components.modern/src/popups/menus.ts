@@ -37,10 +37,14 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
   readonly stretchY: boolean = true;
   readonly autoWidth: boolean = true;
 
+  protected get takesBackKey(): boolean {
+    return true;
+  }
+
   protected override initialize(): void {
     super.initialize();
     this.writeOption("hidden", true);
-    reportTransientState(this, () => this.closeMenu());
+    if (this.takesBackKey) reportTransientState(this, () => this.closeMenu());
     const leave = () => {
       this.hideMenu();
       return false;
@@ -129,6 +133,11 @@ export class KLORToast extends KLORInfoDropDown {
   static override readonly options: InfoDropDownOptions & Record<string, unknown> = { scrollable: null };
 
   readonly duration: number = 5000;
+
+  /** Who goes back while a notice is shown means the screen. */
+  protected override get takesBackKey(): boolean {
+    return false;
+  }
 
   protected override initialize(): void {
     super.initialize();

@@ -83,6 +83,7 @@ describe("a notice", () => {
     KLOR.Msg.toast({ text: "Sent", duration: 400 });
     endLoading(); // what has loaded meanwhile takes no other notice away
     expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Sent");
+    expect(open).toEqual([]); // the back key is for the screen
     await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull(), 2000);
   });
 
