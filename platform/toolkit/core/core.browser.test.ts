@@ -322,14 +322,11 @@ describe("floating components", () => {
       tapped("button");
       question.show();
     });
-    const tap = () => userEvent.click(document.body, { position: { x: innerWidth / 2, y: innerHeight / 2 } });
-    const calm = () => new Promise((resolve) => setTimeout(resolve, 400));
-    await tap();
-    await tap();
-    await calm();
+    const tapTwice = () => userEvent.dblClick(document.body, { position: { x: innerWidth / 2, y: innerHeight / 2 } });
+    await tapTwice();
     expect(tapped.mock.calls).toEqual([["button"]]);
-    await tap();
-    await tap();
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    await tapTwice();
     expect(tapped.mock.calls).toEqual([["button"], ["question"]]);
     button.remove();
   });

@@ -103,10 +103,10 @@ describe("a view", () => {
     expect(week.eventFilterFn(new Date(start), new Date(end))).toBe(expected);
   });
 
-  it("draws what has changed while it was hidden when it comes back", async () => {
+  it.each([0, 50])("draws what has changed while it was hidden for %i ms when it comes back", async (time) => {
     const calendar = await openOn(new Date(2026, 5, 16), [], { viewMode: "month" });
     calendar.hide();
-    await pause(50);
+    if (time > 0) await pause(time);
     calendar.view.eventStore!.add(event("2026-06-16 12:00:00", "2026-06-16 13:00:00", "Noon") as never);
     calendar.refreshEvents();
     calendar.show();

@@ -143,7 +143,10 @@ export class CalendarGridView extends Container<GridViewOptions> {
     if (isChanged) this.populateStore();
     this.#needsRefresh = false;
     this.#isOutdated = true;
-    if (!this.isWaiting) this.catchUp();
+    const draw = () => this.isWaiting || this.catchUp();
+    draw();
+    // a view that is hidden and shown again between two frames is never "painted"
+    if (this.#isOutdated) requestAnimationFrame(draw);
     if (isChanged) callback?.call(this);
   }
 
