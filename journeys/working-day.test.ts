@@ -56,7 +56,6 @@ async function atOffice(query: string): Promise<Record<string, unknown>[]> {
 
 it("leads through a day with a cellar in it, and leaves the office with all that was done", async () => {
   const visit = page.locator(".calendar-view:not([inert])").getByRole("button", { name: "WO-00001" });
-  await visit.scrollIntoViewIfNeeded();
   await visit.tap();
   await isOn("Work Order\nWO-00001");
   await takeStep("Troubleshooting");
