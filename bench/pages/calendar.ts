@@ -34,6 +34,7 @@ async function open(viewMode: string, events: ReturnType<typeof appointments>): 
   const calendar = showCalendar(events, { viewMode, enableEventBars: { eventBarTpl: bar } });
   calendar.setDate(FIRST);
   while (!calendar.views.every(({ rendered }) => rendered)) await new Promise(requestAnimationFrame);
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame); // the last ones are laid out, too
   return calendar;
 }
 
