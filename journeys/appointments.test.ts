@@ -21,6 +21,16 @@ function button(name: string): Locator {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();
 }
 
+/** Waits until something can be tapped; other than a plain wait, this answers the question that may stand before it. */
+function see(what: Locator) {
+  return what.tap({ trial: true });
+}
+
+async function acknowledge(): Promise<void> {
+  await button("OK").tap();
+  await page.locator("dialog[open]").waitFor({ state: "detached" }); // no field takes text before it
+}
+
 function execute(query: string) {
   return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
 }
@@ -34,7 +44,7 @@ it("keeps what was typed of a new event until it is stored", async () => {
   await button("New Event").tap();
   await button("Save").tap();
   await page.getByText("Subject is required field.").waitFor();
-  await button("OK").tap();
+  await acknowledge();
   const subject = page.getByRole("textbox", { name: "Subject" });
   await subject.fill("Fetch <b>seals</b>");
 
@@ -44,13 +54,13 @@ it("keeps what was typed of a new event until it is stored", async () => {
   });
   await execute("CREATE TRIGGER full BEFORE INSERT ON Event BEGIN SELECT RAISE(ABORT, 'disk full'); END");
   await button("Save").tap();
-  await page.getByText("The event could not be saved.").waitFor();
-  await button("OK").tap();
+  await see(page.getByText("The event could not be saved."));
+  await acknowledge();
   expect(await subject.inputValue()).toBe("Fetch <b>seals</b>");
 
   await execute("DROP TRIGGER full");
   await button("Save").tap();
-  await button("Actions").waitFor();
+  await see(button("Actions"));
   const stored = await execute("SELECT Subject, WhatId FROM Event WHERE Subject LIKE 'Fetch%'");
   expect(stored).toEqual([{ Subject: "Fetch <b>seals</b>", WhatId: "a0W000000000001EAA" }]);
 });

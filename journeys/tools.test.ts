@@ -93,6 +93,7 @@ it("serves who has only a keyboard", async () => {
   await open("laptop");
   const { page } = device;
   const press = async (name: string) => {
+    await button(name).last().waitFor();
     const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
     for (let tabs = 0; tabs < 40 && (await focused()) !== name; tabs++) await page.keyboard.press("Tab");
     expect(await focused()).toBe(name);
@@ -160,8 +161,11 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
       () =>
         page.evaluate(() => {
           const [dialog] = [...document.querySelectorAll("dialog[open]")].slice(-1);
-          const choices = [...(dialog ?? document).querySelectorAll<HTMLElement>("button:enabled")];
-          const wayOut = dialog ? choices.at(-1) : choices.find((button) => button.textContent.startsWith("Tools"));
+          const buttons = (dialog ?? document).querySelectorAll<HTMLElement>("button:enabled");
+          const choices = [...buttons].filter((button) => button.checkVisibility());
+          const named = (name: string) => choices.find((button) => button.textContent.startsWith(name));
+          const isQuestion = dialog?.role === "alertdialog";
+          const wayOut = isQuestion ? choices.at(-1) : (named("Cancel") ?? (dialog ? choices.at(-1) : named("Tools")));
           const home = document.querySelector<HTMLButtonElement>("#dataSyncButton");
           const isReady = !dialog && home?.checkVisibility() && !home.disabled;
           if (!isReady) wayOut?.click();
