@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
-import type { Progressbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/progress-bar";
 import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { wear } from "#toolkit/theme/wear";
 import { type Container, type Item, type Row, Tree, viewport } from "#toolkit/toolkit";
+import type { Progressbar } from "#toolkit/touch/controls/progress-bar";
 
 const LONG =
   "Replace the circulation pump of the second heating circuit, bleed all radiators on floors three to five, and show the caretaker how to top up the water";

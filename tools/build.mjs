@@ -48,6 +48,10 @@ function isUpToDate() {
 
 function copyPagesAndResources() {
   cpSync(WEB, join(DIST, "web"), { recursive: true, filter: (file) => !/\.(ts|css)$/.test(file) });
+  for (const id of ["ui.modernloader", "ui.components.touch"]) {
+    const languages = join(DIST, "web/modules", `com.tarvonel.client.${id}`, "resources/lang");
+    cpSync(join(ROOT, "platform/toolkit/languages"), languages, { recursive: true });
+  }
 }
 
 /**

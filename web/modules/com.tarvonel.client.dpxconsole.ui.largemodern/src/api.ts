@@ -1,3 +1,2 @@
-/** The one screen of the tablet console, and what it keeps of open popups. */
+/** The one screen of the tablet console. */
 export * from "./api/root-container.ts";
-export * from "./api/transient-state-service.ts";

@@ -9,14 +9,15 @@ import {
   type Callback,
   type EngineOptions,
 } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { type ConcreteConsoleApp, type RestoreData, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { define } from "#toolkit/toolkit";
 import core from "../../com.tarvonel.client.dpxconsole/manifest/module.json";
 import widgets from "../../com.tarvonel.client.ui.components.modern/manifest/module.json";
 import shell from "../manifest/module.json";
 import { DPXConsoleRootContainer } from "./api.ts";
-import { type ConcreteConsoleApp, type RestoreData, View } from "./console.ts";
 import { Application } from "./impl/application.ts";
+import "./module.ts";
 
 /** What has happened, in order. */
 const log: string[] = [];

@@ -1,5 +1,22 @@
 /** The console on tablets and laptops. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { ConcreteConsoleApp, TransientStateService, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { wear } from "#toolkit/theme/wear";
+import { define } from "#toolkit/toolkit";
 import "./api.ts";
-import "./console.ts";
-import "./impl/application.ts";
-import "./impl/module.ts";
+import css from "./console.css?inline";
+import { Application } from "./impl/application.ts";
+
+class Module extends ModuleActivator {
+  override initialize(): void {
+    wear(css);
+  }
+}
+
+const shell = "com.tarvonel.client.dpxconsole.ui.largemodern";
+KLOR.Package(`${shell}.impl`).Class("Module", Module);
+KLOR.Package(`${shell}.impl`).Class("Application", Application);
+KLOR.Package(`${shell}.api`).Class("TransientStateService", TransientStateService);
+KLOR.Package(`${shell}.console`).Class("ConcreteConsoleApp", ConcreteConsoleApp);
+define(`${shell}.console.View`, "dpx.card", View);

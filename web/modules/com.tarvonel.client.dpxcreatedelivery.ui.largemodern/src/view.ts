@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR, withFallback } from "#lib/utils";
+import { View as ConsoleView } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View as ConsoleView } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxcreatedelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";

@@ -1,6 +1,5 @@
 import { html, type TemplateResult } from "lit-html";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
-import type { CacheService } from "#modules/com.tarvonel.client.ui.components.modern/src/data/cache-service";
 import type { Sorter, Store } from "#toolkit/toolkit";
+import type { CacheService } from "#toolkit/touch/data/cache-service";
 
 /** What the technician looks for, and how many records of each object they want to see. */
 export interface Criteria {

@@ -1,7 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type {
   DeliveryEngineImpl,
   DPXSearchProcessMetaModel,

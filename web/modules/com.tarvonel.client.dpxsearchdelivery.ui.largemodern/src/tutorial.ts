@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { CollapsibleGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { viewport } from "#toolkit/toolkit";
 import { translate } from "./translate.ts";

@@ -1,6 +1,6 @@
 /** How the technician has left the tables. */
 import { KLOR } from "#lib/utils";
-import type { CacheService } from "#modules/com.tarvonel.client.ui.components.modern/src/data/cache-service";
+import type { CacheService } from "#toolkit/touch/data/cache-service";
 
 export type TabName = "all" | "created";
 

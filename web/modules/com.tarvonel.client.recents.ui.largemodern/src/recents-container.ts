@@ -1,6 +1,5 @@
 import { withFallback } from "#lib/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/results/open-record";
 import { explainFolding } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/tutorial";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";

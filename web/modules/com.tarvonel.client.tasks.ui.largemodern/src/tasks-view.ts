@@ -1,8 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";

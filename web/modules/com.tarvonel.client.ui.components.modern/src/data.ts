@@ -1,2 +1,1 @@
-export * from "./data/cache-service.ts";
-export * from "./data/lists.ts";
+export * from "#toolkit/touch/data";

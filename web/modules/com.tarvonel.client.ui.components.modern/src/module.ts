@@ -1,8 +1,27 @@
 /** The widgets of tablet screens. Importing a unit registers its widgets under their class names and type names. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { viewport } from "#toolkit/toolkit";
+import { speakAs } from "#toolkit/touch/vocabulary";
 import "./data.ts";
 import "./controls.ts";
 import "./form.ts";
 import "./navigation.ts";
 import "./popups.ts";
-import "./notifications.ts";
-import "./impl.ts";
+
+class Module extends ModuleActivator {
+  static instance: Module;
+
+  constructor() {
+    super();
+    Module.instance = this;
+  }
+
+  /** From here on there is a screen to put things on. */
+  override beforeInitialize(): void {
+    viewport();
+  }
+}
+
+speakAs("com.tarvonel.client.ui.components.modern");
+KLOR.Package("com.tarvonel.client.ui.components.modern.impl").Class("Module", Module);

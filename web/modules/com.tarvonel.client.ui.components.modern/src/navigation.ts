@@ -1,4 +1,3 @@
-export * from "./navigation/cards.ts";
+export * from "#toolkit/touch/navigation";
 export * from "./navigation/header-bar.ts";
 export * from "./navigation/nav-container.ts";
-export * from "./navigation/tabs.ts";

@@ -1,4 +1,2 @@
-export * from "./popups/dialog.ts";
+export * from "#toolkit/touch/popups";
 export * from "./popups/gearlens-window.ts";
-export * from "./popups/menus.ts";
-export * from "./popups/messages.ts";

@@ -1,29 +1,13 @@
 import { KLOR } from "#lib/utils";
-import type { Synchronizer } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { captionText, type LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
-import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
+import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import {
-  type CardPanelOptions,
-  KLORCardPanel,
-  type KLORHeaderBar,
-} from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import { endOfNotice, type ToastOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/popups/messages";
-import type { TransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
-import { type Component, define, type Item, viewport } from "#toolkit/toolkit";
-import type { ConcreteConsoleApp } from "../console/concrete-console-app.ts";
-import type { RestoreData, View } from "../console/view.ts";
-import type { Application } from "../impl/application.ts";
-import { syncManager } from "../sync-manager.ts";
-import { SyncFeedback } from "./sync-feedback.ts";
+import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { type Component, define, type Item } from "#toolkit/toolkit";
+import { endOfNotice, type ToastOptions } from "#toolkit/touch/popups/messages";
+import { TabletSyncFeedback } from "./sync-feedback.ts";
 import { TitleBar } from "./title-bar.ts";
-
-export interface RootOptions extends CardPanelOptions {
-  console: Application;
-  renderTo?: string;
-}
 
 /** A launch button, with the app that it opens. */
 export type LaunchButton = Component & {
@@ -77,28 +61,14 @@ const REGIONS: Item[] = [
  * The one screen of the tablet console: title bar, sync progress and notices above the view that is open, launch buttons
  * below it. It draws what the current state says, and decides what the device's back key does.
  */
-export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
-  static override readonly options: CardPanelOptions & Record<string, unknown> = { itemId: "consoleMain" };
+export class DPXConsoleRootContainer extends ConsoleRoot {
+  protected static override readonly regions = REGIONS;
 
-  readonly console!: Application;
-  /** Off, the back key is ignored once. */
-  enableHardwareBack = true;
-  readonly #states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
-  readonly #popups = KLOR.getClient().getServiceInstance("com.tarvonel.client.transientstatemanager")!;
   titleBar!: KLORHeaderBar;
   #titleBar!: TitleBar;
-  #feedback!: SyncFeedback;
-  /** Whether the back key offers to leave the application. */
-  #isAtExit = true;
-
-  protected override prepare(settings: RootOptions): RootOptions {
-    const { renderTo: _, ...others } = settings;
-    return super.prepare({ ...others, items: REGIONS });
-  }
 
   protected override initialize(): void {
     super.initialize();
-    viewport().add(this as unknown as Component);
     this.titleBar = this.down<KLORHeaderBar>("#titleBar")!;
     this.#titleBar = new TitleBar(this.titleBar, () => this.back());
     const toastOverDialog = KLOR.Msg.toast;
@@ -111,11 +81,10 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     const { element } = this.#notice;
     element.role = "status";
     element.addEventListener("click", () => this.#notice.hide(), { signal: this.lifetime });
-    this.#feedback = new SyncFeedback(this);
-    this.#feedback.bind();
-    document.hardwareBackHandler = () => this.hardwareBack();
-    document.addEventListener("backbutton", document.hardwareBackHandler, { signal: this.lifetime });
-    viewport().on("transientState", this.handleTransientState, this);
+  }
+
+  protected createFeedback(): TabletSyncFeedback {
+    return new TabletSyncFeedback(this);
   }
 
   get navMenu(): KLORButtonSet {
@@ -126,39 +95,18 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     return this.navMenu.getInnerItems() as LaunchButton[];
   }
 
-  handleStateChange(
-    state: NavigationState,
-    app: ConcreteConsoleApp,
-    view?: View,
-    isNew = false,
-    restored?: RestoreData,
-  ): void {
+  override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
     const { activeElement } = document;
     if (this.titleBar.element.contains(activeElement)) (activeElement as HTMLElement).blur(); // its buttons change
-    this.#attempt(() => view?.activate());
-    // the cards change once this call is over, and a view is told that it is shown before it gets what was left for it
-    setTimeout(() => {
-      if (!view || view.isDestroyed) return;
-      if (!isNew) this.#attempt(() => view.restore(restored));
-      view.takeKeyboard();
-    });
-    this.handleStateModified(state, app, view);
-  }
-
-  #attempt(change: () => void): void {
-    try {
-      change();
-    } catch (error) {
-      KLOR.getLoggingService().getLogger("DPXCONSOLE-ROOT").error(`Error activating view: ${error}`);
-    }
+    super.handleStateChange(...change);
   }
 
   handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void {
-    const prior = this.#states.getPriorState();
+    const prior = this.states.getPriorState();
     // a view names itself once it is there; until then its launch button does
     const windowTitle = state.windowTitle || captionText(app?.getAppConfig()["button-text"]);
     this.#titleBar.show({ ...state, windowTitle }, prior, view);
-    if (!state.leftItem) this.#isAtExit = !prior || state.disableNavMenu === true;
+    if (!state.leftItem) this.isAtExit = !prior || state.disableNavMenu === true;
     if (app) this.hightlightConsoleApp(app);
     this.navMenu.setHidden(state.disableNavMenu === true);
   }
@@ -190,29 +138,8 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     return Object.fromEntries(added.flatMap((card) => (card.getItemId() ? [[card.getItemId()!, card]] : [])));
   }
 
-  getSyncManager(): SyncService {
-    return syncManager();
-  }
-
-  getSyncImpl(): Synchronizer | undefined {
-    return this.console.__getSyncImpl();
-  }
-
-  updateLocaleInfo(): Promise<void> {
-    return this.console.updateLocaleInfo();
-  }
-
-  /** What leads back to the state below; screens with a left side of their own show it there. */
-  _getPriorStateBackText(): NavigationState["backText"] {
-    return this.#states.getPriorState()?.backText;
-  }
-
-  back(): void {
-    if (this.#titleBar.isBackShowing) this.#states.back();
-  }
-
-  hideLoading(): void {
-    this.console.hideSpinner(this);
+  protected get isBackShowing(): boolean {
+    return this.#titleBar.isBackShowing;
   }
 
   /** Adds a button that opens a console app, or gives it another text. */
@@ -238,14 +165,6 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     if (button) this.navMenu.setPressedButtons([button]);
   }
 
-  /** Begins a new history with an app. */
-  launchConsoleApp(app: string): void {
-    const state: NavigationState = { app, options: {} };
-    if (this.console.isRepeated(state)) return;
-    this.#states.reset();
-    this.#states.pushState(state);
-  }
-
   get #notice(): Component {
     return this.down("#toastLabel")!;
   }
@@ -255,52 +174,6 @@ export class DPXConsoleRootContainer extends KLORCardPanel<RootOptions> {
     KLOR.timer.job(`${this.getId()}.showToast`, duration || TOAST, () => this.#notice.hide());
     this.#notice.show();
     return endOfNotice(() => this.#notice.hide());
-  }
-
-  enableProgressBar(): void {
-    this.#feedback.isFollowing = true;
-  }
-
-  disableProgressBar(): void {
-    this.#feedback.isFollowing = false;
-  }
-
-  showConflicts(): void {
-    void this.#feedback.showConflicts();
-  }
-
-  handleTransientState(entry?: TransientState): void {
-    if (entry?.type === "open") this.#popups.pushState(entry);
-    if (entry?.type === "close") this.#popups.pullState(entry);
-  }
-
-  /** One press of the device's back key: the newest popup goes, or the view uses it, or one goes back, or leaves. */
-  hardwareBack(): void {
-    if (!this.enableHardwareBack) {
-      this.enableHardwareBack = true;
-      return;
-    }
-    if (this.#popups.nextState() || this.console.getCurrentView()?.handleHardwareBack()) return;
-    if (this.#states.getIndex() > 0 && !this.#isAtExit) this.back();
-    else if (this.#isAtExit) void this.showExitDialog();
-  }
-
-  async showExitDialog(): Promise<void> {
-    const ui = "klor-button-square";
-    const answer = await KLOR.Msg.alert({
-      title: translate("IPAD006_TAG157", "Exit Application"),
-      text: translate("IPAD006_TAG222", "Would you like to exit the application?"),
-      buttons: [
-        { text: translate("IPAD006_TAG224", "Yes"), itemId: "CONTINUE", ui },
-        { text: translate("IPAD006_TAG166", "No"), itemId: "CANCEL", ui, cls: "x-main-button" },
-      ],
-    });
-    if (answer === "CONTINUE") void Facade.createExitRequest().execute();
-  }
-
-  override destroy(): void {
-    viewport().un("transientState", this.handleTransientState, this);
-    super.destroy();
   }
 }
 

@@ -1,8 +1,8 @@
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORContextMenuButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import type { Item, ItemSettings } from "#toolkit/toolkit";
-import type { View } from "../console/view.ts";
 
 type Items = Item | Item[];
 type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle">;

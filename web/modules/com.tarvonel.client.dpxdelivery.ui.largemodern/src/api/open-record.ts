@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { TransactionView } from "./transaction-view.ts";
 
 /** Leads from a view to another record. A dialog closes first. A record that can't be opened has told so itself. */

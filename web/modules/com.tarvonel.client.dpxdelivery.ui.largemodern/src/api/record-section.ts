@@ -1,5 +1,5 @@
 import type { Event, EventDispatcher } from "#lib/api";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { PanelOptions } from "#toolkit/toolkit";

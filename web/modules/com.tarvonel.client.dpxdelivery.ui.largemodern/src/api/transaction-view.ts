@@ -1,5 +1,5 @@
 import type { Event } from "#lib/api";
-import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl, DPXPageReferenceField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 
 type ApplicationState = string | { newState?: string };

@@ -1,6 +1,6 @@
 import type { TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { define, Grid, type GridOptions, type Model } from "#toolkit/toolkit";
 import type { Attachment, FoundFile } from "./attachment.ts";
 import { drawAttachment, isSelectable } from "./attachment-row.ts";

@@ -1,5 +1,5 @@
 import { KLOR, withFallback } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";

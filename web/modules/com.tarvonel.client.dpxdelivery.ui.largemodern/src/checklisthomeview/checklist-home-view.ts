@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { Event as ApplicationEvent } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define } from "#toolkit/toolkit";
 import { ChecklistListView } from "./checklist-list-view.ts";

@@ -1,4 +1,4 @@
-import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageReferenceField, FieldOwner } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { referenceTo } from "../lookupview/chosen-record.ts";
 

@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import type { RestoreData, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { RestoreData, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, LineGrid, LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";

@@ -1,10 +1,6 @@
 import type { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import type {
-  RestoreData,
-  ViewOptions,
-  ViewSettings,
-} from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { RestoreData, ViewOptions, ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type {
   ChosenRecord,
   DPXPageAction,

@@ -1,7 +1,7 @@
 import { Event, ExtensionRunner, type Responds } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
-import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { platform } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/platform";

@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import { define, type TextAreaField } from "#toolkit/toolkit";

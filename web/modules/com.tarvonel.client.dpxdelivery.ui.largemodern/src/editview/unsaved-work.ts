@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 

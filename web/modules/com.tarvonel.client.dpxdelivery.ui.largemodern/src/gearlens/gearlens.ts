@@ -1,10 +1,10 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { holdLandscape } from "#modules/com.tarvonel.client.ui.components.modern/src/orientation";
 import { viewport } from "#toolkit/toolkit";
+import { holdLandscape } from "#toolkit/touch/orientation";
 import { type LaunchMessage, launchMessage } from "./launch-message.ts";
 import { servesMachine } from "./machines.ts";
 import { isExplorerMissing } from "./missing-explorer.ts";

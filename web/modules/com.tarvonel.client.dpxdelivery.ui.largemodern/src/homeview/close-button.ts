@@ -1,4 +1,4 @@
-import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { ItemSettings } from "#toolkit/toolkit";
 

@@ -1,5 +1,5 @@
 import { escapeMarkup } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DetailedConflict } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import type { Item } from "#toolkit/toolkit";
 

@@ -4,8 +4,8 @@ import {
   DeliveryEngineImpl as WizardEngine,
   type WizardInfoModel,
 } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
-import type { Navigation, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import type { Navigation, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";

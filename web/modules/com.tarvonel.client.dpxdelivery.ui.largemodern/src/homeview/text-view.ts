@@ -1,5 +1,5 @@
 import { escapeMarkup } from "#lib/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { define } from "#toolkit/toolkit";
 import { closeButton } from "./close-button.ts";
 

@@ -1,11 +1,8 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
+import type { ConcreteConsoleApp, RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type {
-  ConcreteConsoleApp,
-  RestoreData,
-} from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type {
   LookupAnswer,
   LookupQuestion,

@@ -1,8 +1,8 @@
 import type { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type {
   DPXPageLookupModel,
   DPXPageReferenceField,

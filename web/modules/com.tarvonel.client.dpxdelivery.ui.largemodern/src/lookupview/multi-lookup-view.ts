@@ -1,4 +1,4 @@
-import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { ChosenRecord, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";

@@ -1,7 +1,7 @@
 import { Event, ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery.ui.largemodern/src/editview/discard-question";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";

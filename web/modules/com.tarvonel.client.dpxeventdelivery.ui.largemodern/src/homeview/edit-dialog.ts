@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR, type Outcome, withFallback } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";

@@ -1,8 +1,7 @@
 import type { Event as BusEvent } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
+import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { type RestoreData, View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PriorityColors } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";

@@ -1,11 +1,11 @@
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
+import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
-import { holdLandscape, releaseOrientation } from "#modules/com.tarvonel.client.ui.components.modern/src/orientation";
 import { define } from "#toolkit/toolkit";
+import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
 import { allowFinish, showHeader } from "./header.ts";
 import { fillPlace, removeTapAreas, signaturePlace } from "./signature-place.ts";
 import { confineStyle } from "./template-style.ts";

@@ -1,5 +1,5 @@
 import { KLOR, withFallback } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 
 /** Leads from the results to a record. One that can't be shown has told so itself. */
 export async function openRecord(key: string, view: View): Promise<void> {

@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import type {
   DPXSearchDetailFieldMetaModel,
   DPXSearchDetailMetaModel,

@@ -10,8 +10,8 @@ import {
   type KLORRadioGroup,
   type KLORTextAreaField,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { reportTransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
 import { define, type Item, type Model, type PickerOptions, viewport } from "#toolkit/toolkit";
+import { reportTransientState } from "#toolkit/touch/transient-state";
 import { askToDelete } from "./deletion-question.ts";
 
 declare module "#lib/utils" {

@@ -1,6 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
+import { View, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
 import { define, type Item } from "#toolkit/toolkit";

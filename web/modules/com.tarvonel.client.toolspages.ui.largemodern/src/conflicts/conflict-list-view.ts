@@ -1,8 +1,7 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";

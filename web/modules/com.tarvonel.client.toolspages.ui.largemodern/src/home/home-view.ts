@@ -1,9 +1,8 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch, isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";

@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";

@@ -1,7 +1,7 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { byId } from "#toolkit/toolkit";
 import { tutorial } from "../api/sync-progress.ts";
 import { RunView } from "./run-view.ts";

@@ -1,4 +1,4 @@
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { define } from "#toolkit/toolkit";
 import { FirstSyncScreen } from "./first-sync-screen.ts";
 

@@ -1,6 +1,5 @@
 import type { Event } from "#lib/api";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { byId } from "#toolkit/toolkit";
 import type { SyncProgress } from "../api/sync-progress.ts";

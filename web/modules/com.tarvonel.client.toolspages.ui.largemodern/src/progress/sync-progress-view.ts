@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { byId, define } from "#toolkit/toolkit";
 import { RunView } from "./run-view.ts";
 

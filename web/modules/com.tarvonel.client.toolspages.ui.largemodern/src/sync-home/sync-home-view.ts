@@ -1,8 +1,7 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/sync-manager";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { define, type Item } from "#toolkit/toolkit";

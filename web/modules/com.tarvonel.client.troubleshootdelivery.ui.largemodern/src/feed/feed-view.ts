@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.largemodern/src/console";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   Failure,

@@ -1,6 +1,6 @@
 import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { reportTransientState } from "#modules/com.tarvonel.client.ui.components.modern/src/transient-state";
 import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";
+import { reportTransientState } from "#toolkit/touch/transient-state";
 import { translate } from "../translate.ts";
 
 declare module "#lib/utils" {

@@ -2,7 +2,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getSyncManager } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
-import { translate } from "#modules/com.tarvonel.client.ui.components.modern/src/translate";
+import { translate } from "#toolkit/touch/translate";
 import type { CalendarEventRecord } from "../events/event-record.ts";
 import { type CalendarMap, closeInfoBoxes, type Stop } from "../events/map-object.ts";
 import { addressText, homeAddress } from "./addresses.ts";

@@ -1,6 +1,6 @@
 import { html, render } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { translate } from "#modules/com.tarvonel.client.ui.components.modern/src/translate";
+import { translate } from "#toolkit/touch/translate";
 import type { CalendarEventRecord } from "../events/event-record.ts";
 import { readableAddress } from "./addresses.ts";
 

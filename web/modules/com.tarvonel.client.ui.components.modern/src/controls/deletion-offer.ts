@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
 import { type Model, type RecordView, texts } from "#toolkit/toolkit";
-import { KLORButton } from "./buttons.ts";
+import { KLORButton } from "#toolkit/touch/controls/buttons";
 
 /** A tap on the button has to land before the same touch takes the button away. */
 const STAYS = 250;

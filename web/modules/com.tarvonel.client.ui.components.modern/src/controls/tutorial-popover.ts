@@ -1,5 +1,5 @@
 import { Component, define, type PanelOptions } from "#toolkit/toolkit";
-import { KLORPanel } from "./panels.ts";
+import { KLORPanel } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -1,6 +1,6 @@
 import { define, type List, type Model, type Row, type TextFieldOptions } from "#toolkit/toolkit";
-import { KLORList } from "../data/lists.ts";
-import { KLORTextField } from "./text-fields.ts";
+import { KLORList } from "#toolkit/touch/data/lists";
+import { KLORTextField } from "#toolkit/touch/form/text-fields";
 
 declare module "#lib/utils" {
   interface Classes {

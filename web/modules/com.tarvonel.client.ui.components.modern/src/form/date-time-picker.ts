@@ -1,11 +1,12 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { type Component, define, type PickerOptions, type SliderField, texts } from "#toolkit/toolkit";
-import type { KLORButton } from "../controls/buttons.ts";
-import { type KLORLabel, KLORPanel } from "../controls/panels.ts";
-import { translate } from "../translate.ts";
+import { type Component, define, type SliderField, texts } from "#toolkit/toolkit";
+import type { KLORButton } from "#toolkit/touch/controls/buttons";
+import { type KLORLabel, KLORPanel } from "#toolkit/touch/controls/panels";
+import type { MomentPickerOptions } from "#toolkit/touch/form/date-time-field";
+import { type KLORPaddedNumberField, KLORPicker, type PaddedNumberOptions } from "#toolkit/touch/form/small-fields";
+import { translate } from "#toolkit/touch/translate";
 import type { KLORCalendarPanel } from "./calendar.ts";
-import { type KLORPaddedNumberField, KLORPicker, type PaddedNumberOptions } from "./small-fields.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -13,20 +14,12 @@ declare module "#lib/utils" {
   }
 }
 
-export interface DateTimePickerOptions extends PickerOptions {
-  /** A moment, or with `dateOnly` a day on the device's clock. */
-  value?: Date | string | number;
-  dateOnly?: boolean;
-  /** Decides between 12 and 24 hours. */
-  format?: string;
-}
-
 const INVALID = "Hours/minutes field is invalid, please ensure values are populated.";
 const LAST_QUARTER = 23 * 60 + 45;
 
 /** A month calendar, and below it the time as numbers and as a slider. Done fires "change" (picker, date). */
-export class KLORDateTimePicker extends KLORPicker<DateTimePickerOptions> {
-  static override readonly options: DateTimePickerOptions & Record<string, unknown> = {
+export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
+  static override readonly options: MomentPickerOptions & Record<string, unknown> = {
     cls: "x-picker klor-date-picker",
   };
 

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
+import type { KLORDateTimePicker } from "./date-time-picker.ts";
 
 beforeAll(prepareWidgets);
 afterEach(async () => {
@@ -38,7 +39,7 @@ describe("dates and times", () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00", format: "YYYY-MM-DD h:mm A" });
     expect(field.input.value).toBe("2026-01-31 10:00 AM");
     await userEvent.click(field.input);
-    const picker = field.getPicker();
+    const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.click(picker.element.querySelector(".goto-nextmonth")!);
     await userEvent.click(dayIn(picker.element, "2026-2-15"));
     await userEvent.fill(picker.getHoursField().input, "12");
@@ -58,7 +59,7 @@ describe("dates and times", () => {
   it("are not taken while the time is incomplete, nor when the picker is left", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
     await userEvent.click(field.input);
-    const picker = field.getPicker();
+    const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.clear(picker.getMinutesField().input);
     picker.onDoneButtonTap();
     expect(document.querySelector(".x-message")?.textContent).toContain("Hours/minutes field is invalid");

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { Field, Model, TextField } from "#toolkit/toolkit";
-import { KLORModel } from "../data/lists.ts";
+import { KLORModel } from "#toolkit/touch/data/lists";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(prepareWidgets);

@@ -1,5 +1,5 @@
 import { type Container, define, type Item } from "#toolkit/toolkit";
-import { type BoxPanelOptions, KLORHorizPanel } from "../controls/panels.ts";
+import { type BoxPanelOptions, KLORHorizPanel } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
   interface Classes {

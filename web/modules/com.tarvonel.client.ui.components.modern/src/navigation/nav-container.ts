@@ -1,5 +1,5 @@
 import { Component, type Container, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
-import { KLORContainer } from "../controls/panels.ts";
+import { KLORContainer } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -1,6 +1,6 @@
 import { Component, define, type PanelOptions } from "#toolkit/toolkit";
-import { releaseOrientation } from "../orientation.ts";
-import { KLORSheet } from "./messages.ts";
+import { releaseOrientation } from "#toolkit/touch/orientation";
+import { KLORSheet } from "#toolkit/touch/popups/messages";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -2,9 +2,9 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vite
 import { userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import { byId, byItemId, type TextField, viewport } from "#toolkit/toolkit";
-import { NotificationManager } from "../notifications.ts";
+import { NotificationManager } from "#toolkit/touch/notifications";
+import type { TransientState } from "#toolkit/touch/transient-state";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
-import type { TransientState } from "../transient-state.ts";
 
 /** What the console does: it keeps what is open, and the back key closes the last of it. */
 let open: TransientState[] = [];

@@ -1,0 +1,39 @@
+import "#lib/framework";
+import { Service } from "#lib/core";
+import { type Classes, KLOR } from "#lib/utils";
+import { wearLook } from "../theme/look.ts";
+import { type Component, create, viewport } from "../toolkit.ts";
+import { UIElementsCreationHelper } from "../touch/start.ts";
+import { TranslationService } from "../touch/translate.ts";
+
+/** Makes a bare page ready for widgets: what the modules of the product do at their start. */
+export function prepareWidgets(): void {
+  if (KLOR.getCreateHelper("klor.button")) return;
+  prepareToolkit();
+  KLOR.Package("testing").Class("TranslationService", TranslationService);
+  const service = new Service(undefined as never, "com.tarvonel.client.translation", "testing.TranslationService");
+  KLOR.getClient().registerService(service);
+}
+
+/** The same for tests that load modules, which bring their translations. */
+export function prepareToolkit(): void {
+  if (KLOR.getCreateHelper("klor.button")) return;
+  KLOR.registerCreateHelper(new UIElementsCreationHelper());
+  wearLook();
+}
+
+type Widget = {
+  [Name in keyof Classes]: Classes[Name] extends new (...args: never[]) => Component ? Name : never;
+}[keyof Classes];
+
+/** Makes a widget and puts it on the screen. */
+export function show<Name extends Widget>(name: Name, settings?: object): InstanceType<Classes[Name]> {
+  const widget = create<Component>(name, settings);
+  viewport().add(widget);
+  return widget as InstanceType<Classes[Name]>;
+}
+
+/** Takes everything off the screen. */
+export function clearScreen(): void {
+  viewport().removeAll();
+}

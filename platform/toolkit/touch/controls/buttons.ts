@@ -1,0 +1,65 @@
+import { Button, type ButtonOptions, ButtonSet, type ButtonSetOptions } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.fixedbutton": typeof FixedButton;
+    "klor.button": typeof KLORButton;
+    "klor.tabbutton": typeof KLORTabButton;
+    "klor.iconbutton": typeof KLORIconButton;
+    "klor.buttonset": typeof KLORButtonSet;
+  }
+}
+
+export class FixedButton<Options extends ButtonOptions = ButtonOptions> extends Button<Options> {}
+
+export class KLORButton<Options extends ButtonOptions = ButtonOptions> extends FixedButton<Options> {
+  static override readonly options: ButtonOptions & Record<string, unknown> = { ui: "klor-default", tapMask: false };
+}
+
+export interface TabButtonOptions extends ButtonOptions {
+  /** The set that the button belongs to. */
+  tabBar?: ButtonSet;
+}
+
+export class KLORTabButton extends KLORButton<TabButtonOptions> {
+  activate(): void {
+    this.settings.tabBar?.setPressedButtons([this]);
+  }
+}
+
+export interface IconButtonOptions extends ButtonOptions {
+  iconName?: string;
+  /** Shows the sign alone, without a frame. */
+  transparent?: boolean;
+}
+
+/** A button that is a sign. Give it an `ariaLabel` for those who can't see it. */
+export class KLORIconButton<Options extends IconButtonOptions = IconButtonOptions> extends KLORButton<Options> {
+  static override readonly options: IconButtonOptions & Record<string, unknown> = { ui: "klor-icon" };
+  /** What a class brings along. */
+  protected static readonly iconName: string | undefined = undefined;
+  protected static readonly transparent: boolean = false;
+
+  protected override prepare(settings: Options): Options {
+    const own = this.constructor as typeof KLORIconButton;
+    const { iconName = own.iconName, iconCls, cls = [], transparent, ...others } = super.prepare(settings);
+    const classes = [cls].flat();
+    if (transparent || own.transparent) classes.push("transparent-button");
+    return { ...others, iconCls: iconName ?? iconCls, cls: classes } as unknown as Options;
+  }
+
+  setIconName(name: string): void {
+    this.setIconCls(name);
+  }
+}
+
+export class KLORButtonSet extends ButtonSet {
+  static override readonly options: ButtonSetOptions & Record<string, unknown> = { ui: "klor-default" };
+}
+
+offer("controls.fixedbutton.FixedButton", "klor.fixedbutton", FixedButton);
+offer("controls.impl.KLORButton", "klor.button", KLORButton);
+offer("controls.impl.KLORTabButton", "klor.tabbutton", KLORTabButton);
+offer("controls.impl.KLORIconButton", "klor.iconbutton", KLORIconButton);
+offer("controls.impl.KLORButtonSet", "klor.buttonset", KLORButtonSet);

@@ -1,0 +1,94 @@
+import { KLOR } from "#lib/utils";
+import type { Component, Item, ItemSettings } from "#toolkit/toolkit";
+import type { KLORMenu } from "../popups/menus.ts";
+import { offer } from "../vocabulary.ts";
+import { type IconButtonOptions, KLORIconButton } from "./buttons.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.menubutton": typeof KLORMenuButton;
+    "klor.contextmenubutton": typeof KLORContextMenuButton;
+  }
+}
+
+export interface MenuButtonOptions extends IconButtonOptions {
+  menuType?: string;
+  /** Settings of the menu. */
+  menuOptions?: ItemSettings;
+  menuItems?: Item[];
+}
+
+/** Opens a menu; without entries there is nothing to press. */
+export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends KLORIconButton<Options> {
+  static override readonly options: MenuButtonOptions & Record<string, unknown> = {
+    ui: "klor-menu",
+    menuType: "klor.contextmenu",
+    menuOptions: {},
+  };
+  protected static override readonly iconName: string | undefined = "menu";
+  protected static override readonly transparent: boolean = true;
+
+  /** Entries that a class always has. */
+  readonly items: Item[] = [];
+  #menu?: KLORMenu;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.element.ariaHasPopup = "menu";
+    this.setMenuItems([...(this.settings.menuItems ?? []), ...this.items]);
+    this.on("tap", () => this.#menu?.showMenu(), undefined, { own: true });
+  }
+
+  protected override takeMember(name: string, value: unknown): void {
+    if (name !== "menuItems") super.takeMember(name, value);
+  }
+
+  setMenuItems(entries: Item[] = []): Item[] {
+    if (this.#menu) this.#menu.setItems(entries);
+    else if (entries.length > 0) this.#menu = this.#createMenu(entries);
+    this.setDisabled(entries.length === 0);
+    return entries;
+  }
+
+  #createMenu(items: Item[]): KLORMenu {
+    const { menuType, menuOptions } = {
+      menuType: this.readOption("menuType"),
+      menuOptions: this.readOption("menuOptions"),
+    };
+    return KLOR.create<KLORMenu>(menuType as string, {
+      cls: "klor-actions-menu",
+      items,
+      ...(menuOptions as ItemSettings),
+    });
+  }
+
+  getMenuItems(): Component[] {
+    return this.#menu?.getInnerItems() ?? [];
+  }
+
+  addMenuItem(entry: Item, index?: number): void {
+    if (!this.#menu) this.setMenuItems([entry]);
+    else {
+      this.#menu.insert(index ?? this.getMenuItems().length, entry);
+      this.enable();
+    }
+  }
+
+  override destroy(): void {
+    this.#menu?.destroy();
+    super.destroy();
+  }
+}
+
+/** What can be done on the screen that is open. */
+export class KLORContextMenuButton extends KLORMenuButton {
+  static override readonly options: MenuButtonOptions & Record<string, unknown> = {
+    ui: "klor-contextmenu",
+    text: "Actions",
+    menuOptions: { stretchY: true, autoWidth: false },
+  };
+  protected static override readonly iconName: string | undefined = undefined;
+}
+
+offer("controls.impl.KLORMenuButton", "klor.menubutton", KLORMenuButton);
+offer("controls.impl.KLORContextMenuButton", "klor.contextmenubutton", KLORContextMenuButton);

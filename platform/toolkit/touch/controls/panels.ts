@@ -1,0 +1,119 @@
+import {
+  Component,
+  type ComponentOptions,
+  Container,
+  type ContainerOptions,
+  createMask,
+  Image,
+  Label,
+  type Layout,
+  type MaskOptions,
+  Panel,
+  type PanelOptions,
+  Spacer,
+  type TitleBarOptions,
+  Toolbar,
+  viewport,
+} from "#toolkit/toolkit";
+import { reportClose, reportOpen } from "../transient-state.ts";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.container": typeof KLORContainer;
+    "klor.panel": typeof KLORPanel;
+    "klor.horizontalpanel": typeof KLORHorizPanel;
+    "klor.verticalpanel": typeof KLORVertPanel;
+    "klor.toolbar": typeof KLORToolbar;
+    "klor.loadmask": typeof KLORLoadMask;
+    "klor.label": typeof KLORLabel;
+    "klor.image": typeof KLORImage;
+    "klor.spacer": typeof KLORSpacer;
+  }
+}
+
+export class KLORContainer<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {}
+
+/** Where it floats and a tap beside it closes it, the back key does so too. */
+export class KLORPanel<Options extends PanelOptions = PanelOptions> extends Panel<Options> {
+  protected override initialize(): void {
+    super.initialize();
+    const report = () => {
+      if (this.isFloating() && this.getHideOnMaskTap()) reportOpen(this, () => this.hide(), viewport());
+    };
+    this.on("show", report, undefined, { own: true });
+    this.on("hide", () => reportClose(this, viewport()), undefined, { own: true });
+  }
+}
+
+type Alignment = "start" | "center" | "middle" | "end" | "full";
+
+export interface BoxPanelOptions extends ContainerOptions {
+  halign?: Alignment;
+  valign?: Alignment;
+}
+
+const ACROSS: Partial<Record<Alignment, string>> = { middle: "center", full: "stretch" };
+const ALONG: Partial<Record<Alignment, string>> = { middle: "center", full: "justify" };
+
+function boxLayout(type: "hbox" | "vbox", across: Alignment = "start", along: Alignment = "start"): Layout {
+  return { type, align: ACROSS[across] ?? across, pack: ALONG[along] ?? along } as Layout;
+}
+
+/** Components beside each other. */
+export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
+  protected override prepare(settings: Options): Options {
+    return { ...super.prepare(settings), layout: boxLayout("hbox", settings.valign, settings.halign) };
+  }
+}
+
+/** Components below each other. */
+export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
+  protected override prepare(settings: Options): Options {
+    return { ...super.prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
+  }
+}
+
+export class KLORToolbar extends Toolbar {
+  static override readonly options: TitleBarOptions & Record<string, unknown> = { ui: "klor-default" };
+}
+
+export interface LoadMaskOptions extends ComponentOptions, MaskOptions {}
+
+/** Says that something is on its way. Components put it over themselves with `setMasked`. */
+export class KLORLoadMask extends Component<LoadMaskOptions> {
+  protected override createElement(): HTMLElement {
+    return createMask(this.settings);
+  }
+}
+
+export interface LabelOptions extends ComponentOptions {
+  /** Markup, like `html`, which comes first. */
+  text?: string;
+}
+
+export class KLORLabel<Options extends LabelOptions = LabelOptions> extends Label<Options> {
+  static override readonly options: LabelOptions & Record<string, unknown> = { ui: "klor-default" };
+
+  protected override prepare(settings: Options): Options {
+    return { ...settings, html: settings.html ?? settings.text };
+  }
+
+  setText(text: string): void {
+    this.setHtml(text);
+  }
+}
+
+export class KLORImage extends Image {}
+
+export class KLORSpacer extends Spacer {}
+
+offer("controls.impl.KLORContainer", "klor.container", KLORContainer);
+offer("controls.impl.KLORPanel", "klor.panel", KLORPanel);
+offer("controls.impl.KLORHorizPanel", "klor.horizontalpanel", KLORHorizPanel);
+offer("controls.impl.KLORVertPanel", "klor.verticalpanel", KLORVertPanel);
+offer("controls.impl.KLORToolbar", "klor.toolbar", KLORToolbar);
+offer("controls.impl.KLORLoadMask", "klor.loadmask", KLORLoadMask);
+offer("controls.impl.KLORLabel", "klor.label", KLORLabel);
+offer("controls.impl.KLORImage", "klor.image", KLORImage);
+offer("controls.impl.KLORSpacer", "klor.spacer", KLORSpacer);

@@ -1,0 +1,57 @@
+import { Component, type ComponentOptions } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.progressbar": typeof Progressbar;
+    "klor.progressbarnew": typeof KLORProgressBarNew;
+  }
+}
+
+export interface ProgressbarOptions extends ComponentOptions {
+  /** Takes the place of the frame's own style class. */
+  containerCls?: string;
+  /** The same for the filled part. */
+  barCls?: string;
+  /** What is in progress, for a screen reader. */
+  message?: string;
+  /** Shows movement also while a step takes its time. */
+  busy?: boolean;
+}
+
+export class Progressbar extends Component<ProgressbarOptions> {
+  static override readonly options: ProgressbarOptions & Record<string, unknown> = { busy: undefined };
+
+  readonly #frame = document.createElement("div");
+  readonly #bar = document.createElement("span");
+
+  protected override construct(): void {
+    const { containerCls = "klor-progressbar", barCls = "klor-progressbar" } = this.settings;
+    this.#frame.className = containerCls;
+    this.#bar.className = barCls;
+    this.#frame.append(this.#bar);
+    this.element.append(this.#frame);
+    this.element.role = "progressbar";
+    this.element.ariaLabel = this.settings.message ?? "Progress";
+    super.construct();
+    this.updateProgress(0);
+  }
+
+  protected updateBusy(isBusy: boolean): void {
+    this.element.classList.toggle("klor-progress-busy", isBusy);
+  }
+
+  /** In percent; more than all counts as all. */
+  updateProgress(percentage: number): void {
+    const share = Math.min(percentage, 100);
+    this.#bar.style.width = `${share}%`;
+    this.element.ariaValueNow = String(share);
+  }
+}
+
+export class KLORProgressBarNew extends Progressbar {
+  static override readonly options: ProgressbarOptions & Record<string, unknown> = { ui: "klor-default" };
+}
+
+offer("controls.impl.Progressbar", "klor.progressbar", Progressbar);
+offer("controls.impl.KLORProgressBarNew", "klor.progressbarnew", KLORProgressBarNew);

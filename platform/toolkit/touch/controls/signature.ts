@@ -1,0 +1,101 @@
+import SignaturePad from "signature_pad";
+import type { ContainerOptions } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+import { KLORContainer } from "./panels.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.signature": typeof Signature;
+  }
+}
+
+export interface SignatureOptions extends ContainerOptions {
+  /** Stands faintly all over the background, and in the picture. */
+  waterMarkText?: string;
+}
+
+/** Free space at each side, so that a hand can take hold of the page. */
+const SIDE = 21;
+const LINE = 25;
+/** The height for which the pen and the watermark are made. Larger pads are drawn smaller in the end. */
+const USUAL_HEIGHT = 160;
+
+/** Where a customer signs. The pad is new each time it comes on screen. */
+export class Signature extends KLORContainer<SignatureOptions> {
+  static override readonly options: SignatureOptions & Record<string, unknown> = { width: "100%", height: "100%" };
+
+  readonly waterMarkText: string = "";
+  #pad?: SignaturePad;
+  #canvas = document.createElement("canvas");
+  #scale = 1;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.on("painted", this.#paint, this, { own: true });
+  }
+
+  #paint(): void {
+    const { offsetWidth: width, offsetHeight: height } = this.element;
+    this.#pad?.off();
+    const frame = block("klor-signature-pad", width, height - 2);
+    const body = block("klor-signature-pad-body", width - 2 * SIDE, height - 2);
+    this.#canvas = this.#createCanvas(width - 2 * SIDE, height - 2);
+    body.append(this.#canvas);
+    frame.append(body);
+    this.innerElement.replaceChildren(frame);
+    const pen = Math.max(this.#scale, 1);
+    this.#pad = new SignaturePad(this.#canvas, { minWidth: 0.7 * pen, maxWidth: 2 * pen, throttle: 0, minDistance: 2 });
+    this.#drawWaterMark();
+  }
+
+  /** As fine as the screen. */
+  #createCanvas(width: number, height: number): HTMLCanvasElement {
+    const canvas = document.createElement("canvas");
+    Object.assign(canvas, { width: width * devicePixelRatio, height: height * devicePixelRatio });
+    Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
+    canvas.getContext("2d")!.scale(devicePixelRatio, devicePixelRatio);
+    canvas.ariaLabel = "Signature";
+    canvas.role = "img";
+    this.#scale = height / USUAL_HEIGHT;
+    return canvas;
+  }
+
+  #drawWaterMark(): void {
+    const context = this.#canvas.getContext("2d")!;
+    const scale = Math.max(this.#scale, 1);
+    const [right, bottom] = [this.#canvas.width, this.#canvas.height].map((side) => side / devicePixelRatio);
+    context.save();
+    context.font = `${10 * scale}px sans-serif`;
+    const { width } = context.measureText(this.waterMarkText);
+    context.globalAlpha = 0.3;
+    context.fillStyle = "black";
+    for (let y = LINE * scale; width > 0 && y <= bottom!; y += LINE * scale) {
+      for (let x = 0; x <= right!; x += width) context.fillText(this.waterMarkText, x, y);
+    }
+    context.restore();
+  }
+
+  /** A PNG picture as a data address; nothing while nobody has signed. */
+  getSignature(): string | undefined {
+    return this.#pad && !this.#pad.isEmpty() ? this.#pad.toDataURL() : undefined;
+  }
+
+  clearSignature(): void {
+    if (!this.#pad) return;
+    this.#pad.clear();
+    this.#drawWaterMark();
+  }
+
+  override destroy(): void {
+    this.#pad?.off();
+    super.destroy();
+  }
+}
+
+function block(className: string, width: number, height: number): HTMLElement {
+  const element = Object.assign(document.createElement("div"), { className });
+  Object.assign(element.style, { width: `${width}px`, height: `${height}px` });
+  return element;
+}
+
+offer("controls.impl.Signature", "klor.signature", Signature);

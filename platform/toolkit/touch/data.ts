@@ -1,0 +1,2 @@
+export * from "./data/cache-service.ts";
+export * from "./data/lists.ts";

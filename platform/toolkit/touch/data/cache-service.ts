@@ -1,0 +1,42 @@
+import { BaseObject } from "#lib/api";
+import type { Logger } from "#lib/services";
+import { KLOR } from "#lib/utils";
+
+/** Small texts that outlive the page, such as how a screen was last left. */
+export class CacheService extends BaseObject {
+  /** What was written since the page began, whether or not it is kept. */
+  readonly __cacheItems: Record<string, unknown> = {};
+  readonly #logger: Logger = KLOR.getLoggingService().getLogger("CACHE-SERVICE");
+
+  getItem(key: string): string | null {
+    if (!KLOR.isCachingEnabled()) return null;
+    try {
+      return localStorage.getItem(key);
+    } catch (error) {
+      this.#logger.error(`Could not get <${key}> from cache. Error : ${error}`);
+      return null;
+    }
+  }
+
+  setItem(key: string | number, value: unknown): null {
+    this.__cacheItems[String(key)] = value;
+    if (!KLOR.isCachingEnabled()) return null;
+    try {
+      localStorage.setItem(String(key), String(value));
+    } catch (error) {
+      this.#logger.error(`Could not set <${key}> into cache. Error : ${error}`);
+    }
+    return null;
+  }
+
+  /** Forgets one entry, or everything that the application keeps in this browser. */
+  clear(key?: string): void {
+    if (!KLOR.isCachingEnabled()) return;
+    if (key) localStorage.removeItem(key);
+    else localStorage.clear();
+  }
+
+  reset(): void {
+    this.clear();
+  }
+}

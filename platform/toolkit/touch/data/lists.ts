@@ -1,0 +1,92 @@
+import { KLOR } from "#lib/utils";
+import type { ComponentOptions } from "#toolkit/core/component";
+import { Component, List, type ListOptions, Model, Store } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.store": typeof KLORStore;
+    "klor.model": typeof KLORModel;
+    "klor.list": typeof KLORList;
+    "klor.componentlist": typeof KLORComponentList;
+    "klor.list.componentitem": typeof KLORComponentListItem;
+  }
+}
+
+export class KLORStore extends Store {}
+
+/** A record that also keeps, as `raw`, what it was made from. */
+export class KLORModel extends Model {}
+
+export interface KLORListOptions extends ListOptions {
+  /** Scrolls with what is around it, and not by itself. */
+  disableContainerScrollable?: boolean;
+  /** For lists that lead elsewhere: a row stays selected for a moment only. */
+  navOnSelect?: boolean;
+}
+
+/** Long enough to see which row was tapped. */
+const SELECTED_FOR = 300;
+
+export class KLORList<Options extends KLORListOptions = KLORListOptions> extends List<Options> {
+  static override readonly options: KLORListOptions & Record<string, unknown> = {
+    disableContainerScrollable: false,
+    navOnSelect: true,
+    ui: "klor-default",
+    flex: 1,
+    width: "100%",
+  };
+
+  protected override isScrolling(): boolean {
+    return this.readOption("disableContainerScrollable") !== true;
+  }
+
+  /** Without a scroller of its own, a list is as high as its rows. */
+  protected override updateFlex(flex: number): void {
+    super.updateFlex(this.isScrolling() ? flex : 0);
+  }
+
+  protected override doItemSelect(record: Model): void {
+    super.doItemSelect(record);
+    if (!this.readOption("navOnSelect")) return;
+    KLOR.timer.job(`${this.getId()}.clearSelection`, SELECTED_FOR, () => this.isDestroyed || this.deselectAll());
+  }
+}
+
+/** Each row is a component of the type `defaultType`. */
+export class KLORComponentList extends KLORList {
+  static override readonly options: KLORListOptions & Record<string, unknown> = {
+    useComponents: true,
+    defaultType: "klor.list.componentitem",
+    itemHeight: null,
+  };
+}
+
+export interface ComponentItemOptions extends ComponentOptions {
+  record?: Model;
+}
+
+/** A row that is a component. A class derived from it shows its record in `updateRecord`, now and after each change. */
+export class KLORComponentListItem extends Component<ComponentItemOptions> {
+  static override readonly options: ComponentItemOptions & Record<string, unknown> = {
+    ui: "klor-default",
+    record: undefined,
+  };
+
+  getRecord(): Model {
+    return this.readOption("record") as Model;
+  }
+
+  setRecord(record: Model): void {
+    this.keepOption("record", record);
+    this.updateRecord(record);
+  }
+
+  protected updateRecord(_record: Model): void {}
+}
+
+offer("data.KLORStore", "klor.store", KLORStore);
+offer("data.KLORModel", "klor.model", KLORModel);
+offer("data.KLORList", "klor.list", KLORList);
+offer("data.KLORComponentList", "klor.componentlist", KLORComponentList);
+offer("data.KLORComponentListItem", "klor.list.componentitem", KLORComponentListItem);

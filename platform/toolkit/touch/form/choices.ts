@@ -1,0 +1,208 @@
+import {
+  type Accessors,
+  CheckField,
+  type CheckFieldOptions,
+  type Component,
+  Field,
+  FieldSet,
+  type FieldSetOptions,
+  type Item,
+  type ItemSettings,
+  RadioField,
+  type Validity,
+} from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.checkbox": typeof KLORCheckboxField;
+    "klor.field.radio": typeof KLORRadioField;
+    "klor.fieldset": typeof KLORFieldSet;
+    "klor.field.checkboxgroup": typeof KLORCheckboxGroup;
+    "klor.field.radiogroup": typeof KLORRadioGroup;
+  }
+}
+
+type LabelAlign = CheckFieldOptions["labelAlign"];
+
+/** Its label stands beside the box, also where other fields have theirs above. */
+export class KLORCheckboxField<Options extends CheckFieldOptions = CheckFieldOptions> extends CheckField<Options> {
+  protected applyLabelAlign(align: LabelAlign): LabelAlign {
+    return align === "top" || align === "bottom" ? "left" : align;
+  }
+}
+
+export class KLORRadioField extends RadioField {}
+
+export interface KLORFieldSetOptions extends FieldSetOptions {
+  labelAlign?: LabelAlign;
+  readOnly?: boolean | null;
+  /** Also changes the label of fields that say themselves where it stands. */
+  overrideFieldLabelAlign?: boolean;
+}
+
+export interface KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions>
+  extends Accessors<Pick<KLORFieldSetOptions, "labelAlign" | "readOnly">> {
+  readonly settings: Options;
+}
+
+/** Gives the fields that come into it the place of their labels, and says whether they can be edited. */
+export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions> extends FieldSet<Options> {
+  static override readonly options: KLORFieldSetOptions & Record<string, unknown> = {
+    width: "100%",
+    labelAlign: "left",
+    readOnly: null,
+  };
+
+  overrideFieldLabelAlign = true;
+
+  protected override doAdd(item: Component, index: number): void {
+    if (item instanceof Field) {
+      const [labelAlign, readOnly] = [this.getLabelAlign(), this.getReadOnly()];
+      const hasOwn = item.settings.labelAlign !== undefined;
+      if (labelAlign && (this.overrideFieldLabelAlign || !hasOwn)) item.setLabelAlign(labelAlign);
+      if (typeof readOnly === "boolean") item.setReadOnly(readOnly);
+    }
+    super.doAdd(item, index);
+  }
+
+  getIsInvalid(): boolean {
+    return false;
+  }
+
+  isValid(): Validity {
+    return { isInvalid: this.getIsInvalid(), isRequired: false };
+  }
+}
+
+export interface ChoiceGroupOptions extends KLORFieldSetOptions {
+  /** What the members share; a group without one gets a name of its own. */
+  name?: string;
+  value?: unknown;
+  /** Between the values of a text. */
+  delimiter?: string;
+  required?: boolean;
+}
+
+const MEMBERS = [undefined, "klor.field.radio", "klor.field.checkbox"];
+let unnamedGroups = 0;
+
+export interface KLORCheckboxGroup extends Accessors<Pick<ChoiceGroupOptions, "required">> {}
+
+/** Boxes that are answered together. The value is the list of what the checked ones stand for. */
+export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
+  static override readonly options: ChoiceGroupOptions & Record<string, unknown> = {
+    cls: "klor-checkbox-group",
+    defaultType: "klor.field.checkbox",
+    required: false,
+    value: undefined,
+  };
+
+  readonly name: string = "";
+  readonly delimiter: string = ";";
+  protected originalValue: unknown;
+
+  protected override prepare(settings: ChoiceGroupOptions): ChoiceGroupOptions {
+    const name = settings.name ?? `defaultGroup${unnamedGroups++}`;
+    const named = (item: Item): Item => (MEMBERS.includes((item as ItemSettings).xtype) ? { ...item, name } : item);
+    return { ...super.prepare(settings), name, items: ([settings.items ?? []].flat() as Item[]).map(named) };
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.originalValue = this.getValue();
+    for (const event of this.changeEvents) {
+      for (const item of this.getInnerItems()) item.on(event, () => this.onChange(), undefined, { own: true });
+    }
+  }
+
+  protected get changeEvents(): string[] {
+    return ["check", "uncheck"];
+  }
+
+  /** The boxes are one field. */
+  protected updateReadOnly(isReadOnly: boolean | null): void {
+    if (typeof isReadOnly === "boolean") for (const member of this.members) member.setReadOnly(isReadOnly);
+  }
+
+  /** What a screen reader takes for the field. */
+  get focusElement(): HTMLElement {
+    return this.element;
+  }
+
+  protected get members(): CheckField[] {
+    return this.getInnerItems().filter((item) => item instanceof CheckField);
+  }
+
+  protected get checkedValues(): unknown[] {
+    return this.members.filter((member) => member.isChecked()).map((member) => member.getValue());
+  }
+
+  getValue(): unknown {
+    return this.checkedValues;
+  }
+
+  /** A list of values, or a text of them. */
+  setValue(value: unknown): void {
+    const values = (Array.isArray(value) ? value : String(value || "").split(this.delimiter)).filter(
+      (each) => each !== "",
+    );
+    for (const member of this.members) {
+      const isWanted = values.includes(member.getValue());
+      if (member.isChecked() !== isWanted) member.setChecked(isWanted);
+    }
+  }
+
+  protected updateValue(value: unknown): void {
+    this.setValue(value);
+  }
+
+  onChange(): void {
+    const value = this.getValue();
+    if (value !== this.originalValue) this.fire("change", this, value);
+  }
+
+  reset(): void {
+    this.setValue(this.originalValue);
+  }
+
+  resetOriginalValue(): void {
+    this.originalValue = this.getValue();
+  }
+
+  override isValid(): Validity {
+    const value = this.getValue();
+    const isEmpty = value === "" || (Array.isArray(value) && value.length === 0);
+    return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isEmpty };
+  }
+}
+
+/** Boxes of which one is the answer. */
+export class KLORRadioGroup extends KLORCheckboxGroup {
+  static override readonly options: ChoiceGroupOptions & Record<string, unknown> = { defaultType: "klor.field.radio" };
+
+  protected override get changeEvents(): string[] {
+    return ["check"];
+  }
+
+  protected override get members(): CheckField[] {
+    return super.members.filter((member) => member instanceof RadioField);
+  }
+
+  override getValue(): unknown {
+    return this.checkedValues[0] ?? "";
+  }
+
+  override setValue(value: unknown): void {
+    for (const member of this.members) {
+      const isWanted = member.getValue() === value;
+      if (member.isChecked() !== isWanted) member.setChecked(isWanted);
+    }
+  }
+}
+
+offer("controls.form.KLORCheckboxField", "klor.field.checkbox", KLORCheckboxField);
+offer("controls.form.KLORRadioField", "klor.field.radio", KLORRadioField);
+offer("controls.form.KLORFieldSet", "klor.fieldset", KLORFieldSet);
+offer("controls.form.KLORCheckboxGroup", "klor.field.checkboxgroup", KLORCheckboxGroup);
+offer("controls.form.KLORRadioGroup", "klor.field.radiogroup", KLORRadioGroup);

@@ -1,0 +1,167 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import type { Picker, PickerOptions, TextFieldOptions } from "#toolkit/toolkit";
+import { reportClose, reportOpen } from "../transient-state.ts";
+import { offer } from "../vocabulary.ts";
+import { KLORPickerField } from "./small-fields.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.datetime": typeof KLORDateTimeField;
+    "klor.field.date": typeof KLORDateField;
+  }
+}
+
+export interface MomentPickerOptions extends PickerOptions {
+  /** A moment, or with `dateOnly` a day on the device's clock. */
+  value?: Date | string | number;
+  dateOnly?: boolean;
+  /** Decides between 12 and 24 hours. */
+  format?: string;
+  minuteInterval?: number;
+}
+
+/** What each face brings as "klor.datetimepicker". */
+export type MomentPicker = Picker<MomentPickerOptions> & { setValue(value?: Date | null): void };
+
+export interface DateTimeFieldOptions extends TextFieldOptions {
+  /** What `getValue` answers: "string" for the text that is stored, "date" for a date. */
+  returnType?: string;
+  dateOnly?: boolean;
+  /** How the value reads. */
+  format?: string;
+  minuteInterval?: number;
+  useTitles?: boolean;
+}
+
+const MINUTE = 60_000;
+
+/** A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. */
+export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
+  static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
+    clearIcon: true,
+    cls: "klor-datetime-down-arrow",
+    format: undefined,
+  };
+
+  readonly returnType: string = "string";
+  readonly dateOnly: boolean = false;
+  #picker?: MomentPicker;
+
+  protected get defaultFormat(): string {
+    return DatetimeUtil.getDefaultDatetimeFormat();
+  }
+
+  getFormat(): string {
+    return (this.readOption("format") as string | undefined) ?? this.defaultFormat;
+  }
+
+  setFormat(format: string): void {
+    this.writeOption("format", format);
+  }
+
+  protected updateFormat(): void {
+    this.#picker?.destroy();
+    this.#picker = undefined;
+    this.showValue();
+    this.updateReadOnlyValue();
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.enableBubble("transientState");
+  }
+
+  /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
+  protected applyValue(value: unknown): unknown {
+    if (!value) return undefined;
+    const parse = this.dateOnly && typeof value === "string" ? DatetimeUtil.parseDateOnly : DatetimeUtil.parseGMTDate;
+    const time = parse(value as string).getTime();
+    return new Date(Math.floor(time / MINUTE) * MINUTE);
+  }
+
+  get #date(): Date | undefined {
+    return this.readOption("value") as Date | undefined;
+  }
+
+  override getValue(): unknown {
+    const date = this.#date;
+    if (this.returnType !== "string" || !DatetimeUtil.isValidDate(date)) return date;
+    return this.dateOnly
+      ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("date"))
+      : DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
+  }
+
+  /** The value as it reads. */
+  getFormattedValue(): string {
+    const date = this.#date;
+    if (!date) return "";
+    if (this.dateOnly) return DatetimeUtil.getFormattedDatetime(date, this.getFormat());
+    const saved = DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
+    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), this.getFormat());
+  }
+
+  override getReadOnlyValue(): string {
+    return this.getFormattedValue();
+  }
+
+  protected override showValue(): void {
+    super.showValue(this.getFormattedValue());
+    this.#picker?.setValue(this.#date);
+  }
+
+  showPicker(): void {
+    const picker = this.getPicker();
+    picker.floating.owner = this.element;
+    picker.show();
+  }
+
+  getPicker(): MomentPicker {
+    this.#picker ??= this.#createPicker();
+    return this.#picker;
+  }
+
+  #createPicker(): MomentPicker {
+    const settings = { value: this.#date, dateOnly: this.dateOnly, format: this.getFormat() };
+    const picker = KLOR.create<MomentPicker>("klor.datetimepicker", settings);
+    picker.on("show", () => this.onPickerOpen());
+    picker.on("hide", () => this.onPickerClose());
+    picker.on("change", (_picker: MomentPicker, date: Date) => this.handlePickerResponse(picker, date));
+    return picker;
+  }
+
+  onPickerOpen(): void {
+    this.showAsOpen(true);
+    reportOpen(this, () => this.closePicker());
+  }
+
+  onPickerClose(): void {
+    this.showAsOpen(false);
+    reportClose(this);
+  }
+
+  /** Closes the picker without a change. */
+  closePicker(): void {
+    if (this.#picker && !this.#picker.isHidden()) this.#picker.cancel();
+  }
+
+  handlePickerResponse(_picker: MomentPicker, date: Date): void {
+    this.setValue(date);
+  }
+
+  override destroy(): void {
+    this.#picker?.destroy();
+    super.destroy();
+  }
+}
+
+export class KLORDateField extends KLORDateTimeField {
+  override readonly dateOnly: boolean = true;
+
+  protected override get defaultFormat(): string {
+    return DatetimeUtil.getDefaultDateFormat();
+  }
+}
+
+offer("controls.form.KLORDateTimeField", "klor.field.datetime", KLORDateTimeField);
+offer("controls.form.KLORDateField", "klor.field.date", KLORDateField);

@@ -1,0 +1,136 @@
+import {
+  type Button,
+  type ButtonOptions,
+  buttonOf,
+  type List,
+  Model,
+  type Panel,
+  type SelectFieldOptions,
+  Toolbar,
+  texts,
+} from "#toolkit/toolkit";
+import { translate } from "../translate.ts";
+import { offer } from "../vocabulary.ts";
+import { KLORSelect } from "./picklist.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.multipicklist": typeof KLORMultiPicklistField;
+  }
+}
+
+type ButtonSetting = boolean | string | ButtonOptions;
+
+export interface MultiPicklistOptions extends SelectFieldOptions {
+  /** Between the codes of a text, and between the labels on screen. */
+  delimiter?: string;
+  /** "SINGLE" takes one record and closes. */
+  mode?: "MULTI" | "SINGLE";
+  doneButton?: ButtonSetting;
+  clearButton?: ButtonSetting;
+  emptyValue?: unknown;
+}
+
+/** Several choices out of a list. The value is the list of their codes. */
+export class KLORMultiPicklistField extends KLORSelect<MultiPicklistOptions> {
+  static override readonly options: MultiPicklistOptions & Record<string, unknown> = {
+    valueField: "value",
+    displayField: "label",
+    cls: "klor-picklist-field",
+    autoSelect: false,
+    emptyValue: "",
+  };
+
+  delimiter = ";";
+  readonly mode: "MULTI" | "SINGLE" = "MULTI";
+  readonly doneButton: ButtonSetting = true;
+  readonly clearButton: ButtonSetting = false;
+
+  protected override applyValue(value: unknown): unknown {
+    return this.getValueFromRecords(value);
+  }
+
+  /** The codes of the records in a value, each once and in order; codes stay as they come. */
+  getValueFromRecords(value: unknown): unknown {
+    if (!value) return value;
+    const elements = this.#elementsOf(value);
+    const codes = elements.flatMap((each) => (each instanceof Model ? [each.get(this.getValueField()!)] : []));
+    return codes.length > 0 ? [...new Set(codes)].sort() : elements;
+  }
+
+  #elementsOf(value: unknown): unknown[] {
+    if (!value || Array.isArray(value)) return (value as unknown[]) || [];
+    return typeof value === "string" && this.delimiter ? value.split(this.delimiter) : [value];
+  }
+
+  /** What the records whose `source` is in the value hold in `target`. */
+  convertValue(value: unknown, source: string, target: string): unknown[] {
+    return this.#elementsOf(value).flatMap((each) => {
+      const position = this.getStore()?.findBy((record) => String(record.get(source)) === String(each)) ?? -1;
+      return position >= 0 ? [this.getStore()!.getAt(position)!.get(target)] : [];
+    });
+  }
+
+  getRecordsFromValue(codes?: unknown): Model[] {
+    const wanted = this.#elementsOf(codes).map(String);
+    const records = this.getStore()?.getRange() ?? [];
+    return wanted.flatMap((code) => records.find((record) => String(record.get(this.getValueField()!)) === code) ?? []);
+  }
+
+  protected override textOf(value: unknown): string {
+    return this.convertValue(value, this.getValueField()!, this.getDisplayField()!).join(this.delimiter);
+  }
+
+  getSelection(): Model[] {
+    return this.list?.getSelections() ?? [];
+  }
+
+  protected override createList(): List {
+    const list = super.createList();
+    list.setMode(this.mode === "SINGLE" ? "SINGLE" : "SIMPLE");
+    return list;
+  }
+
+  protected override createOverlay(list: List): Panel {
+    const overlay = super.createOverlay(list);
+    overlay.addCls("klor-multipicklist-overlay");
+    if (this.mode === "SINGLE") return overlay;
+    const items = [this.applyClearButton(this.clearButton), this.applyDoneButton(this.doneButton)];
+    overlay.add(Toolbar.create({ docked: "bottom", items: items.filter((button) => button !== undefined) }));
+    return overlay;
+  }
+
+  applyDoneButton(setting: ButtonSetting): Button | undefined {
+    const button = buttonOf(setting, translate("TODO", texts.apply), () => this.onDoneButtonTap());
+    button?.addCls("klor-multipick-apply-button x-main-button");
+    return button;
+  }
+
+  applyClearButton(setting: ButtonSetting): Button | undefined {
+    const button = buttonOf(setting, translate("TODO", texts.clear), () => this.onClearButtonTap());
+    button?.addCls("klor-multipick-clear-button");
+    return button;
+  }
+
+  onDoneButtonTap(): void {
+    this.setValue(this.getSelection());
+    this.getTabletPicker().hide();
+  }
+
+  onClearButtonTap(): void {
+    this.list?.deselectAll(true);
+    this.setValue(null);
+    this.getTabletPicker().hide();
+  }
+
+  protected override onListTap(record: Model): void {
+    if (this.mode === "SINGLE") super.onListTap(record);
+  }
+
+  protected override markChoice(): void {
+    this.list?.deselectAll(true);
+    this.list?.select(this.getRecordsFromValue(this.getValue()), false, true);
+  }
+}
+
+offer("controls.form.KLORMultiPicklistField", "klor.field.multipicklist", KLORMultiPicklistField);

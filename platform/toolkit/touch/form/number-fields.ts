@@ -1,0 +1,32 @@
+import { NumberField, type NumberFieldOptions, SpinnerField } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.number": typeof KLORNumberField;
+    "klor.field.double": typeof KLORDoubleField;
+    "klor.field.currency": typeof KLORCurrencyField;
+    "klor.field.percent": typeof KLORPercentField;
+    "klor.field.numberspinner": typeof KLORNumberSpinnerField;
+  }
+}
+
+export class KLORNumberField<Options extends NumberFieldOptions = NumberFieldOptions> extends NumberField<Options> {
+  static override readonly options: NumberFieldOptions & Record<string, unknown> = { enableBarcode: true };
+}
+
+export class KLORDoubleField extends KLORNumberField {}
+
+export class KLORCurrencyField extends KLORDoubleField {
+  static override readonly options: NumberFieldOptions & Record<string, unknown> = { precision: 2 };
+}
+
+export class KLORPercentField extends KLORDoubleField {}
+
+export class KLORNumberSpinnerField extends SpinnerField {}
+
+offer("controls.form.KLORNumberField", "klor.field.number", KLORNumberField);
+offer("controls.form.KLORDoubleField", "klor.field.double", KLORDoubleField);
+offer("controls.form.KLORCurrencyField", "klor.field.currency", KLORCurrencyField);
+offer("controls.form.KLORPercentField", "klor.field.percent", KLORPercentField);
+offer("controls.form.KLORNumberSpinnerField", "klor.field.numberspinner", KLORNumberSpinnerField);

@@ -1,0 +1,67 @@
+import type { TextFieldOptions } from "#toolkit/toolkit";
+import { translate } from "../translate.ts";
+import { offer } from "../vocabulary.ts";
+import { KLORLinkField } from "./text-fields.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.phone": typeof KLORPhoneField;
+  }
+}
+
+/**
+ * A telephone number in the country's notation, where it fits into that. Who edits it sees it as it was given, which is also
+ * what `getValueHandler` answers and a screen saves and dials.
+ */
+export class KLORPhoneField extends KLORLinkField {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "tel", ui: "number" };
+
+  #given = { text: "", shown: "" };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.input.addEventListener("blur", () => this.#showPattern(), { signal: this.lifetime });
+  }
+
+  protected applyValue(value: unknown): unknown {
+    return value ? this.__fixValue(value) : value;
+  }
+
+  override __fixValue(value: unknown): unknown {
+    const text = String(value ?? "");
+    const pattern = translate("IPAD006_TAG229", "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}");
+    const digits = text.replace(/\D/g, "");
+    const isFitting = digits.length <= (pattern.match(/{\d+}/g)?.length ?? 0);
+    if (text === "" || /[+#]/.test(text) || text === this.#given.shown || !isFitting) return value;
+    const shown = pattern.replace(/{(\d+)}/g, (_, place: string) => digits[Number(place)] ?? "");
+    this.#given = { text, shown };
+    return shown;
+  }
+
+  /** The number as it was entered or loaded, as long as the field holds what it made of it. */
+  getValueHandler(): unknown {
+    const value = this.getValue();
+    return value === this.#given.shown && value !== "" ? this.#given.text : value;
+  }
+
+  override getStored(): unknown {
+    return this.getValueHandler();
+  }
+
+  protected override handleFocus(): void {
+    super.handleFocus();
+    this.showValue(this.getValue());
+  }
+
+  protected override showValue(value: unknown): void {
+    const isEdited = document.activeElement === this.input;
+    super.showValue(isEdited ? this.getValueHandler() : value);
+  }
+
+  #showPattern(): void {
+    this.keepOption("value", this.applyValue(this.getValue()));
+    this.showValue(this.getValue());
+  }
+}
+
+offer("controls.form.KLORPhoneField", "klor.field.phone", KLORPhoneField);

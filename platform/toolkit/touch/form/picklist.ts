@@ -1,0 +1,78 @@
+import { type Panel, SelectField, type SelectFieldOptions } from "#toolkit/toolkit";
+import { KLORModel } from "../data/lists.ts";
+import { reportTransientState } from "../transient-state.ts";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.select": typeof KLORSelect;
+    "klor.field.picklist": typeof KLORPicklistField;
+    "klor.field.recordtype": typeof KLORRecordTypeField;
+    "klor.picklist.model": typeof KLORPicklistModel;
+  }
+}
+
+/** What a picklist can be set to: the text shown, and the code that is stored. */
+export class KLORPicklistModel extends KLORModel {
+  static override readonly fields = [
+    { name: "label", type: "string" },
+    { name: "value", type: "string" },
+  ];
+}
+
+/** The code that stands for no choice. */
+export const NO_VALUE = "noValue";
+
+export class KLORSelect<Options extends SelectFieldOptions = SelectFieldOptions> extends SelectField<Options> {
+  protected override createOverlay(...args: Parameters<SelectField["createOverlay"]>): Panel {
+    const overlay = super.createOverlay(...args);
+    reportTransientState(overlay, () => overlay.hide(), this);
+    return overlay;
+  }
+}
+
+export interface PicklistOptions extends SelectFieldOptions {
+  /** Stands for no choice; for the field's users. */
+  emptyValue?: unknown;
+}
+
+/** One choice out of a list. */
+export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions> extends KLORSelect<Options> {
+  static override readonly options: PicklistOptions & Record<string, unknown> = {
+    valueField: "value",
+    displayField: "label",
+    cls: "klor-picklist-field",
+    emptyValue: "",
+  };
+
+  /** How a screen hands over a value: as it is, or as an object that carries it. */
+  setValueHandler(value: unknown): void {
+    this.emptyReadonlyTag = this.__emptyReadonlyTag;
+    this.setValue(value !== null && typeof value === "object" ? (value as { value: unknown }).value : value);
+  }
+
+  /** The choice of nothing is no answer, and doesn't look like one. */
+  protected override showValue(value: unknown): void {
+    const none = value === NO_VALUE && this.textOf(value);
+    if (none) this.setPlaceHolder(String(none));
+    super.showValue(none ? "" : value);
+  }
+
+  override getReadOnlyValue(_value?: unknown): unknown {
+    const record = this.getRecord();
+    return !record || record.get("value") === NO_VALUE ? "" : record.get(this.getDisplayField()!);
+  }
+
+  protected override createOverlay(...args: Parameters<SelectField["createOverlay"]>): Panel {
+    const overlay = super.createOverlay(...args);
+    overlay.addCls("klor-picklist-overlay");
+    return overlay;
+  }
+}
+
+export class KLORRecordTypeField extends KLORPicklistField {}
+
+offer("controls.form.KLORPicklistModel", "klor.picklist.model", KLORPicklistModel);
+offer("controls.form.KLORSelect", "klor.field.select", KLORSelect);
+offer("controls.form.KLORPicklistField", "klor.field.picklist", KLORPicklistField);
+offer("controls.form.KLORRecordTypeField", "klor.field.recordtype", KLORRecordTypeField);

@@ -1,0 +1,103 @@
+import {
+  FileField,
+  HiddenField,
+  Picker,
+  PickerField,
+  type PickerOptions,
+  SliderField,
+  TextField,
+  type TextFieldOptions,
+  ToggleField,
+  type Validity,
+} from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.picker": typeof KLORPicker;
+    "klor.field.toggle": typeof KLORToggleField;
+    "klor.field.slider": typeof KLORSliderField;
+    "klor.field.paddednumber": typeof KLORPaddedNumberField;
+    "klor.field.hidden": typeof KLORHiddenField;
+    "klor.fileupload": typeof KLORFileUpload;
+  }
+}
+
+export class KLORPicker<Options extends PickerOptions = PickerOptions> extends Picker<Options> {}
+
+export abstract class KLORPickerField<
+  Options extends TextFieldOptions = TextFieldOptions,
+> extends PickerField<Options> {}
+
+export class KLORToggleField extends ToggleField {}
+
+export class KLORSliderField extends SliderField {}
+
+export class KLORHiddenField extends HiddenField {}
+
+export class KLORFileUpload extends FileField {}
+
+export interface PaddedNumberOptions extends TextFieldOptions {
+  minValue?: number;
+  maxValue?: number;
+  /** To how many digits zeros fill the number. */
+  zeroPadding?: number;
+}
+
+/** A small whole number, such as the minutes of a time. What lies outside its range is not taken. */
+export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
+  static override readonly options: PaddedNumberOptions & Record<string, unknown> = {
+    inputType: "number",
+    clearIcon: false,
+    minValue: undefined,
+    maxValue: undefined,
+    zeroPadding: 2,
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.input.addEventListener("focus", () => this.input.select(), { signal: this.lifetime });
+  }
+
+  protected applyValue(value: unknown, old: unknown): unknown {
+    const text = String(value ?? "");
+    if (text === "") return "";
+    const number = Math.trunc(Number(text));
+    const [min, max] = [this.settings.minValue ?? -Infinity, this.settings.maxValue ?? Infinity];
+    if (!(number >= min && number <= max)) return old ?? "";
+    return String(number).padStart(this.readOption("zeroPadding") as number, "0");
+  }
+
+  override getValue(): unknown {
+    const text = this.readOption("value");
+    return text === "" || text === undefined ? undefined : Number(text);
+  }
+
+  /** The value follows when the field is left; until then a number may be half typed. */
+  protected override takeTyped(): void {
+    if (this.input.value === "") this.keepOption("value", "");
+  }
+
+  protected override reportTyped(): void {
+    this.setValue(this.input.value);
+    this.showValue(this.readOption("value"));
+  }
+
+  /** Yes or no, where other fields answer a record of what is wrong. */
+  override isValid(): Validity {
+    return !this.getIsInvalid() as unknown as Validity;
+  }
+
+  /** An empty field is no time. */
+  override getIsInvalid(): boolean {
+    return this.getValue() === undefined;
+  }
+}
+
+offer("controls.form.KLORPicker", "klor.picker", KLORPicker);
+offer("controls.form.KLORPickerField", "klor.field.picker", KLORPickerField);
+offer("controls.form.KLORToggleField", "klor.field.toggle", KLORToggleField);
+offer("controls.form.KLORSliderField", "klor.field.slider", KLORSliderField);
+offer("controls.form.KLORHiddenField", "klor.field.hidden", KLORHiddenField);
+offer("controls.form.KLORFileUpload", "klor.fileupload", KLORFileUpload);
+offer("controls.form.KLORPaddedNumberField", "klor.field.paddednumber", KLORPaddedNumberField);

@@ -1,0 +1,113 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.textarea": typeof KLORTextAreaField;
+    "klor.field.textareaextended": typeof KLORTextAreaFieldExtended;
+  }
+}
+
+export class KLORTextAreaField<Options extends TextFieldOptions = TextFieldOptions> extends TextAreaField<Options> {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
+}
+
+export interface ExtendedTextAreaOptions extends TextFieldOptions {
+  /** What a text that doesn't fit ends with, where it can't be edited and where it can. */
+  moreLink?: string;
+  editLink?: string;
+}
+
+const CONTENT = '<div class="klor-editor-link" style="display: none">{{link}}</div><span>{{text}}</span>';
+
+/** Shows a long text and leaves the editing to a dialog: a tap fires "onreadonlytap". */
+export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAreaOptions> {
+  static override readonly options: ExtendedTextAreaOptions & Record<string, unknown> = {
+    cls: "x-field-textarea-extended",
+  };
+
+  readonly moreLink: string = "...";
+  readonly editLink: string = "...";
+
+  protected override initialize(): void {
+    super.initialize();
+    this.generateReadOnlyLabel();
+    this.inputElement.hidden = true;
+    this.addCls(`klor-textarea-extended-${this.getReadOnly() ? "readonly" : "editable"}-indicator`);
+    const label = this.__readOnlyLabel!;
+    label.tabIndex = 0;
+    label.role = "button";
+    label.id = `${this.getId()}-text`;
+    label.setAttribute("aria-labelledby", `${this.labelElement.id} ${label.id}`);
+    label.addEventListener("keydown", (event) => this.#openByKey(event), { signal: this.lifetime });
+    const observer = new ResizeObserver(() => showLinkSoon(this));
+    observer.observe(label);
+    this.lifetime.addEventListener("abort", () => observer.disconnect());
+    this.updateReadonlyUI();
+  }
+
+  /** Else the same key would press the first button of the dialog that opens. */
+  #openByKey(event: KeyboardEvent): void {
+    if (event.key !== "Enter" && event.key !== " ") return;
+    event.preventDefault();
+    this.onreadonlytap();
+  }
+
+  override updateReadOnlyValue(_field?: unknown, value: unknown = this.getValue()): void {
+    this.setReadOnlyValue(value);
+  }
+
+  protected override updateReadOnly(): void {
+    this.updateReadonlyUI();
+  }
+
+  updateReadonlyUI(): void {
+    this.setReadOnlyValue(this.getValue());
+  }
+
+  override setReadOnlyValue(text: unknown): void {
+    const label = this.__readOnlyLabel;
+    if (!label) return;
+    const isFixed = this.getReadOnly() || this.getDisabled();
+    const invitation = isFixed ? "" : this.getPlaceHolder();
+    label.innerHTML = KLOR.string.substitute(CONTENT, {
+      link: escapeMarkup(isFixed ? this.moreLink : this.editLink),
+      text: escapeMarkup(String(text || invitation || "")) || "&nbsp;",
+    });
+    label.classList.toggle("klor-empty-editor", (this.getValue() ?? "") === "");
+    showLinkSoon(this);
+  }
+
+  /** Whether there is more text than the label can show. */
+  get isCut(): boolean {
+    const label = this.__readOnlyLabel;
+    return Boolean(label) && label!.clientHeight < label!.scrollHeight;
+  }
+
+  showLink(isCut: boolean): void {
+    const link = this.__readOnlyLabel?.querySelector<HTMLElement>(".klor-editor-link");
+    if (link) link.style.display = isCut ? "block" : "none";
+  }
+
+  override onreadonlytap(): void {
+    this.fire("onreadonlytap", this);
+  }
+}
+
+const unmeasured = new Set<KLORTextAreaFieldExtended>();
+
+/** All texts are measured together before the next frame: each by itself would have the whole page laid out anew. */
+function showLinkSoon(field: KLORTextAreaFieldExtended): void {
+  if (unmeasured.size === 0) requestAnimationFrame(showLinks);
+  unmeasured.add(field);
+}
+
+function showLinks(): void {
+  const measured = [...unmeasured].map((field) => [field, field.isCut] as const);
+  unmeasured.clear();
+  for (const [field, isCut] of measured) field.showLink(isCut);
+}
+
+offer("controls.form.KLORTextAreaField", "klor.field.textarea", KLORTextAreaField);
+offer("controls.form.KLORTextAreaFieldExtended", "klor.field.textareaextended", KLORTextAreaFieldExtended);

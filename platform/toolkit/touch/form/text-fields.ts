@@ -1,0 +1,66 @@
+import { escapeMarkup } from "#lib/utils";
+import { TextField, type TextFieldOptions } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.text": typeof KLORTextField;
+    "klor.field.email": typeof KLOREmailField;
+    "klor.field.url": typeof KLORUrlField;
+    "klor.field.password": typeof KLORPasswordField;
+    "klor.field.search": typeof KLORSearchField;
+  }
+}
+
+export class KLORTextField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
+}
+
+/** Reads as a link. The link itself leads nowhere: a screen listens to "onreadonlytap" and opens what it should. */
+export class KLORLinkField<Options extends TextFieldOptions = TextFieldOptions> extends KLORTextField<Options> {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { autoCapitalize: false };
+
+  override __allowHtmlValue = true;
+
+  override getReadOnlyValue(value: unknown): string {
+    return value ? linkTo(value) : "";
+  }
+
+  override onreadonlytap(): void {
+    this.fire("onreadonlytap", this);
+  }
+}
+
+export function linkTo(value: unknown): string {
+  return `<a href="#">${escapeMarkup(String(value ?? ""))}</a>`;
+}
+
+export class KLOREmailField extends KLORLinkField {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "email" };
+}
+
+export class KLORUrlField extends KLORLinkField {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "url" };
+}
+
+export class KLORPasswordField extends KLORTextField {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = {
+    inputType: "password",
+    autoCapitalize: false,
+  };
+
+  /** As many dots for every password. */
+  override getReadOnlyValue(value: unknown): string {
+    return value ? "••••••••" : "";
+  }
+}
+
+export class KLORSearchField extends KLORTextField {
+  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "search", ui: "search" };
+}
+
+offer("controls.form.KLORTextField", "klor.field.text", KLORTextField);
+offer("controls.form.KLOREmailField", "klor.field.email", KLOREmailField);
+offer("controls.form.KLORUrlField", "klor.field.url", KLORUrlField);
+offer("controls.form.KLORPasswordField", "klor.field.password", KLORPasswordField);
+offer("controls.form.KLORSearchField", "klor.field.search", KLORSearchField);

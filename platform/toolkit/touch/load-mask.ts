@@ -1,0 +1,28 @@
+import { BaseObject } from "#lib/api";
+import type { Component } from "#toolkit/toolkit";
+
+/** A mask over a component, for screens that show and hide it by themselves. */
+export class LoadMask extends BaseObject {
+  readonly #parent: Component;
+  #zIndex = "";
+
+  constructor({ parent }: { parent: Component }) {
+    super();
+    this.#parent = parent;
+  }
+
+  show(): void {
+    this.#parent.setMasked({ message: "Loading..." });
+    this.setZIndex(this.#zIndex);
+  }
+
+  hide(): void {
+    this.#parent.setMasked(false);
+  }
+
+  setZIndex(zIndex: number | string): void {
+    this.#zIndex = String(zIndex);
+    const mask = this.#parent.element.querySelector<HTMLElement>(":scope > .x-mask");
+    if (mask) mask.style.zIndex = this.#zIndex;
+  }
+}

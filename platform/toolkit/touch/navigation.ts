@@ -1,0 +1,2 @@
+export * from "./navigation/cards.ts";
+export * from "./navigation/tabs.ts";

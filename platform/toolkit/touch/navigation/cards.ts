@@ -1,0 +1,51 @@
+import type { ContainerOptions, Layout } from "#toolkit/toolkit";
+import { type BoxPanelOptions, KLORContainer, KLORVertPanel } from "../controls/panels.ts";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.cards": typeof KLORCardPanel;
+    "klor.card": typeof KLORCard;
+  }
+}
+
+export interface CardPanelOptions extends ContainerOptions {
+  animation?: Layout["animation"];
+}
+
+export class KLORCardPanel<Options extends CardPanelOptions = CardPanelOptions> extends KLORContainer<Options> {
+  static override readonly options: CardPanelOptions & Record<string, unknown> = {
+    ui: "klor-cards",
+    flex: 1,
+    width: "100%",
+  };
+
+  protected override prepare(settings: Options): Options {
+    const { animation = "fade" } = settings;
+    return { ...settings, layout: settings.layout ?? { type: "card", animation } };
+  }
+
+  setIndex(position: number): void {
+    this.setActiveItem(position);
+  }
+}
+
+/** A screen among others. It is told each time just before it comes and goes. */
+export class KLORCard<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORVertPanel<Options> {
+  protected override initialize(): void {
+    super.initialize();
+    this.on("show", () => this.onShow(), undefined, { own: true });
+    this.on("hide", () => this.onHide(), undefined, { own: true });
+  }
+
+  activate(): void {
+    this.parent?.setActiveItem(this);
+  }
+
+  onShow(): void {}
+
+  onHide(): void {}
+}
+
+offer("navigation.KLORCardPanel", "klor.cards", KLORCardPanel);
+offer("navigation.KLORCard", "klor.card", KLORCard);

@@ -1,0 +1,60 @@
+import { KLOR } from "#lib/utils";
+import { Component, type Item, type ItemSettings, TabPanel, type TabPanelOptions } from "#toolkit/toolkit";
+import { offer } from "../vocabulary.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.tabs": typeof KLORTabPanel;
+    "klor.slidingcards": typeof KLORSlidingCardPanel;
+  }
+}
+
+export class KLORTabPanel<Options extends TabPanelOptions = TabPanelOptions> extends TabPanel<Options> {
+  static override readonly options: TabPanelOptions & Record<string, unknown> = {
+    ui: "klor-default",
+    flex: 1,
+    width: "100%",
+  };
+
+  setIndex(position: number): void {
+    this.setActiveItem(position);
+  }
+
+  getIndex(): number {
+    return this.indexOf(this.getActiveItem()!);
+  }
+
+  /** Adds a card at the end and, unless told otherwise, shows it. */
+  push(card: Item, doNotNavigate = false): void {
+    const created =
+      card instanceof Component
+        ? card
+        : KLOR.create<Component>((card as ItemSettings).xtype ?? "klor.verticalpanel", card);
+    created.setDocked(undefined);
+    this.add(created);
+    if (!doNotNavigate) this.setActiveItem(created);
+  }
+
+  /** Takes the last card away. */
+  pop(): void {
+    const last = this.getInnerItems().at(-1);
+    if (!last) return;
+    const position = this.indexOf(last);
+    if (last === this.getActiveItem() && position > 0) this.setIndex(position - 1);
+    this.remove(last);
+  }
+}
+
+/** Cards that only the program changes. One that is taken away stays on screen until the next one comes. */
+export class KLORSlidingCardPanel extends KLORTabPanel {
+  static override readonly options: TabPanelOptions & Record<string, unknown> = { ui: "klor-hiddentab" };
+
+  protected override onTabTap(): void {}
+
+  protected override pickNext(): undefined {
+    return undefined;
+  }
+}
+
+offer("navigation.KLORTabPanel", "klor.tabs", KLORTabPanel);
+offer("navigation.KLORSlidingCardPanel", "klor.slidingcards", KLORSlidingCardPanel);

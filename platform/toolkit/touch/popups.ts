@@ -1,0 +1,3 @@
+export * from "./popups/dialog.ts";
+export * from "./popups/menus.ts";
+export * from "./popups/messages.ts";

@@ -1,0 +1,179 @@
+import { KLOR } from "#lib/utils";
+import { Deferred, type Outcome } from "#lib/utils/deferred";
+import {
+  type BoxButton,
+  type Item,
+  MessageBox,
+  type MessageBoxOptions,
+  type PanelOptions,
+  Sheet,
+  viewport,
+} from "#toolkit/toolkit";
+import type { KLORLabel } from "../controls/panels.ts";
+import { reportClose, reportOpen } from "../transient-state.ts";
+import { translate } from "../translate.ts";
+import { offer } from "../vocabulary.ts";
+import type { KLORToast } from "./menus.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.sheet": typeof KLORSheet;
+    "klor.messagebox": typeof KLORMessageBox;
+  }
+}
+
+declare module "#lib/utils" {
+  interface Klor {
+    Msg: typeof Msg;
+  }
+}
+
+export class KLORSheet<Options extends PanelOptions = PanelOptions> extends Sheet<Options> {
+  static override readonly options: PanelOptions & Record<string, unknown> = { ui: "klor-default" };
+}
+
+export class KLORMessageBox extends MessageBox {
+  static override readonly options: MessageBoxOptions & Record<string, unknown> = { ui: "klor-default" };
+}
+
+export interface MessageOptions {
+  /** No value for a box without a title. */
+  title?: string | null;
+  /** Markup: whoever gives it has escaped what comes from records. */
+  text?: string;
+  /** Keys of `defaultButtons`, other captions, or settings, from left to right. */
+  buttons?: (string | BoxButton)[];
+  /** Found by it as long as the box is there. */
+  itemId?: string;
+  /** Further components below the message. */
+  items?: Item[];
+  /** What the input begins with; also the answer of somebody who leaves by the back key. */
+  defaultValue?: string;
+  /** Asks for a text: of several lines, or with false of one. */
+  multiLine?: boolean;
+  /** Hears of a pressed button before the answer comes. */
+  handler?: (buttonId: string, text?: string) => void;
+  /** It also hears, with an empty id, of somebody who leaves by the back key. */
+  backAnswers?: boolean;
+}
+
+const button = (itemId: string, text: string): BoxButton => ({ itemId, text, ui: "klor-button-square" });
+const mainButton = (itemId: string, text: string): BoxButton => ({ ...button(itemId, text), cls: "x-main-button" });
+
+export interface ToastOptions {
+  /** Markup, as in `MessageOptions`. */
+  text?: string;
+  /** In milliseconds. */
+  duration?: number;
+  messageType?: string;
+}
+
+/** How screens speak to the technician. Each box answers with the id of the pressed button, and with what was typed. */
+const Msg = {
+  defaultButtons: {
+    OK: mainButton("OK", "OK"),
+    CANCEL: button("CANCEL", "Cancel"),
+    YES: mainButton("YES", "Yes"),
+    NO: button("NO", "No"),
+    ALLOW: mainButton("ALLOW", "Allow"),
+    DONTALLOW: button("DONTALLOW", "Don't Allow"),
+  } as Record<string, BoxButton>,
+
+  defaultTitles: { ALERT: undefined, CONFIRM: undefined, PROMPT: undefined } as Record<string, string | undefined>,
+
+  alert(options: MessageOptions = {}): Outcome {
+    return Msg.__showMessageBox(options, Msg.defaultTitles["ALERT"], ["OK"], false);
+  },
+
+  confirm(options: MessageOptions = {}): Outcome {
+    return Msg.__showMessageBox(options, Msg.defaultTitles["CONFIRM"], ["NO", "YES"], false);
+  },
+
+  prompt(options: MessageOptions = {}): Outcome {
+    return Msg.__showMessageBox(options, Msg.defaultTitles["PROMPT"], ["OK", "CANCEL"], true);
+  },
+
+  __setupButtons(buttons: (string | BoxButton)[]): BoxButton[] {
+    return buttons.map((given, position) => {
+      if (typeof given !== "string") return given;
+      const known = Msg.defaultButtons[given] ?? button(`button${position}`, given);
+      return { ...known, text: translate("TODO", known.text ?? "") };
+    });
+  },
+
+  __showMessageBox(
+    options: MessageOptions,
+    defaultTitle: string | undefined,
+    defaultButtons: string[],
+    hasInput: boolean,
+  ): Outcome {
+    const { title = defaultTitle, text, buttons = defaultButtons, itemId, items, defaultValue, multiLine } = options;
+    const outcome = new Deferred();
+    const box = KLOR.create("klor.messagebox", { itemId });
+    let isClosed = false;
+    const close = (buttonId: string, value?: string) => {
+      if (isClosed) return;
+      isClosed = true;
+      reportClose(box);
+      box.hide();
+      // whoever continues finds the box gone
+      setTimeout(() => {
+        box.destroy();
+        outcome.resolve(buttonId, value);
+      }, 1);
+    };
+    const leave = () => {
+      try {
+        if (options.backAnswers && !isClosed) options.handler?.("");
+      } finally {
+        close("", defaultValue);
+      }
+    };
+
+    viewport().add(box);
+    box.enableBubble("transientState");
+    box.on("escape", leave);
+    box.ask({
+      title,
+      message: text,
+      buttons: Msg.__setupButtons(buttons),
+      input: hasInput || multiLine !== undefined ? { multiLine: multiLine === true, value: defaultValue } : undefined,
+      items,
+      answer: (buttonId, typed) => {
+        try {
+          options.handler?.(buttonId, typed);
+        } finally {
+          close(buttonId, options.handler ? undefined : typed);
+        }
+      },
+    });
+    reportOpen(box, leave);
+    return outcome.promise();
+  },
+
+  /** A short notice that goes by itself, or when the answer is called. A new one takes the place of the last. */
+  toast({ text = "", duration }: ToastOptions): () => void {
+    if (!toast || toast.isDestroyed) {
+      toast = KLOR.create("klor.toast", { items: [{ xtype: "klor.label", itemId: "message" }] });
+    }
+    toast.down<KLORLabel>("#message")!.setText(text);
+    toast.showMenu(duration);
+    return endOfNotice(() => toast!.hideMenu());
+  },
+};
+
+let toast: KLORToast | undefined;
+let hideLatest: () => void;
+
+/** Takes a notice away before its time, unless another one has its place. */
+export function endOfNotice(hide: () => void): () => void {
+  hideLatest = hide;
+  return () => {
+    if (hideLatest === hide) hide();
+  };
+}
+
+KLOR.Msg = Msg;
+
+offer("popups.KLORSheet", "klor.sheet", KLORSheet);
+offer("popups.KLORMessageBox", "klor.messagebox", KLORMessageBox);

@@ -1,0 +1,29 @@
+import { BaseObject, type Event, type ModuleActivator } from "#lib/api";
+import { type CreateHelper, KLOR } from "#lib/utils";
+import { create, isKnown } from "../core/registry.ts";
+
+/** The languages that the toolkit speaks beside English. */
+const LANGUAGES = ["zh_CN", "zh_TW", "de", "nl_NL", "pt_BR", "fr", "ja", "es", "it", "ko"];
+
+/** Has the toolkit speak the language of whoever signs in. The words lie in the module's resources. */
+export function followLanguage(module: ModuleActivator): void {
+  KLOR.getClient().bind("GLOBAL.HANDLE_USER_INFO", ({ data }: Event<{ Language?: string } | undefined>) => {
+    const language = data?.Language;
+    if (!language || !LANGUAGES.includes(language)) return;
+    KLOR.requireScript(`toolkit-lang-${language}.js`, undefined, undefined, undefined, {
+      prefix: module.getResourceUrl("lang/"),
+      ignoreLoadVersion: true,
+    });
+  });
+}
+
+/** Lets `KLOR.create` make widgets, by class name or by type name. */
+export class UIElementsCreationHelper extends BaseObject implements CreateHelper {
+  canCreate(name: string): boolean {
+    return isKnown(name);
+  }
+
+  doCreate(name: string, settings?: object): object {
+    return create(name, settings);
+  }
+}

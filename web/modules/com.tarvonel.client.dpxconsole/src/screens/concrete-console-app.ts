@@ -1,0 +1,171 @@
+import { KLOR } from "#lib/utils";
+import type { ItemSettings } from "#toolkit/toolkit";
+import { AbstractConsoleApp, type AbstractDeliveryEngine, type ConsoleAppParameters } from "../api.ts";
+import type { NavigationState } from "../utils.ts";
+import type { ShellApplication } from "./shell-application.ts";
+import type { View, ViewOptions } from "./view.ts";
+
+type Engine = AbstractDeliveryEngine & { notifyDataChange?(data: unknown): void };
+
+/** A console app with screens: the feature's engine, and the views that are open. */
+export class ConcreteConsoleApp extends AbstractConsoleApp {
+  readonly #views = new Map<string, View>();
+  readonly #menuItems = new Map<string, ItemSettings[]>();
+  readonly #controller?: Engine;
+  #isReady = false;
+  #isClosed = false;
+
+  constructor(parameters: ConsoleAppParameters) {
+    super(parameters);
+    const className = parameters.appConfig.controller?.["class-name"];
+    if (!className) return;
+    const controller = KLOR.create<Engine>(className, this);
+    this.#controller = controller;
+    void this.#guard(() => controller.initAsync({ handler: this.__onControllerInit, context: this }));
+  }
+
+  /** An engine that fails before it is ready would leave the app's views waiting for ever; later, somebody works in them. */
+  async #guard(work: () => unknown): Promise<void> {
+    await undefined; // first the app is complete, and its view on screen
+    if (this.#isClosed) return;
+    try {
+      await work();
+    } catch (error) {
+      this.#application.getLogger().error(`Failed to start ${this.getAppTypeId()}: ${error}`);
+      if (!this.#isClosed && !this.#isReady) this.#application.closeFailedApp(this);
+    }
+  }
+
+  get #application(): ShellApplication {
+    return this.__parent as ShellApplication;
+  }
+
+  getController(): AbstractDeliveryEngine | undefined {
+    return this.#controller;
+  }
+
+  __onControllerInit(): void {
+    const options = {
+      ...this.__options,
+      consoleAppInstance: this,
+      onReady: { handler: this.__onControllerReady, context: this },
+      requestClose: { handler: this.popState, context: this },
+    };
+    void this.#guard(() => this.#controller!.run(options));
+  }
+
+  /** A view that fails takes nobody else with it. */
+  __onControllerReady(): void {
+    this.#isReady = true;
+    for (const view of [...this.#views.values()]) {
+      const isShown = this.#application.getCurrentView() === view;
+      if (view.hasOptions && !this.build(view, () => view.__ready()) && isShown) this.#application.leaveState();
+    }
+  }
+
+  /** False when the view fails; it is gone then, and the technician knows. One that fails later is left. */
+  build(view: View, work: () => unknown): boolean {
+    const fail = (error: unknown) => {
+      this.#application.getLogger().error(`Failed to load View: ${error}`);
+      this.#application.tellNotOpened();
+      this.__destroyView(view);
+    };
+    try {
+      const building = work();
+      if (building instanceof Promise) {
+        building.catch((error) => {
+          if (view.isDestroyed) return;
+          const isShown = this.#application.getCurrentView() === view;
+          fail(error);
+          if (isShown) this.#application.leaveState();
+        });
+      }
+      return true;
+    } catch (error) {
+      fail(error);
+      return false;
+    }
+  }
+
+  getView(viewInstanceId?: string): View | undefined {
+    return viewInstanceId === undefined ? undefined : this.#views.get(viewInstanceId);
+  }
+
+  createView(viewId = this.__getDefaultViewName()): View {
+    const config = this.__appConfig.views?.find(({ id }) => id === viewId);
+    if (!config) throw new Error(`${this.getAppTypeId()} does not have a view named ${viewId}`);
+    const settings = { console: this, deliveryEngine: this.#controller, viewConfigId: viewId };
+    const view = KLOR.create<View>(config["class-name"], settings);
+    this.#views.set(view.getId()!, view);
+    view.blockApplication();
+    return view;
+  }
+
+  __getDefaultViewName(): string | undefined {
+    return this.__appConfig.views?.find((view) => view["default-view"])?.id;
+  }
+
+  /** Gives a new view what it was opened with. False when the view could not be built; it is gone then. */
+  setViewOptions(viewInstanceId: string, options: ViewOptions): boolean {
+    const view = this.#views.get(viewInstanceId);
+    if (!view || view.hasOptions) return true;
+    return this.build(view, () => {
+      view.setOptions(options);
+      return this.#controller && !this.#isReady ? undefined : view.__ready();
+    });
+  }
+
+  removeAllViews(): void {
+    for (const view of [...this.#views.values()]) this.__destroyView(view);
+  }
+
+  pushState(state: NavigationState): void {
+    this.#application.pushState(state);
+  }
+
+  /** Leaves the app's state; one that asks late takes nobody else's screen away. */
+  popState(): void {
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    if (states.getState()?.consoleInstanceId === this.getId()) states.back();
+  }
+
+  showSpinner(target?: object): void {
+    this.#application.showSpinner(target);
+  }
+
+  hideSpinner(target?: object): void {
+    this.#application.hideSpinner(target);
+  }
+
+  /** The view stays as long as a state leads to it. */
+  viewRemoved(viewInstanceId?: string): void {
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    if (!states.findByField("viewInstanceId", viewInstanceId)) this.__destroyView(this.getView(viewInstanceId));
+  }
+
+  __destroyView(view?: View): void {
+    if (!view) return;
+    this.#views.delete(view.getId()!);
+    view.destroy();
+  }
+
+  /** Entries that several views of the app share. */
+  registerMenuItems(name: string, items: ItemSettings[]): void {
+    this.#menuItems.set(name, items);
+  }
+
+  getMenuItems(name: string): ItemSettings[] | undefined {
+    return this.#menuItems.get(name);
+  }
+
+  notifyDataChange(data: unknown): void {
+    this.#controller?.notifyDataChange?.(data);
+  }
+
+  override destroy(): void {
+    this.#isClosed = true;
+    this.removeAllViews();
+    this.#controller?.destroy();
+    super.destroy();
+  }
+}

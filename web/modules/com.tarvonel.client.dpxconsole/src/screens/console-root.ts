@@ -1,0 +1,172 @@
+import { KLOR } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
+import { type Component, type Item, viewport } from "#toolkit/toolkit";
+import { type CardPanelOptions, KLORCardPanel } from "#toolkit/touch/navigation";
+import type { TransientState } from "#toolkit/touch/transient-state";
+import type { Synchronizer } from "../impl/application.ts";
+import type { LaunchableApp } from "../impl/console-apps.ts";
+import { type NavigationState, translate } from "../utils.ts";
+import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
+import type { ShellApplication } from "./shell-application.ts";
+import type { SyncFeedback } from "./sync-feedback.ts";
+import { syncManager } from "./sync-manager.ts";
+import type { RestoreData, View } from "./view.ts";
+
+export interface RootOptions extends CardPanelOptions {
+  console: ShellApplication;
+  renderTo?: string;
+}
+
+/**
+ * The one screen of a console: a bar that says what is shown, and the open views as cards. It draws what the current state
+ * says, and decides what the device's back key does.
+ */
+export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
+  static override readonly options: CardPanelOptions & Record<string, unknown> = { itemId: "consoleMain" };
+  /** What stands around the views. */
+  protected static readonly regions: Item[] = [];
+
+  readonly console!: ShellApplication;
+  /** Off, the back key is ignored once. */
+  enableHardwareBack = true;
+  protected readonly states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+  readonly #popups = KLOR.getClient().getServiceInstance("com.tarvonel.client.transientstatemanager")!;
+  /** Whether the back key offers to leave the application. */
+  protected isAtExit = true;
+  #feedback!: SyncFeedback;
+
+  protected override prepare(settings: RootOptions): RootOptions {
+    const { renderTo: _, ...others } = settings;
+    return super.prepare({ ...others, items: (this.constructor as typeof ConsoleRoot).regions });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    viewport().add(this as unknown as Component);
+    document.hardwareBackHandler = () => this.hardwareBack();
+    document.addEventListener("backbutton", document.hardwareBackHandler, { signal: this.lifetime });
+    viewport().on("transientState", this.handleTransientState, this);
+    this.#feedback = this.createFeedback();
+    this.#feedback.bind();
+  }
+
+  /** What shows how syncs go. */
+  protected abstract createFeedback(): SyncFeedback;
+
+  handleStateChange(
+    state: NavigationState,
+    app: ConcreteConsoleApp,
+    view?: View,
+    isNew = false,
+    restored?: RestoreData,
+  ): void {
+    this.#attempt(() => view?.activate());
+    // the cards change once this call is over, and a view is told that it is shown before it gets what was left for it
+    setTimeout(() => {
+      if (!view || view.isDestroyed) return;
+      if (!isNew) this.#attempt(() => view.restore(restored));
+      view.takeKeyboard();
+    });
+    this.handleStateModified(state, app, view);
+  }
+
+  #attempt(change: () => void): void {
+    try {
+      change();
+    } catch (error) {
+      KLOR.getLoggingService().getLogger("DPXCONSOLE-ROOT").error(`Error activating view: ${error}`);
+    }
+  }
+
+  /** Shows what a state says of the title bar and the menus. */
+  abstract handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void;
+
+  /** Adds a button that opens a console app, or gives it another text. */
+  abstract addConsoleNavLaunchButton(app: LaunchableApp): void;
+
+  /** A title without a tap handler loses the one before, unless it is to be kept. */
+  abstract setTitle(title: string, onTap?: () => void, isTapKept?: boolean): void;
+
+  /** Whether the state can be left by the back button. */
+  protected abstract get isBackShowing(): boolean;
+
+  getSyncManager(): SyncService {
+    return syncManager();
+  }
+
+  getSyncImpl(): Synchronizer | undefined {
+    return this.console.__getSyncImpl();
+  }
+
+  updateLocaleInfo(): Promise<void> {
+    return this.console.updateLocaleInfo();
+  }
+
+  back(): void {
+    if (this.isBackShowing) this.states.back();
+  }
+
+  /** What leads back to the state below; screens with a left side of their own show it there. */
+  _getPriorStateBackText(): NavigationState["backText"] {
+    return this.states.getPriorState()?.backText;
+  }
+
+  enableProgressBar(): void {
+    this.#feedback.isFollowing = true;
+  }
+
+  disableProgressBar(): void {
+    this.#feedback.isFollowing = false;
+  }
+
+  showConflicts(): void {
+    void this.#feedback.showConflicts();
+  }
+
+  hideLoading(): void {
+    this.console.hideSpinner(this);
+  }
+
+  /** Begins a new history with an app. */
+  launchConsoleApp(app: string): void {
+    const state: NavigationState = { app, options: {} };
+    if (this.console.isRepeated(state)) return;
+    this.states.reset();
+    this.states.pushState(state);
+  }
+
+  handleTransientState(entry?: TransientState): void {
+    if (entry?.type === "open") this.#popups.pushState(entry);
+    if (entry?.type === "close") this.#popups.pullState(entry);
+  }
+
+  /** One press of the device's back key: the newest popup goes, or the view uses it, or one goes back, or leaves. */
+  hardwareBack(): void {
+    if (!this.enableHardwareBack) {
+      this.enableHardwareBack = true;
+      return;
+    }
+    if (this.#popups.nextState() || this.console.getCurrentView()?.handleHardwareBack()) return;
+    if (this.states.getIndex() > 0 && !this.isAtExit) this.back();
+    else if (this.isAtExit) void this.showExitDialog();
+  }
+
+  async showExitDialog(): Promise<void> {
+    const ui = "klor-button-square";
+    const answer = await KLOR.Msg.alert({
+      title: translate("IPAD006_TAG157", "Exit Application"),
+      text: translate("IPAD006_TAG222", "Would you like to exit the application?"),
+      buttons: [
+        { text: translate("IPAD006_TAG224", "Yes"), itemId: "CONTINUE", ui },
+        { text: translate("IPAD006_TAG166", "No"), itemId: "CANCEL", ui, cls: "x-main-button" },
+      ],
+    });
+    if (answer === "CONTINUE") void Facade.createExitRequest().execute();
+  }
+
+  override destroy(): void {
+    viewport().un("transientState", this.handleTransientState, this);
+    super.destroy();
+  }
+}

@@ -1,0 +1,214 @@
+import { Event } from "#lib/api";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { Component } from "#toolkit/toolkit";
+import type { AbstractSync } from "../api.ts";
+import { translate } from "../utils.ts";
+import type { ConsoleRoot } from "./console-root.ts";
+
+interface ConnectionProblem {
+  syncType?: string;
+  /** The device's very first sync runs. */
+  runningInitial?: boolean;
+  /** It could not even start. */
+  initialConn?: boolean;
+  /** The synchronizer's own progress box. */
+  msgbox?: Component;
+}
+
+interface SyncFailure {
+  /** In place of those of a failed run. */
+  title?: string;
+  text?: string;
+  errorMessages?: string[];
+  errorDetails?: string[];
+  allowRetry?: boolean;
+  allowContinue?: boolean;
+}
+
+interface Choice {
+  tag: string;
+  text: string;
+  itemId: string;
+  isMain?: boolean;
+}
+
+interface Question {
+  title: string;
+  text: string;
+  itemId?: string;
+  choices: Choice[];
+}
+
+const RETRY: Choice = { tag: "IPAD018_TAG040", text: "Retry", itemId: "OK", isMain: true };
+const CANCEL: Choice = { tag: "IPAD014_TAG024", text: "Cancel", itemId: "CANCEL" };
+const SIGN_OUT: Choice = { ...CANCEL, itemId: "SIGNOUT" };
+const CONNECTION =
+  "There is an issue with your connection to the server. Please try again later. If the problem persists, contact your system administrator.";
+
+/** Asks the technician how a sync goes on that can't by itself. */
+export class SyncDialogs {
+  constructor(private readonly root: ConsoleRoot) {}
+
+  bind(): void {
+    const { console } = this.root;
+    console.bind("SYNC_PROFILE_ERROR_DIALOG", () => void this.showProfileError(), this);
+    console.bind(
+      "SYNC_CONNECTION_ERROR_DIALOG",
+      ({ data }: Event<ConnectionProblem>) => void this.showConnectionError(data),
+    );
+    console.bind("SYNC_CONNECTION_WARNING_DIALOG", ({ data }: Event<ConnectionProblem>) => void this.showWarning(data));
+    console.bind("SYNC_FAILED_DIALOG", ({ data }: Event<SyncFailure>) => void this.showFailure(data));
+  }
+
+  get #synchronizer(): AbstractSync & { performPreInitialSync?(): void } {
+    return this.root.console.getSyncImpl()!;
+  }
+
+  async showProfileError(): Promise<void> {
+    await this.#insist({
+      title: translate("IPAD022_TAG003", "Error"),
+      text: translate(
+        "IPAD015_TAG011",
+        "Your Salesforce Profile is not associated with any active Tarvonel Group Profile. Please contact your Tarvonel administrator to resolve this.",
+      ),
+      choices: [{ tag: "IPAD006_TAG193", text: "SignOut", itemId: "CANCEL", isMain: true }],
+    });
+    this.#signOut();
+  }
+
+  async showConnectionError(problem: ConnectionProblem = {}): Promise<void> {
+    const itemId = "connectionErrorDialog";
+    if (this.root.console.checkForMessageId(itemId)) return;
+    const boxes = this.#hideProgress(problem.msgbox);
+    const isFirst = problem.runningInitial || problem.initialConn;
+    const type = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
+    const choices = isFirst && type === "laptop" ? [RETRY] : [isFirst && type === "mobile" ? SIGN_OUT : CANCEL, RETRY];
+    const question = {
+      title: translate("IPAD011_TAG008", "Connection Error"),
+      text: translate("TODO", CONNECTION),
+      itemId,
+      choices,
+    };
+    const answer = await (isFirst ? this.#insist(question) : this.#ask(question));
+    if (answer !== "OK") return this.#giveUp(answer, boxes);
+    for (const box of boxes) box.show();
+    if (problem.initialConn) this.#synchronizer.performPreInitialSync?.();
+    else this.#synchronizer.connectionErrorRetry(problem.syncType);
+  }
+
+  /** The connection is poor; the sync waits. */
+  async showWarning({ runningInitial, msgbox }: ConnectionProblem = {}): Promise<void> {
+    const itemId = "connectionWarningDialog";
+    if (this.root.console.checkForMessageId(itemId)) return;
+    const boxes = this.#hideProgress(msgbox);
+    const choices = [runningInitial ? SIGN_OUT : CANCEL, RETRY];
+    const question = {
+      title: translate("TODO", "Connection Warning"),
+      text: translate("TODO", CONNECTION),
+      itemId,
+      choices,
+    };
+    const answer = await (runningInitial ? this.#insist(question) : this.#ask(question));
+    if (answer !== "OK") return this.#giveUp(answer, boxes);
+    for (const box of boxes) box.show();
+    this.#synchronizer.connectionErrorRetry();
+  }
+
+  async showFailure({ allowRetry, allowContinue, ...reasons }: SyncFailure = {}): Promise<void> {
+    const boxes = this.#hideProgress();
+    const title = reasons.title ?? translate("IPAD018_TAG020", "Synchronization failed");
+    const goOn = "One or more sync processes have failed. Would you like to continue?";
+    const usual = allowRetry ? translate("IPAD022_TAG001", goOn) : translate("IPAD011_TAG012", "Synchronization error");
+    const text = (reasons.text ?? usual) + reasonsOf(reasons);
+    const retry = { tag: "IPAD018_TAG037", text: "Retry", itemId: "CANCEL", isMain: true };
+    if (!allowRetry) {
+      this.#synchronizer.failedErrorContinue();
+      await this.#ask({
+        title,
+        text,
+        choices: [{ tag: "IPAD011_TAG002", text: "OK", itemId: "CONTINUE", isMain: true }],
+      });
+    } else if (allowContinue) {
+      const choices = [{ tag: "IPAD015_TAG010", text: "Continue", itemId: "CONTINUE" }, retry];
+      const answer = await this.#ask({ title, text, choices });
+      if (answer === "CONTINUE") this.#synchronizer.failedErrorContinue();
+      else this.#synchronizer.failedErrorRetry();
+    } else {
+      await this.#insist({ title, text, choices: [retry] });
+      this.#synchronizer.failedErrorRetry();
+    }
+    this.#destroy(boxes);
+  }
+
+  async #ask({
+    choices,
+    ...message
+  }: {
+    title: string;
+    text: string;
+    itemId?: string;
+    choices: Choice[];
+  }): Promise<string> {
+    const buttons = choices.map(({ tag, text, itemId, isMain }) => {
+      return {
+        text: translate(tag, text),
+        itemId,
+        ui: "klor-button-square",
+        cls: isMain ? "x-main-button" : undefined,
+        autofocus: isMain,
+      };
+    });
+    return (await KLOR.Msg.alert({ ...message, buttons })) as string;
+  }
+
+  /** Without an answer the application could not go on: the back key brings the same question again. */
+  async #insist(question: Question): Promise<string> {
+    for (;;) {
+      const answer = await this.#ask(question);
+      if (answer) return answer;
+    }
+  }
+
+  #giveUp(answer: string, boxes: Component[]): void {
+    this.#destroy(boxes);
+    if (answer === "SIGNOUT") this.#signOut();
+    else this.#synchronizer.connectionErrorCancel();
+  }
+
+  #signOut(): void {
+    const { console } = this.root;
+    console.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", console, { request: {} }));
+  }
+
+  /** Progress boxes make room for the question: the view's, and the synchronizer's. */
+  #hideProgress(own?: Component): Component[] {
+    const view = this.root.getActiveItem() as { msgbox?: Component | null } | undefined;
+    const boxes = [view?.msgbox, own].filter((box) => box !== undefined && box !== null);
+    for (const box of boxes) box.hide();
+    return boxes;
+  }
+
+  #destroy(boxes: Component[]): void {
+    for (const box of boxes) box.destroy();
+    const view = this.root.getActiveItem() as { msgbox?: Component | null } | undefined;
+    if (view?.msgbox) view.msgbox = null;
+  }
+}
+
+const LINES = 5;
+const LETTERS = 120;
+
+/** What the server has said, as text: a few lines, or a box to scroll. */
+function reasonsOf({ errorMessages, errorDetails }: SyncFailure): string {
+  let markup = "";
+  if (errorMessages?.length) {
+    const isLong = errorMessages.length > LINES || errorMessages.join("").length > LETTERS;
+    markup += `<br>${isLong ? textBox(errorMessages.map((each) => `\n${each}`)) : errorMessages.map((each) => `<br>${escapeMarkup(each)}`).join("")}`;
+  }
+  if (errorDetails?.length) markup += `<br><br>Details:<br>${textBox(errorDetails.map((each) => `${each}\n`))}`;
+  return markup;
+}
+
+function textBox(lines: string[]): string {
+  return `<textarea readonly rows="4" cols="50" style="width: 100%" aria-label="Details">${escapeMarkup(lines.join("\n"))}</textarea>`;
+}

@@ -1,0 +1,99 @@
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
+import type { Progressbar } from "#toolkit/touch/controls";
+import { type NavigationState, translate } from "../utils.ts";
+import type { ConsoleRoot } from "./console-root.ts";
+import { SyncDialogs } from "./sync-dialogs.ts";
+import { syncManager } from "./sync-manager.ts";
+
+/** These leave alone what the technician has open. */
+const LEAVE_APPS_OPEN = [
+  "ONECALLSYNC",
+  "AGGRESSIVE",
+  "LOCATION",
+  "CONFIG_SYNC_REMINDER",
+  "INSERT_LOCAL_RECORDS",
+  "INCREMENTAL",
+  "INCREMENTAL_AGGRESSIVE",
+];
+
+/** Shows what syncs do while the technician works: a thin bar, and how many conflicts wait. */
+export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
+  /** Whether the bar follows the sync that runs. */
+  isFollowing = false;
+  readonly #dialogs: SyncDialogs;
+
+  constructor(protected readonly root: Root) {
+    this.#dialogs = new SyncDialogs(root);
+  }
+
+  protected get isDataSync(): boolean {
+    return syncManager().isDataSync(syncManager().getSyncType());
+  }
+
+  protected get bar(): Progressbar {
+    return this.root.down<Progressbar>("#syncMenuProgress")!;
+  }
+
+  /** The console shares its listeners with the synchronizer and the sync manager: all their events arrive here. */
+  bind(): void {
+    const { console } = this.root;
+    console.bind("SYNC_STARTED", this.onStarted, this);
+    console.bind("SYNC_STOPPED", this.#onStopped, this);
+    console.bind("SYNC_COMPLETED", this.onCompleted, this);
+    console.bind("SYNC_PROGRESS_IMPL", this.#onProgress, this);
+    console.bind("SYNC_STARTED_IMPL", this.#onRunStarted, this);
+    KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void this.showConflicts());
+    this.#dialogs.bind();
+  }
+
+  protected onStarted(): void {
+    if (LEAVE_APPS_OPEN.includes(syncManager().getSyncType() ?? "")) return;
+    setTimeout(() => this.root.console.closeClosableApps(), 1);
+  }
+
+  #onStopped(): void {
+    void this.showConflicts();
+    this.isFollowing = false;
+    this.bar.updateProgress(0);
+    this.bar.removeCls("dpx-progress-shadow");
+  }
+
+  protected onCompleted(): void {}
+
+  #onProgress({ data }: Event<StepProgress>): void {
+    const { currentStep = 0, totalCount = 0 } = data ?? {};
+    if (this.isDataSync && this.isFollowing && totalCount > 0) {
+      this.bar.updateProgress(Math.round((currentStep / totalCount) * 100));
+    }
+  }
+
+  #onRunStarted({ data }: Event<{ runningInitial?: boolean }>): void {
+    if (data?.runningInitial) this.#showFirstSync();
+    else if (this.isDataSync && this.isFollowing) this.bar.addCls("dpx-progress-shadow");
+  }
+
+  /** The screen on which the technician waits for the first sync. */
+  protected abstract get firstSync(): NavigationState;
+
+  #showFirstSync(): void {
+    this.root.hideLoading();
+    const options = {
+      successMessage: translate("IPAD006_TAG214", "The Tarvonel application is now ready to use."),
+      progressMessage: translate(
+        "IPAD006_TAG189",
+        "Tarvonel is synchronizing with the server to retrieve your latest work orders and other items you need.",
+      ),
+    };
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    states.pushState({ app: "initialsyncui", disableNavMenu: true, options, ...this.firstSync });
+  }
+
+  protected countConflicts(): Promise<number> {
+    return new Promise((answer) => syncManager().getConflictCount((found) => answer(Number(found?.count) || 0)));
+  }
+
+  /** Tells the buttons that lead to conflicts how many there are. */
+  abstract showConflicts(): Promise<void>;
+}

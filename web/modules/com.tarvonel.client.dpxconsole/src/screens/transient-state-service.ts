@@ -1,0 +1,40 @@
+import { Event, EventDispatcher } from "#lib/api";
+import type { TransientState } from "#toolkit/touch/transient-state";
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.transientstatemanager": TransientStateService;
+  }
+}
+
+/** The popups that are open, the newest on top: the back key closes that one first. */
+export class TransientStateService extends EventDispatcher {
+  readonly #states: TransientState[] = [];
+
+  pushState(entry?: TransientState): void {
+    if (!entry?.state || !entry.handler || this.#indexOf(entry) >= 0) return;
+    entry.scope ??= entry.state;
+    this.#states.push(entry);
+    this.triggerEvent(new Event("ADDED_TRANSIENT_STATE", this, entry));
+  }
+
+  /** Takes a popup out, wherever it stands. */
+  pullState(entry: TransientState): boolean {
+    const index = this.#indexOf(entry);
+    if (index < 0) return false;
+    this.#states.splice(index, 1);
+    this.triggerEvent(new Event("REMOVED_TRANSIENT_STATE", this, entry));
+    return true;
+  }
+
+  /** Has the newest popup closed; false when there is none. */
+  nextState(): boolean {
+    const entry = this.#states.pop();
+    if (entry) this.triggerEvent(new Event("HANDLE_TRANSIENT_STATE", this, entry));
+    return entry !== undefined;
+  }
+
+  #indexOf({ state }: TransientState): number {
+    return this.#states.findIndex((entry) => entry.state === state);
+  }
+}
