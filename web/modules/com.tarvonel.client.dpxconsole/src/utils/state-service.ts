@@ -15,6 +15,8 @@ export interface NavigationState {
   windowTitle?: string;
   windowTitleTap?: () => void;
   subTitle?: string;
+  /** The title is markup; on phones it is taken as text otherwise. */
+  overrideHtmlEncode?: boolean;
   /** What the next state's back button says; false leaves it without one. */
   backText?: string | false | null;
   hideMenuBar?: boolean;

@@ -1,0 +1,86 @@
+import { escapeMarkup } from "#lib/utils";
+import type { LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { Button, Component, Item } from "#toolkit/toolkit";
+import type { KLORMenuButton } from "#toolkit/touch/controls";
+
+type Entry = Button & { consoleAppId?: string; showConflictBadge?: boolean; label?: string };
+
+const ui = "klor-menu-button";
+
+/** The way back is always the last entry: the thumb finds it where it has opened the menu. */
+export const MENU_BUTTON: Item = {
+  xtype: "klor.menubutton",
+  itemId: "navMenu",
+  cls: "klor-nav-menu-button",
+  ariaLabel: "Menu",
+  hidden: true,
+  menuType: "klor.navmenu",
+  menuOptions: { cls: "dpx-nav-menu" },
+  menuItems: [{ itemId: "backMenuItem", ui, hidden: true }],
+};
+
+/** The console apps, and the way back. */
+export class NavigationMenu {
+  #conflicts = "";
+
+  constructor(
+    private readonly button: KLORMenuButton,
+    private readonly launch: (app: string) => void,
+    goBack: () => void,
+  ) {
+    this.#back.setHandler(goBack);
+  }
+
+  get #entries(): Entry[] {
+    return this.button.getMenuItems() as Component[] as Entry[];
+  }
+
+  get #back(): Entry {
+    return this.#entries.at(-1)!;
+  }
+
+  /** Adds an entry for an app, or gives it another text. */
+  addApp({ key, iconClass, buttonText, showConflictBadge, conflictBadgeCls }: LaunchableApp): void {
+    const label = entryText(iconClass, buttonText);
+    const known = this.#entries.find(({ consoleAppId }) => consoleAppId === key);
+    if (known) known.label = label;
+    else {
+      const handler = () => this.launch(key);
+      const entry = { label, ui, handler, consoleAppId: key, showConflictBadge, cls: conflictBadgeCls };
+      this.button.addMenuItem(entry as Item, this.#entries.length - 1);
+    }
+    this.#draw();
+  }
+
+  /** Marks the app in which the way back ends. */
+  showWhere(app?: string): void {
+    for (const { element, consoleAppId } of this.#entries) {
+      element.ariaCurrent = app !== undefined && consoleAppId === app ? "true" : null;
+    }
+  }
+
+  showConflicts(count: number): void {
+    const text = translate("IPAD006_TAG135", "{{count}} sync conflicts").replace("{{count}}", String(count));
+    this.#conflicts = count > 0 ? `<div class="klor-conflict-badge">${escapeMarkup(text)}</div>` : "";
+    this.#draw();
+  }
+
+  #draw(): void {
+    for (const entry of this.#entries) {
+      if (entry.label) entry.setText(entry.label + (entry.showConflictBadge ? this.#conflicts : ""));
+    }
+  }
+
+  setBackText(text: string): void {
+    this.#back.setText(entryText("klor-back-menu-icon icon-chevron-left", escapeMarkup(text)));
+  }
+
+  showBack(isShowing: boolean): void {
+    this.#back.setHidden(!isShowing);
+  }
+}
+
+function entryText(icon: string, markup: string): string {
+  return `<div class="klor-menu-icon ${icon}"></div><div class="klor-menu-icon-label">${markup}</div>`;
+}

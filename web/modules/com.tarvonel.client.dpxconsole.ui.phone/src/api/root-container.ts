@@ -1,0 +1,135 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { captionText, type LaunchableApp } from "#modules/com.tarvonel.client.dpxconsole/src/impl/console-apps";
+import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { type Button, define, type Item } from "#toolkit/toolkit";
+import type { KLORContextMenuButton, KLORLabel, KLORMenuButton } from "#toolkit/touch/controls";
+import { MENU_BUTTON, NavigationMenu } from "./navigation-menu.ts";
+import { PhoneSyncFeedback } from "./sync-feedback.ts";
+
+const REGIONS: Item[] = [
+  {
+    xtype: "klor.verticalpanel",
+    itemId: "titleBarWrapper",
+    docked: "top",
+    halign: "full",
+    cls: "dpx-console-head",
+    items: [
+      {
+        xtype: "klor.horizontalpanel",
+        itemId: "titleBar",
+        valign: "full",
+        cls: "dpx-console-titlebar",
+        items: [
+          MENU_BUTTON,
+          { xtype: "klor.button", itemId: "titleLabel", cls: "dpx-console-titlelabel" },
+          { xtype: "klor.contextmenubutton", itemId: "menuButton" },
+        ],
+      },
+      { xtype: "klor.label", itemId: "subTitle", cls: "dpx-console-subtitle", hidden: true },
+      {
+        xtype: "klor.progressbar",
+        itemId: "syncMenuProgress",
+        containerCls: "dpx-console-small-progressbar",
+        barCls: "dpx-console-small-progressbar",
+      },
+    ],
+  },
+];
+
+/**
+ * The one screen of the phone console: a title above the view that is open, the menu of the application and that of the
+ * view in the corners below it.
+ */
+export class DPXConsoleRootContainer extends ConsoleRoot {
+  protected static override readonly regions = REGIONS;
+
+  protected isBackShowing = false;
+  /** The title is markup. */
+  overrideHtmlEncode = false;
+  #menu!: NavigationMenu;
+
+  protected override initialize(): void {
+    const button = this.down<KLORMenuButton>("#navMenu")!;
+    this.#menu = new NavigationMenu(
+      button,
+      (app) => this.launchConsoleApp(app),
+      () => this.back(),
+    );
+    this.down<KLORContextMenuButton>("#menuButton")!.setText(translate("TODO", "Actions"));
+    super.initialize();
+  }
+
+  protected createFeedback(): PhoneSyncFeedback {
+    return new PhoneSyncFeedback(this, this.#menu);
+  }
+
+  handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void {
+    this.overrideHtmlEncode = state.overrideHtmlEncode === true;
+    const caption = captionText(app?.getAppConfig()["button-text"]);
+    this.setTitle(state.windowTitle || caption, state.windowTitleTap);
+    this.setSubTitle(state.subTitle ?? "");
+    this.#showActions(state, view);
+    this.down("#titleBarWrapper")!.setHidden(state.hideMenuBar === true);
+    this.down("#navMenu")!.setHidden(state.disableNavMenu === true);
+    this.#menu.showWhere(this.states.getState(0)?.app);
+    this.#showWayBack(state);
+  }
+
+  #showActions({ disableActionMenu, hideContextMenu }: NavigationState, view?: View): void {
+    const button = this.down<KLORContextMenuButton>("#menuButton")!;
+    button.setMenuItems((disableActionMenu !== true && view?.getMenuItems()) || []);
+    button.setHidden(hideContextMenu === true);
+  }
+
+  #showWayBack({ disableNavMenu }: NavigationState): void {
+    const prior = this.states.getPriorState();
+    this.isAtExit = !prior || disableNavMenu === true;
+    if (!prior || prior.backText === false) {
+      this.hideBackButton();
+      return;
+    }
+    this.setBackText(prior.backText || translate("TODO", "Back"));
+    this.showBackButton();
+  }
+
+  /** A title without a tap handler loses the one before, unless it is to be kept. */
+  setTitle(title: string, onTap?: () => void, isTapKept = false): void {
+    const label = this.down<Button>("#titleLabel")!;
+    label.setText((this.overrideHtmlEncode ? title : escapeMarkup(title ?? "")) || "---");
+    if (!onTap && isTapKept) return;
+    label.setHandler(onTap);
+    label.setIconCls(onTap ? "dpx-console-titlelabel-tap-icon" : "");
+    label.setIconAlign("right");
+  }
+
+  setSubTitle(text: string): void {
+    const label = this.down<KLORLabel>("#subTitle")!;
+    label.setHtml(escapeMarkup(text));
+    label.setHidden(!text);
+  }
+
+  setBackText(text: string): void {
+    this.#menu.setBackText(text);
+  }
+
+  showBackButton(): void {
+    this.isBackShowing = true;
+    this.#menu.showBack(KLOR.getClient().getApplicationParameter("klor-dpx-software-back") === true);
+  }
+
+  hideBackButton(): void {
+    this.isBackShowing = false;
+    this.#menu.showBack(false);
+  }
+
+  addConsoleNavLaunchButton(app: LaunchableApp): void {
+    this.#menu.addApp(app);
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxconsole.ui.phone.api.DPXConsoleRootContainer",
+  "dpxconsolecontainer",
+  DPXConsoleRootContainer,
+);

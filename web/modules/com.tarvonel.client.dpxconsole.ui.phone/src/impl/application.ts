@@ -1,0 +1,9 @@
+import { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DPXConsoleRootContainer } from "../api/root-container.ts";
+
+/** The console on a phone. */
+export class Application extends ShellApplication {
+  override getRoot<Root = DPXConsoleRootContainer>(): Root | undefined {
+    return super.getRoot<Root>();
+  }
+}

@@ -1,0 +1,8 @@
+/** The technician's days on phones. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+KLOR.Package("com.tarvonel.client.dpxeventdelivery.ui.phone.impl").Class(
+  "Module",
+  class Module extends ModuleActivator {},
+);

@@ -1,0 +1,8 @@
+/** The search screens on phones. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+
+KLOR.Package("com.tarvonel.client.dpxsearchdelivery.ui.phone.impl").Class(
+  "Module",
+  class Module extends ModuleActivator {},
+);

@@ -1,0 +1,43 @@
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { type ButtonOptions, define } from "#toolkit/toolkit";
+import { KLORButton } from "#toolkit/touch/controls/buttons";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.backbutton": typeof KLORBackButton;
+    "klor.confirmbutton": typeof KLORConfirmButton;
+    "klor.declinebutton": typeof KLORDeclineButton;
+    "klor.actionbutton": typeof KLORActionButton;
+  }
+}
+
+/** Goes back, unless its screen has something else in mind. */
+export class KLORBackButton extends KLORButton {
+  protected override initialize(): void {
+    super.initialize();
+    this.on("tap", () => this.getHandler() || goBack(), undefined, { own: true });
+  }
+}
+
+function goBack(): void {
+  const application = KLOR.getCurrentApplication();
+  application?.triggerEvent(new Event("APPLICATION.BACK", application, {}));
+}
+
+/** Saves, or finishes. */
+export class KLORConfirmButton extends KLORButton {
+  static override readonly options: ButtonOptions & Record<string, unknown> = { cls: "x-main-button" };
+}
+
+/** Leaves without a change. */
+export class KLORDeclineButton extends KLORButton {}
+
+/** What else can be done. */
+export class KLORActionButton extends KLORButton {}
+
+const impl = "com.tarvonel.client.ui.components.touch.controls.impl";
+define(`${impl}.KLORBackButton`, "klor.backbutton", KLORBackButton);
+define(`${impl}.KLORConfirmButton`, "klor.confirmbutton", KLORConfirmButton);
+define(`${impl}.KLORDeclineButton`, "klor.declinebutton", KLORDeclineButton);
+define(`${impl}.KLORActionButton`, "klor.actionbutton", KLORActionButton);

@@ -1,0 +1,33 @@
+/** The widgets of phone screens: what tablets have too, and what a phone has in their place. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { viewport } from "#toolkit/toolkit";
+import "#toolkit/touch/controls";
+import "#toolkit/touch/data";
+import "#toolkit/touch/form";
+import "#toolkit/touch/navigation";
+import "#toolkit/touch/popups";
+import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
+import { speakAs } from "#toolkit/touch/vocabulary";
+import "./controls/buttons.ts";
+
+class Module extends ModuleActivator {
+  static instance: Module;
+
+  constructor() {
+    super();
+    Module.instance = this;
+    followLanguage(this);
+  }
+
+  /** From here on there is a screen to put things on. */
+  override beforeInitialize(): void {
+    KLOR.registerCreateHelper(new UIElementsCreationHelper());
+    viewport();
+  }
+}
+
+const widgets = "com.tarvonel.client.ui.components.touch";
+speakAs(widgets);
+KLOR.Package(`${widgets}.impl`).Class("Module", Module);
+KLOR.Package(`${widgets}.impl`).Class("UIElementsCreationHelper", UIElementsCreationHelper);

@@ -1,0 +1,3 @@
+import "../module.ts";
+
+export * from "#toolkit/testing/page";
