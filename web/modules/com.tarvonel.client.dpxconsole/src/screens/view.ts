@@ -1,9 +1,9 @@
 import type { EventDispatcher, EventHandler } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { BoxPanelOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { KLORCard } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import type { Accessors, Component, ItemSettings } from "#toolkit/toolkit";
+import type { BoxPanelOptions } from "#toolkit/touch/controls";
+import { KLORCard } from "#toolkit/touch/navigation";
+import type { DialogConfig } from "#toolkit/touch/popups";
 import type { AbstractDeliveryEngine } from "../api.ts";
 import type { NavigationState } from "../utils.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
