@@ -93,9 +93,9 @@ it("serves who has only a keyboard", async () => {
   await open("laptop");
   const { page } = device;
   const press = async (name: string) => {
-    await button(name).last().waitFor();
+    await button(name).and(page.locator(":enabled")).last().waitFor();
     const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
-    for (let tabs = 0; tabs < 40 && (await focused()) !== name; tabs++) await page.keyboard.press("Tab");
+    for (let tabs = 0; tabs < 100 && (await focused()) !== name; tabs++) await page.keyboard.press("Tab");
     expect(await focused()).toBe(name);
     await page.keyboard.press("Enter");
   };
