@@ -79,6 +79,15 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return this.getDeliveryEngine();
   }
 
+  /** What phones call the engine. */
+  get controller(): this["deliveryEngine"] {
+    return this.deliveryEngine;
+  }
+
+  getController(): this["deliveryEngine"] {
+    return this.deliveryEngine;
+  }
+
   get hasOptions(): boolean {
     return this.readOption("options") !== undefined;
   }
