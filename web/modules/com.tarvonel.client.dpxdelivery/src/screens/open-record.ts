@@ -1,0 +1,19 @@
+import { KLOR } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { TransactionView } from "./transaction-view.ts";
+
+/** Leads from a view to another record. A dialog closes first. A record that can't be opened has told so itself. */
+export async function openRecord(view: TransactionView, key: string): Promise<void> {
+  const { opener } = view;
+  if (opener) view.done(undefined);
+  const page = (opener ?? view) as View as TransactionView;
+  if (page.__disabled || page.application.getCurrentView() !== page) return;
+  page.__disabled = true;
+  try {
+    await KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")?.showRecord({ key });
+  } catch {
+    // the technician knows
+  } finally {
+    page.__disabled = false;
+  }
+}

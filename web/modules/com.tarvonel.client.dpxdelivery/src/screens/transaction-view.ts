@@ -1,0 +1,30 @@
+import type { Event } from "#lib/api";
+import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DeliveryEngineImpl, DPXPageReferenceField } from "../engine.ts";
+
+type ApplicationState = string | { newState?: string };
+
+/** A screen of an open transaction. */
+export class TransactionView<Settings extends ViewSettings = ViewSettings> extends View<Settings> {
+  /** While a tap on an editor is being answered, further ones do nothing. */
+  __disabled = false;
+  /** The same while a line is being opened or added. */
+  __selected = false;
+  /** The field whose lookup is open. */
+  currentLookupField?: DPXPageReferenceField;
+
+  override get deliveryEngine(): DeliveryEngineImpl {
+    return this.getDeliveryEngine() as DeliveryEngineImpl;
+  }
+
+  /** Covers the view while the engine is at work. */
+  protected followEngine(): void {
+    this.bind(this.deliveryEngine.getEventBus(), "DPXDELIVERY.CHANGE_APP_STATE", this.changeApplicationState, this);
+  }
+
+  changeApplicationState({ data }: Event<ApplicationState>): void {
+    const state = typeof data === "string" ? data : data?.newState;
+    if (state === "block") this.blockApplication();
+    else this.unblockApplication();
+  }
+}
