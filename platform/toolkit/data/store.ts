@@ -9,6 +9,14 @@ export interface Sorter {
 
 type Compare = (a: Model, b: Model) => number;
 
+/** Keeps records together that belong together. */
+export interface Grouper {
+  /** What the group is called. */
+  groupFn(record: Model): string;
+  /** The field by which groups are sorted. */
+  sortProperty: string;
+}
+
 export interface StoreOptions {
   storeId?: string;
   /** The class of the records, or its name. */
@@ -17,6 +25,7 @@ export interface StoreOptions {
   fields?: (ModelField | string)[];
   data?: (Model | Row)[];
   sorters?: (Sorter | Compare)[];
+  grouper?: Grouper;
 }
 
 const stores = new Map<string, Store>();
@@ -38,6 +47,7 @@ export class Store extends Configurable<StoreOptions> {
     model: undefined,
     fields: undefined,
     sorters: undefined,
+    grouper: undefined,
     data: undefined,
   };
 
@@ -228,13 +238,20 @@ export class Store extends Configurable<StoreOptions> {
   }
 
   #refresh(): void {
-    const sorters = this.getSorters() ?? [];
+    const sorters = [...this.#groupSorters(), ...(this.getSorters() ?? [])];
     if (sorters.length === 0 && !this.#filter) this.#shown = this.#all;
     else {
       const passing = this.#filter ? this.#records().filter(this.#filter) : [...this.#records()];
       this.#shown = passing.sort((a, b) => compareByAll(sorters, a, b));
     }
     this.fire("refresh", this);
+  }
+
+  #groupSorters(): (Sorter | Compare)[] {
+    const grouper = this.getGrouper();
+    if (!grouper) return [];
+    const { sortProperty: property, groupFn } = grouper;
+    return [{ property }, (a, b) => groupFn(a).localeCompare(groupFn(b))];
   }
 }
 

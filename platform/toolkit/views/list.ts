@@ -15,6 +15,8 @@ export interface ListOptions extends RecordViewOptions {
   useComponents?: boolean;
   defaultType?: string;
   itemConfig?: ItemSettings | null;
+  /** Puts a heading above each group of the store. */
+  grouped?: boolean;
 }
 
 /** A component that shows a record. */
@@ -31,6 +33,7 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     useComponents: false,
     defaultType: undefined,
     itemConfig: null,
+    grouped: false,
     itemTpl: "<div>{text}</div>",
   };
 
@@ -54,13 +57,25 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     return this.getUseComponents() === true;
   }
 
-  /** What a technician has typed into a row would be lost if it went with scrolling. */
+  /**
+   * What a technician has typed into a row would be lost if it went with scrolling. And a heading stays in sight as long as
+   * rows of its group are, which takes them all.
+   */
   protected override drawsAllRows(): boolean {
-    return this.getUseComponents() === true;
+    return this.getUseComponents() === true || this.getGrouped() === true;
   }
 
   protected updateItemTpl(): void {
     this.draw();
+  }
+
+  protected override drawHeading(record: Model, index: number): TemplateResult | undefined {
+    const store = this.getStore()!;
+    const group = this.getGrouped() ? store.getGrouper()?.groupFn(record) : undefined;
+    if (group === undefined) return undefined;
+    const before = store.getAt(index - 1);
+    if (before && store.getGrouper()!.groupFn(before) === group) return undefined;
+    return html`<div class="x-group-header" role="presentation">${group}</div>`;
   }
 
   protected drawRow(record: Model): TemplateResult {

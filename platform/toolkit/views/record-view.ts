@@ -119,6 +119,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   protected abstract drawRow(record: Model, index: number): TemplateResult;
 
+  /** What stands above a row. */
+  protected drawHeading(_record: Model, _index: number): TemplateResult | undefined {
+    return undefined;
+  }
+
   getScrollable(): Scroller | undefined {
     return this.#scroller;
   }
@@ -245,7 +250,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const classes = ["x-row", this.getStriped() && index % 2 ? "x-row-odd" : "", ...this.rowClassesOf(record)];
     const isSelected = this.isSelected(record);
     const style = `${start === undefined ? "" : `transform: translateY(${start}px);`}${height ? `height: ${height}px` : ""}`;
-    return html`<div
+    return html`${this.drawHeading(record, index)}<div
       class=${classes.filter(Boolean).join(" ")}
       role=${this.rowRole}
       aria-selected=${this.getDisableSelection() ? "false" : String(isSelected)}
