@@ -1,11 +1,11 @@
 /** Runs in the browser: weeks to swipe through and a full day, drawn by the calendar and as fixed markup. */
 import { html } from "lit-html";
-import type { CalendarCarousel } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/carousel";
 import {
   prepareCalendar,
   showCalendar,
 } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/testing/calendar";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 
 const FIRST = new Date(2026, 5, 14);
 

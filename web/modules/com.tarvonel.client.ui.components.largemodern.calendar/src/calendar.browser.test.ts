@@ -1,10 +1,10 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import type { CalendarCarousel, CalendarCarouselOptions } from "#toolkit/calendar/carousel";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { pause } from "#toolkit/testing/finger";
 import type { Model } from "#toolkit/toolkit";
-import type { CalendarCarousel, CalendarCarouselOptions } from "./carousel.ts";
-import type { CalendarEvent } from "./events/event-record.ts";
 import { prepareCalendar, showCalendar, storeOf } from "./testing/calendar.ts";
 
 beforeAll(prepareCalendar);

@@ -1,19 +1,23 @@
 /** Days, weeks, months and a map of the technician's appointments. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { LAYOUTS } from "#toolkit/calendar/events/layouts";
+import { wearCalendar } from "#toolkit/calendar/look";
+import { speakAs } from "#toolkit/calendar/vocabulary";
 import { wear } from "#toolkit/theme/wear";
-import calendar from "./calendar.css?inline";
-import "./carousel.ts";
-import bars from "./events/day-bars.css?inline";
-import "./events/day-layout.ts";
-import "./events/map-layout.ts";
-import "./events/month-layout.ts";
+import { MapEventLayout } from "./events/map-layout.ts";
+import words from "./events/words.css?inline";
 import map from "./map/map.css?inline";
+import month from "./month.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [calendar, bars, map]) wear(css);
+    wearCalendar();
+    for (const css of [month, words, map]) wear(css);
   }
 }
 
-KLOR.Package("com.tarvonel.client.ui.components.largemodern.calendar.impl").Class("Module", Module);
+LAYOUTS.MAP = MapEventLayout;
+const calendar = "com.tarvonel.client.ui.components.largemodern.calendar";
+speakAs(calendar);
+KLOR.Package(`${calendar}.impl`).Class("Module", Module);

@@ -1,9 +1,9 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { CalendarCarousel } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/carousel";
-import { addDays, isSameDay, userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
-import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
-import type { EventsPluginOptions } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/events-plugin";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { CalendarCarousel } from "#toolkit/calendar/carousel";
+import { addDays, isSameDay, userNow } from "#toolkit/calendar/days";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
+import type { EventsPluginOptions } from "#toolkit/calendar/events/events-plugin";
 import type { ItemSettings, Row } from "#toolkit/toolkit";
 import { CalendarPanel } from "../api/calendar-panel.ts";
 import { dayBar, monthLine, weekBar } from "./event-bars.ts";

@@ -4,10 +4,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translat
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
-import type {
-  CalendarEvent,
-  CalendarEventRecord,
-} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { swallowClick } from "#toolkit/core/gestures";
 import type { Container, Field, Item } from "#toolkit/toolkit";
 import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";

@@ -1,7 +1,7 @@
 import { render } from "lit-html";
 import { expect, it } from "vitest";
 import "#lib/framework";
-import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import type { Row } from "#toolkit/toolkit";
 import { dayBar, monthLine } from "./event-bars.ts";
 

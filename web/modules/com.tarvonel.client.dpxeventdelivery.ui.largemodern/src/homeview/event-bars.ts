@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import type { Row } from "#toolkit/toolkit";
 
 type Priority = "High" | "Medium" | "Low" | "Other";

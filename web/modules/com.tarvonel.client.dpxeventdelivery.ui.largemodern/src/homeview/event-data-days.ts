@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 
 type Timed = CalendarEvent & { start: string; end: string };
 

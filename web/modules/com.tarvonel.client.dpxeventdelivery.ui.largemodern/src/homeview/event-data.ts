@@ -3,7 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
-import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { splitIntoDays } from "./event-data-days.ts";
 import { buildSubject } from "./event-data-subject.ts";
 

@@ -5,12 +5,9 @@ import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PriorityColors } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
-import { isSameDay, userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
-import type {
-  CalendarEvent,
-  CalendarEventRecord,
-} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { isSameDay, userNow } from "#toolkit/calendar/days";
+import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { type ButtonSet, byItemId, define } from "#toolkit/toolkit";
 import { CalendarCard, type CardMode } from "./calendar-card.ts";
 import { editEvent } from "./edit-dialog.ts";

@@ -1,7 +1,5 @@
 import { KLOR } from "#lib/utils";
 import { ConnectionUtil, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { CalendarEvent } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
-import type { EventsPluginOptions } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/events-plugin";
 import {
   type CalendarMap,
   closeInfoBoxes,
@@ -12,6 +10,8 @@ import type {
   RouteRenderer,
   ServiceMap,
 } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
+import type { EventsPluginOptions } from "#toolkit/calendar/events/events-plugin";
 import { CalendarCard, type CardOptions } from "./calendar-card.ts";
 import { loadMapService } from "./map-script.ts";
 

@@ -1,10 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { CalendarCarousel } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/carousel";
-import type {
-  CalendarEvent,
-  CalendarEventRecord,
-} from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/events/event-record";
+import type { CalendarCarousel } from "#toolkit/calendar/carousel";
+import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 
 /** In server time. */
 export type EventTimes = Required<Pick<CalendarEvent, "orignalStartDate" | "orignalEndDate">>;

@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import type { CalendarCarousel } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/carousel";
-import { userNow } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
+import type { CalendarCarousel } from "#toolkit/calendar/carousel";
+import { userNow } from "#toolkit/calendar/days";
 
 /** How much of what has just been stays in sight. */
 const HOURS_ABOVE = 2;

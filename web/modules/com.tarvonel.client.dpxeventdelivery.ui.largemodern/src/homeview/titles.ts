@@ -1,6 +1,6 @@
 /** How the calendar's cards name the period that they show, and its neighbours. */
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { addDays, addMonths } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/days";
+import { addDays, addMonths } from "#toolkit/calendar/days";
 
 export interface PeriodTexts {
   title: string;

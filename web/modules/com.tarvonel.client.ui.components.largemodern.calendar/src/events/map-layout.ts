@@ -1,8 +1,7 @@
-import { define } from "#toolkit/toolkit";
+import { EventLayoutBase, type EventLayoutOptions } from "#toolkit/calendar/events/event-layout";
+import type { CalendarEventRecord, EventAddress } from "#toolkit/calendar/events/event-record";
+import type { CalendarGridView } from "#toolkit/calendar/view";
 import { DayPlot } from "../map/day-plot.ts";
-import type { CalendarGridView } from "../view.ts";
-import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
-import type { CalendarEventRecord, EventAddress } from "./event-record.ts";
 import type { CalendarMap } from "./map-object.ts";
 
 /** Shows the day's work orders where the technician drives, in place of bars. All views share one map. */
@@ -28,8 +27,6 @@ export class MapEventLayout extends EventLayoutBase {
   }
 
   getMap(): CalendarMap | undefined {
-    return this.getPlugin().getMap?.();
+    return this.getPlugin().getMap?.() as CalendarMap | undefined;
   }
 }
-
-define("com.tarvonel.client.ui.components.largemodern.calendar.events.map.MapEventLayout", undefined, MapEventLayout);

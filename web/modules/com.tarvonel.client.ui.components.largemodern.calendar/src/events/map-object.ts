@@ -1,7 +1,7 @@
+import type { CalendarCarousel } from "#toolkit/calendar/carousel";
+import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import type { Component, Store } from "#toolkit/toolkit";
-import type { CalendarCarousel } from "../carousel.ts";
 import type { InfoBox, Marker, RouteRenderer, ServiceMap } from "../map/map-service.ts";
-import type { CalendarEventRecord } from "./event-record.ts";
 
 /** What the map card's parts share. The screen that has the card makes it, and hands it on as `getMap`. */
 export interface CalendarMap {

@@ -1,8 +1,8 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
-import type { CalendarEvent } from "./event-record.ts";
 
 beforeAll(prepareCalendar);
 afterEach(async () => {

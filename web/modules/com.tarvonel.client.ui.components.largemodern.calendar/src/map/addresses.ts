@@ -1,5 +1,5 @@
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { EventAddress } from "../events/event-record.ts";
+import type { EventAddress } from "#toolkit/calendar/events/event-record";
 
 /** What the map service is asked for: always three lines. */
 export function addressText({ street = "", city = "", state = "", zipcode = "", country = "" }: EventAddress): string {

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SystemData, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import type { CalendarEvent, EventAddress } from "../events/event-record.ts";
+import type { CalendarEvent, EventAddress } from "#toolkit/calendar/events/event-record";
 import type { CalendarMap } from "../events/map-object.ts";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
 import type { Position } from "./map-service.ts";

@@ -1,7 +1,7 @@
 import { html, render } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { translate } from "#toolkit/touch/translate";
-import type { CalendarEventRecord } from "../events/event-record.ts";
 import { readableAddress } from "./addresses.ts";
 
 export interface OrderActions {

@@ -1,9 +1,9 @@
 import "../module.ts";
 import { KLOR } from "#lib/utils";
 import { prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import type { CalendarCarousel, CalendarCarouselOptions } from "#toolkit/calendar/carousel";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { Store } from "#toolkit/toolkit";
-import type { CalendarCarousel, CalendarCarouselOptions } from "../carousel.ts";
-import type { CalendarEvent } from "../events/event-record.ts";
 
 export function prepareCalendar(): void {
   if (KLOR.getCreateHelper("klor.button")) return;

@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import { define, fill, type Store } from "#toolkit/toolkit";
+import { fill, type Store } from "#toolkit/toolkit";
 import { startOfDay } from "../days.ts";
 import type { EventBar } from "./event-bar-record.ts";
 import { EventLayoutBase } from "./event-layout.ts";
@@ -47,9 +47,3 @@ export class MonthEventLayout extends EventLayoutBase {
     plugin.getEventWrapperEl()!.append(list);
   }
 }
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.events.month.MonthEventLayout",
-  undefined,
-  MonthEventLayout,
-);

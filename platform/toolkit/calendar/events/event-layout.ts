@@ -1,5 +1,5 @@
 import { render } from "lit-html";
-import { type Accessors, Configurable, define, fill, Store } from "#toolkit/toolkit";
+import { type Accessors, Configurable, fill, Store } from "#toolkit/toolkit";
 import { isSameDay, startOfDay } from "../days.ts";
 import { SLOT_MINUTES } from "../view/period.ts";
 import type { CalendarGridView } from "../view.ts";
@@ -139,9 +139,3 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     return element;
   }
 }
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.events.base.EventLayoutBase",
-  undefined,
-  EventLayoutBase,
-);

@@ -1,6 +1,6 @@
-import { define, type Store } from "#toolkit/toolkit";
+import type { Store } from "#toolkit/toolkit";
 import { isSameDay, isWeekend, startOfDay } from "../days.ts";
-import { SLOT_HEIGHT, SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
+import { SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
 import { type Extent, shareColumns } from "./day-columns.ts";
 import type { EventBar } from "./event-bar-record.ts";
 import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
@@ -53,9 +53,13 @@ export class WeekEventLayout extends EventLayoutBase {
     const endsThatDay = isSameDay(this.startOf(event), this.endOf(event));
     const end = endsThatDay ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY;
     const wanted = this.getPlugin().getEventHeight();
-    const height = wanted === "duration" ? heightOf(end - start) : wanted;
-    const top = heightOf(start);
+    const height = wanted === "duration" ? this.#heightOf(end - start) : wanted;
+    const top = this.#heightOf(start);
     return { top, bottom: top + Math.max(height, LEAST_HEIGHT) };
+  }
+
+  #heightOf(minutes: number): number {
+    return (minutes / SLOT_MINUTES) * this.getCalendar().slotHeight;
   }
 
   override renderEventBars(store: Store): void {
@@ -77,13 +81,3 @@ export class WeekEventLayout extends EventLayoutBase {
     element.style.width = `calc(${shareOfDays(bar.BarWidth / columns)} - ${this.getPlugin().getEventBarSpacing()}px)`;
   }
 }
-
-function heightOf(minutes: number): number {
-  return (minutes / SLOT_MINUTES) * SLOT_HEIGHT;
-}
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.events.week.WeekEventLayout",
-  undefined,
-  WeekEventLayout,
-);

@@ -2,9 +2,8 @@ import { addDays, addMonths, startOfDay, startOfWeek } from "../days.ts";
 
 export type ViewMode = "MONTH" | "WEEK" | "DAY" | "MAP";
 
-/** Days and weeks are shown in rows of half an hour, each 50 px high. */
+/** Days and weeks are shown in rows of half an hour. */
 export const SLOT_MINUTES = 30;
-export const SLOT_HEIGHT = 50;
 export const SLOTS_PER_DAY = (24 * 60) / SLOT_MINUTES;
 
 /** What tells a month, a week and a day apart on a calendar. */

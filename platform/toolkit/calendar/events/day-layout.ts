@@ -1,4 +1,4 @@
-import { define, type Store } from "#toolkit/toolkit";
+import type { Store } from "#toolkit/toolkit";
 import { DayDragging } from "./day-dragging.ts";
 import { WeekEventLayout } from "./week-layout.ts";
 
@@ -12,5 +12,3 @@ export class DayEventLayout extends WeekEventLayout {
     this.#dragging.listen(this.getPlugin().getEventWrapperEl()!);
   }
 }
-
-define("com.tarvonel.client.ui.components.largemodern.calendar.events.day.DayEventLayout", undefined, DayEventLayout);

@@ -1,4 +1,4 @@
-import { define, Model, type ModelField } from "#toolkit/toolkit";
+import { Model, type ModelField } from "#toolkit/toolkit";
 
 /** A day of a month, or half an hour of a day. */
 export interface Cell {
@@ -21,9 +21,3 @@ export class CalendarCellRecord extends Model {
     { name: "timeSlots" },
   ];
 }
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.view.CalendarCellRecord",
-  "CalendarCellRecord",
-  CalendarCellRecord,
-);

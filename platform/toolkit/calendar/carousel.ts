@@ -1,5 +1,5 @@
 import type { Accessors, ContainerOptions, Plugin } from "#toolkit/toolkit";
-import { Carousel, type Component, define, type Listener } from "#toolkit/toolkit";
+import { Carousel, type Component, type Listener } from "#toolkit/toolkit";
 import { userNow } from "./days.ts";
 import { MonthEventDots, type MonthEventDotsOptions } from "./events/event-dots.ts";
 import { CalendarEventsPlugin, type EventsPluginOptions } from "./events/events-plugin.ts";
@@ -245,9 +245,3 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     if (header.classList.contains(this.view.getNextPeriodCls())) this.next();
   }
 }
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.carousel.CalendarCarousel",
-  "calendar",
-  CalendarCarousel,
-);

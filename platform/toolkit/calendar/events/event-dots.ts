@@ -1,4 +1,4 @@
-import { type Accessors, Configurable, define } from "#toolkit/toolkit";
+import { type Accessors, Configurable } from "#toolkit/toolkit";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
 
@@ -112,9 +112,3 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     return [...this.calendar.element.querySelectorAll<HTMLElement>(`.${this.getWrapperCls()}`)];
   }
 }
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.events.simple.MonthEventDots",
-  undefined,
-  MonthEventDots,
-);

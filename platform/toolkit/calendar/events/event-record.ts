@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { readStatedTime } from "#lib/datetimeutils/formats";
-import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { define, type ModelField } from "#toolkit/toolkit";
+import type { ModelField } from "#toolkit/toolkit";
+import { KLORModel } from "#toolkit/touch/data";
 
 /** An appointment, as the screens hand it to a calendar. Its times carry the user's clock. */
 export interface CalendarEvent {
@@ -74,9 +74,3 @@ function readTime(value: unknown): Date | null {
   if (value instanceof Date) return value;
   return value ? DatetimeUtil.parseDate(value as string) : null;
 }
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.events.model.CalendarEventRecord",
-  "Event",
-  CalendarEventRecord,
-);

@@ -1,10 +1,16 @@
 import { listenToGestures } from "#toolkit/core/gestures";
-import { type Accessors, Configurable, define, findClass, type Template } from "#toolkit/toolkit";
+import { type Accessors, Configurable, type Template } from "#toolkit/toolkit";
+import type { CalendarCarousel } from "../carousel.ts";
 import type { ViewMode } from "../view/period.ts";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
 import type { EventLayoutBase } from "./event-layout.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
-import type { CalendarMap } from "./map-object.ts";
+import { LAYOUTS } from "./layouts.ts";
+
+/** What the views of a map share. */
+export interface SharedMap {
+  carousel?: CalendarCarousel;
+}
 
 export interface EventsPluginOptions {
   viewModeProcessor?: EventLayoutBase;
@@ -23,8 +29,7 @@ export interface EventsPluginOptions {
   eventBarSpacing?: number;
   eventWrapperEl?: HTMLElement;
   longPressedFlag?: boolean;
-  /** What the map card's parts share. */
-  getMap?: () => CalendarMap | undefined;
+  getMap?: () => SharedMap | undefined;
 }
 
 type Kept = Omit<EventsPluginOptions, "getMap" | "eventWrapperEl" | "viewModeProcessor">;
@@ -50,7 +55,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   };
 
   calendar!: CalendarGridView;
-  getMap?: () => CalendarMap | undefined;
+  getMap?: () => SharedMap | undefined;
   readonly #layouts = new Map<ViewMode, EventLayoutBase>();
 
   init(calendar: CalendarGridView): void {
@@ -98,10 +103,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   }
 
   getViewModeProcessorClass(viewMode: string): typeof EventLayoutBase | undefined {
-    const name = viewMode.toLowerCase();
-    const className = `${name.charAt(0).toUpperCase()}${name.slice(1)}EventLayout`;
-    const layout = findClass(`com.tarvonel.client.ui.components.largemodern.calendar.events.${name}.${className}`);
-    return layout as unknown as typeof EventLayoutBase | undefined;
+    return LAYOUTS[viewMode.toUpperCase() as ViewMode];
   }
 
   /** Draws the bars again. */
@@ -197,9 +199,3 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
       : undefined;
   }
 }
-
-define(
-  "com.tarvonel.client.ui.components.largemodern.calendar.events.CalendarEventsPlugin",
-  undefined,
-  CalendarEventsPlugin,
-);

@@ -1,6 +1,6 @@
 import { listenToGestures, type Move } from "#toolkit/core/gestures";
 import type { CalendarCarousel } from "../carousel.ts";
-import { SLOT_HEIGHT, SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
+import { SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
 import type { CalendarGridView } from "../view.ts";
 import { DraggableEvent } from "./day-draggable.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
@@ -12,8 +12,6 @@ const EDGE = 40;
 /** faster from frame to frame, up to so many pixels in one. */
 const FASTEST = 12;
 const FRAMES_PER_STEP = 8;
-
-const DAY_HEIGHT = SLOTS_PER_DAY * SLOT_HEIGHT;
 
 /**
  * Moves events within their day. A long press takes one up; fires "eventdragstart" (event, draggable) on the view before it
@@ -132,7 +130,7 @@ export class DayDragging {
     const taken = this.#taken;
     if (!taken) return;
     const top = this.#start + this.#way + this.#scrolled;
-    const lowest = DAY_HEIGHT - Number.parseFloat(taken.getElement().style.height);
+    const lowest = SLOTS_PER_DAY * this.view.slotHeight - Number.parseFloat(taken.getElement().style.height);
     taken.top = Math.max(0, Math.min(top, lowest));
   }
 
@@ -156,7 +154,7 @@ export class DayDragging {
     if (!taken) return;
     this.#letGo();
     this.#dropped = taken;
-    const minutes = Math.trunc(((taken.top - taken.oldTop) / SLOT_HEIGHT) * SLOT_MINUTES);
+    const minutes = Math.trunc(((taken.top - taken.oldTop) / this.view.slotHeight) * SLOT_MINUTES);
     if (isInterrupted) taken.undoMove();
     this.view.fire("eventdragend", taken.eventRecord, isInterrupted ? 0 : minutes, taken);
   }

@@ -3,7 +3,6 @@ import type { Plugin } from "#toolkit/core/component";
 import {
   Container,
   type ContainerOptions,
-  define,
   type Listeners,
   listenToGestures,
   type Scroller,
@@ -45,6 +44,8 @@ export interface GridViewOptions extends ContainerOptions {
   maxDate?: Date;
   /** What stands before the rows of a day or week, by mode; gets the number of the row as `slot`. */
   timeSlotDateTpls?: Partial<Record<ViewMode, Template>>;
+  /** Pixels for half an hour of a day or week. */
+  slotHeight?: number;
   /** Hear the scroller of a day or week. */
   scrollerEvents?: Listeners;
   onTableHeaderTap?(event: Event, header: HTMLElement): void;
@@ -61,6 +62,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   minDate?: Date;
   maxDate?: Date;
   timeSlotDateTpls: Partial<Record<ViewMode, Template>> = {};
+  slotHeight = 50;
   scrollerEvents?: Listeners;
   eventsPlugin?: CalendarEventsPlugin;
   simpleEventsPlugin?: MonthEventDots;
@@ -88,6 +90,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   protected override initialize(): void {
     super.initialize();
     this.element.classList.add("calendar-view");
+    this.element.style.setProperty("--slot-height", `${this.slotHeight}px`);
     this.currentDate ??= this.value ?? userNow();
     if (this.minDate) this.minDate = startOfDay(this.minDate);
     if (this.maxDate) this.maxDate = startOfDay(this.maxDate);
@@ -410,5 +413,3 @@ export class CalendarGridView extends Container<GridViewOptions> {
     return this.#store;
   }
 }
-
-define("com.tarvonel.client.ui.components.largemodern.calendar.view.CalendarGridView", undefined, CalendarGridView);

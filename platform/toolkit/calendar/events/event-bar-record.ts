@@ -1,5 +1,5 @@
-import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { define, type ModelField } from "#toolkit/toolkit";
+import type { ModelField } from "#toolkit/toolkit";
+import { KLORModel } from "#toolkit/touch/data";
 import type { CalendarEventRecord } from "./event-record.ts";
 
 /** Where an event stands on a calendar. */
@@ -33,5 +33,3 @@ export class EventBarRecord extends KLORModel {
     return this.data as unknown as EventBar;
   }
 }
-
-define("com.tarvonel.client.ui.components.largemodern.calendar.events.EventBarRecord", undefined, EventBarRecord);
