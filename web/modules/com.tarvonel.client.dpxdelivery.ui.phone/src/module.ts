@@ -2,6 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { wear } from "#toolkit/theme/wear";
+import "./api.ts";
 import editPage from "./edit-page.css?inline";
 
 class Module extends ModuleActivator {

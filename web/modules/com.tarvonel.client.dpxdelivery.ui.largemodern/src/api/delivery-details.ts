@@ -5,6 +5,10 @@ import type {
   DPXPageMetaModel,
   DPXPageSection,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/section-builder";
+import { whenBack } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/tap-guards";
+import type { EditorHost, FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import {
   KLORNavContainer,
@@ -19,10 +23,6 @@ import {
   type ItemSettings,
   isKnown,
 } from "#toolkit/toolkit";
-import type { EditorHost, FieldGroup } from "./hosts.ts";
-import type { SectionBuilderPlugin } from "./section-builder.ts";
-import { whenBack } from "./tap-guards.ts";
-import type { TransactionView } from "./transaction-view.ts";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -6,6 +6,12 @@ import type {
   FlatLines,
   Validation,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type {
+  LineEditingView,
+  LineOptions,
+  LineSection,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
@@ -13,8 +19,6 @@ import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src
 import { type Column, define, type Model, type ModelField, type PanelOptions } from "#toolkit/toolkit";
 import { ColumnDefFactory, createActionColumn, isNumber } from "../columndeffactory.ts";
 import { changedLine } from "./changed-line.ts";
-import type { LineEditingView, LineOptions, LineSection } from "./hosts.ts";
-import type { TransactionView } from "./transaction-view.ts";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -1,10 +1,10 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
+import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import type { EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { type FieldOnPage, showPage } from "../testing/page-on-screen.ts";
-import type { FieldEditor } from "./field-taps.ts";
 
 afterEach(clearScreen);
 

@@ -1,9 +1,9 @@
 import type { TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
+import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import type { Model, Row } from "#toolkit/toolkit";
-import { TransactionView } from "../api/transaction-view.ts";
 import type { ListedChecklist } from "./listed-checklists.ts";
 
 /** A list of a record's checklists. It follows what is read anew after each save and each sync. */

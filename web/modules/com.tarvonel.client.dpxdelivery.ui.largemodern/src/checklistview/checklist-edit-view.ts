@@ -6,10 +6,10 @@ import type {
   DPXPageMetaModel,
   DPXPageModel,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { define, type Item } from "#toolkit/toolkit";
-import type { SaveParameters } from "../api/hosts.ts";
 import { EditView } from "../editview/edit-view.ts";
 import { AnswerDraft } from "./answer-draft.ts";
 import { CheckListSections } from "./checklist-sections.ts";

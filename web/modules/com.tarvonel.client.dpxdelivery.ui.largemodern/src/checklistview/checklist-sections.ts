@@ -1,9 +1,9 @@
 import type { DPXPageMetaModel, DPXPageSection } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/section-builder";
+import type { EditorHost, FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { type CardPanelOptions, KLORCardPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { define, type Item } from "#toolkit/toolkit";
-import type { EditorHost, FieldGroup } from "../api/hosts.ts";
-import type { SectionBuilderPlugin } from "../api/section-builder.ts";
 import type { CheckListEditView } from "./checklist-edit-view.ts";
 import "./question-builder.ts";
 

@@ -4,10 +4,15 @@ import type {
   DPXPageQuestionField,
   Validation,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
+import {
+  type Choice,
+  type EditorRow,
+  type EditorSettings,
+  SectionBuilderPlugin,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/section-builder";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define, type ItemSettings } from "#toolkit/toolkit";
-import type { FieldEditor } from "../api/field-taps.ts";
-import { type Choice, type EditorRow, type EditorSettings, SectionBuilderPlugin } from "../api/section-builder.ts";
 import { DPXQuestion } from "./question.ts";
 
 /** Longer answers get several lines. */

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import type { Column } from "#toolkit/toolkit";
-import type { TransactionView } from "../api/transaction-view.ts";
 import { cellTexts } from "./cell-texts.ts";
 import { recordLink, webLink } from "./links.ts";
 

@@ -1,10 +1,10 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
+import type { LineEditingView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import type { Model } from "#toolkit/toolkit";
 import type { DetailSection } from "../api/detail-section.ts";
-import type { LineEditingView } from "../api/hosts.ts";
 
 /** Saves the page and opens another process for one of its lines. The technician is told about the save first. */
 export async function startLinkedProcess(section: DetailSection, line: Model, process: LinkedProcess): Promise<void> {

@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from "lit-html";
 import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import type { Model } from "#toolkit/toolkit";
-import { openRecord } from "../api/open-record.ts";
-import type { TransactionView } from "../api/transaction-view.ts";
 
 type Shown = string | TemplateResult;
 

@@ -1,12 +1,12 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { RestoreData, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, LineGrid, LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { LineOptions } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
+import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import { type Component, define, type Item } from "#toolkit/toolkit";
-import type { LineOptions } from "../api/hosts.ts";
-import { TransactionView } from "../api/transaction-view.ts";
 import { takeDialogAnswer } from "./dialog-answers.ts";
 import { confirmCancel } from "./discard-question.ts";
 import type { IssueIndicator } from "./issue-indicator.ts";

@@ -9,12 +9,12 @@ import type {
   DPXPageModel,
   Pair,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { define, type Item } from "#toolkit/toolkit";
-import type { LineEditingView, LineSection } from "../api/hosts.ts";
 import { takeDialogAnswer } from "./dialog-answers.ts";
 import { confirmCancel } from "./discard-question.ts";
 import { linesOf, removeLine } from "./remove-line.ts";

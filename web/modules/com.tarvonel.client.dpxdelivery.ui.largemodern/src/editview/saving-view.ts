@@ -5,14 +5,14 @@ import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/s
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { platform } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/platform";
+import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
+import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   LaunchDetails,
   SaveState,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { SaveParameters } from "../api/hosts.ts";
-import { TransactionView } from "../api/transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import type { IssueIndicator, Issues } from "./issue-indicator.ts";
 import { forgetUnsavedWork } from "./unsaved-work.ts";

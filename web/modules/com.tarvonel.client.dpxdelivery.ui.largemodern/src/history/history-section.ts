@@ -1,5 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
+import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
+import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -8,9 +10,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Button, define, type Model, type Row } from "#toolkit/toolkit";
-import { openRecord } from "../api/open-record.ts";
 import { RecordSection } from "../api/record-section.ts";
-import { TransactionView } from "../api/transaction-view.ts";
 import { HistoryModel } from "./earlier-order.ts";
 import { historyColumns } from "./history-grid.ts";
 import { OrderDownload } from "./order-download.ts";

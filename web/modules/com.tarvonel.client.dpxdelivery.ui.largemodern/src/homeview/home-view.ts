@@ -7,13 +7,13 @@ import {
 import type { Navigation, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { openConflict } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import { type Component, define, viewport } from "#toolkit/toolkit";
 import type { DeliveryDetails } from "../api/delivery-details.ts";
-import { TransactionView } from "../api/transaction-view.ts";
 import { actionMenu } from "./action-menu.ts";
 import { conflictTitle, findConflict } from "./conflict-title.ts";
 import { SummaryCards } from "./summary-cards.ts";

@@ -1,11 +1,11 @@
 import { escapeMarkup } from "#lib/utils";
 import type { DPXPageDetail, FlatLine } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { LineOptions } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
+import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
+import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import { define } from "#toolkit/toolkit";
-import type { LineOptions } from "../api/hosts.ts";
-import { openRecord } from "../api/open-record.ts";
-import { TransactionView } from "../api/transaction-view.ts";
 import { closeButton } from "./close-button.ts";
 
 /** All that a line of a record holds, with the way to the line's own page. */

@@ -8,11 +8,11 @@ import type {
   DPXPageReferenceField,
   SearchCallback,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Column, define, type ItemSettings, type Model } from "#toolkit/toolkit";
-import { TransactionView } from "../api/transaction-view.ts";
 import { chosenRecordOf } from "./chosen-record.ts";
 import { InfoBubble } from "./info-bubble.ts";
 import { operatorFor } from "./operators.ts";

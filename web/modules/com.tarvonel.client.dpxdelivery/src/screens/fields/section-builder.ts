@@ -1,5 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
+import type { Component, ItemSettings, Plugin } from "#toolkit/toolkit";
+import { KLORPicklistModel } from "#toolkit/touch/form";
+import { Constants } from "../../constants.ts";
 import type {
   DPXPageField,
   DPXPagePicklistField,
@@ -8,14 +10,12 @@ import type {
   Pair,
   Setter,
   Validation,
-} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { KLORPicklistModel } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { type Component, define, type ItemSettings, type Plugin } from "#toolkit/toolkit";
+} from "../../engine.ts";
+import { translate } from "../../translate.ts";
+import type { EditorHost, FieldGroup } from "../hosts.ts";
 import type { CheckboxField } from "./checkbox-editor.ts";
 import { runFieldEvent } from "./field-event.ts";
 import { type FieldEditor, FieldTaps } from "./field-taps.ts";
-import type { EditorHost, FieldGroup } from "./hosts.ts";
 
 /** What an editor is made of. */
 export interface EditorSettings extends ItemSettings {
@@ -111,8 +111,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       xtype,
       label: field.fieldLabel,
       labelAlign: "top",
-      readOnly: isReadOnly,
-      disabled: !isReadOnly && field.readOnly,
+      ...this.lock(field),
       __emptyReadonlyTag: translate(emptyTag),
       required: !isReadOnly && field.required,
       itemId: `field_${field.fieldName}`,
@@ -128,6 +127,12 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     if (configure) (this as unknown as Record<string, Configure>)[configure]!.call(this, field, editor);
     this.__addResponsiveConfig(dataType, editor);
     return editor;
+  }
+
+  /** How a field shows that nobody changes it here. */
+  protected lock({ readOnly }: DPXPageField): { readOnly: boolean; disabled?: boolean } {
+    const isReadOnly = this.host.getReadOnly();
+    return { readOnly: isReadOnly, disabled: !isReadOnly && readOnly };
   }
 
   /** Two editors beside each other where there is room, but long texts take the whole width. */
@@ -289,9 +294,3 @@ function markAsWrong(editor: FieldEditor, isWrong: boolean): void {
   editor.toggleCls("x-invalid", isWrong);
   editor.focusElement.ariaInvalid = isWrong ? "true" : null;
 }
-
-define(
-  "com.tarvonel.client.dpxdelivery.ui.largemodern.api.SectionBuilderPlugin",
-  "dpx.delivery.sectionbuilder",
-  SectionBuilderPlugin,
-);

@@ -1,8 +1,8 @@
 import { Event } from "#lib/api";
-import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { KLORCheckboxField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { type CheckFieldOptions, define } from "#toolkit/toolkit";
+import type { CheckFieldOptions } from "#toolkit/toolkit";
+import { KLORCheckboxField } from "#toolkit/touch/form";
+import type { DPXPageField } from "../../engine.ts";
+import { translate } from "../../translate.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -65,5 +65,3 @@ export class CheckboxField extends KLORCheckboxField {
     this.compositionMetamodel?.triggerEvent(new Event("AFTER_CHANGED", this, {}));
   }
 }
-
-define("com.tarvonel.client.dpxdelivery.ui.largemodern.api.CheckboxField", "dpx.field.checkbox", CheckboxField);

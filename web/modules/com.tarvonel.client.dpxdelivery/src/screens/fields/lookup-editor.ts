@@ -1,7 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
-import type { DPXPageField, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { KLORLookupField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { define } from "#toolkit/toolkit";
+import { KLORLookupField } from "#toolkit/touch/form";
+import type { DPXPageField, Pair } from "../../engine.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -39,5 +38,3 @@ function isOnDevice(value: unknown): boolean {
   const { value: name, isNameSyncData } = value as Pair;
   return Boolean(name) && !isNameSyncData;
 }
-
-define("com.tarvonel.client.dpxdelivery.ui.largemodern.api.LookupField", "dpx.field.lookup", LookupField);

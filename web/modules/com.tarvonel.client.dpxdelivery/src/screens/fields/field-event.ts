@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { type DPXPageField, DPXPageHeader } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { type DPXPageField, DPXPageHeader } from "../../engine.ts";
 
 /**
  * Runs what the configuration wants when the technician changes a field. It works on the whole page, and so has to leave a

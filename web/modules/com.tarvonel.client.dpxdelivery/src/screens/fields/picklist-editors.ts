@@ -1,18 +1,9 @@
 import { Event } from "#lib/api";
-import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
-import type {
-  DPXPagePicklistField,
-  DPXPageRecordTypeField,
-  FieldChange,
-  Pair,
-} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import {
-  KLORMultiPicklistField,
-  KLORPicklistField,
-  type MultiPicklistOptions,
-} from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { define, Model, type Validity } from "#toolkit/toolkit";
+import { Model, type Validity } from "#toolkit/toolkit";
+import { KLORMultiPicklistField, KLORPicklistField, type MultiPicklistOptions } from "#toolkit/touch/form";
+import { Constants } from "../../constants.ts";
+import type { DPXPagePicklistField, DPXPageRecordTypeField, FieldChange, Pair } from "../../engine.ts";
+import { translate } from "../../translate.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -199,8 +190,3 @@ function pairOf(value: unknown): Pair {
   const stored = value === NO_VALUE ? "" : (value ?? "");
   return { key: stored, value: stored } as Pair;
 }
-
-const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";
-define(`${api}.PicklistField`, "dpx.field.picklist", PicklistField);
-define(`${api}.RecordTypeField`, "dpx.field.recordtype", RecordTypeField);
-define(`${api}.MultiPicklistField`, "dpx.field.multipicklist", MultiPicklistField);

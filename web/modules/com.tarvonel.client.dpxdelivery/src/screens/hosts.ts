@@ -1,12 +1,8 @@
 /** How pages, their editors, their lines and the views around them know each other. */
-import type {
-  DPXPageDetail,
-  DPXPageHeader,
-  DPXPageSection,
-  LineGrid,
-} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import type { Component, Item } from "#toolkit/toolkit";
+
+import type { Component, ItemSettings } from "#toolkit/toolkit";
+import type { KLORStore } from "#toolkit/touch/data";
+import type { DPXPageDetail, DPXPageHeader, DPXPageSection, LineGrid } from "../engine.ts";
 import type { TransactionView } from "./transaction-view.ts";
 
 /** Fields that stand together: a section of a page, a header without sections, or a line. */
@@ -17,7 +13,7 @@ export interface EditorHost extends Component {
   getView(): TransactionView;
   getReadOnly(): boolean;
   /** Takes the finished editors of a group, or leaves them out. */
-  addSectionContent(fieldSet: Item, group: FieldGroup, index: number): void;
+  addSectionContent(fieldSet: ItemSettings, group: FieldGroup, index: number): void;
 }
 
 /** The grid of a line section. */

@@ -1,16 +1,10 @@
 import type { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type {
-  DPXPageField,
-  DPXPageReferenceField,
-  Getter,
-  Pair,
-  Setter,
-} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Configurable, type Field } from "#toolkit/toolkit";
-import { openRecord } from "./open-record.ts";
-import type { TransactionView } from "./transaction-view.ts";
+import type { DPXPageField, DPXPageReferenceField, Getter, Pair, Setter } from "../../engine.ts";
+import { openRecord } from "../open-record.ts";
+import type { TransactionView } from "../transaction-view.ts";
 
 /** An editor on the screen. Some hand their value over in another form than their own. */
 export interface FieldEditor extends Field {
@@ -23,13 +17,13 @@ export interface FieldEditor extends Field {
 export abstract class FieldTaps extends Configurable<{ id?: string }> {
   abstract getView(): TransactionView;
 
-  /** A long text is read or edited in a dialog of its own. */
+  /** A long text is read or edited on a screen of its own. */
   protected onTextAreaTap(field: DPXPageField, editor: FieldEditor & { isBarCodeAppendEnabled?: boolean }): void {
     const { fieldLabel: title, fieldName, charLength: maxLength } = field;
     const options = { title, text: editor.getValue(), fieldName };
     const { isBarCodeAppendEnabled } = editor;
-    if (editor.getReadOnly() || editor.getDisabled()) this.#openDialog("viewtext", options);
-    else this.#openDialog("edittext", { ...options, maxLength, isBarCodeAppendEnabled });
+    if (editor.getReadOnly() || editor.getDisabled()) this.#open("viewtext", options);
+    else this.#open("edittext", { ...options, maxLength, isBarCodeAppendEnabled });
   }
 
   protected onUrlTap(_field: DPXPageField, editor: FieldEditor): void {
@@ -51,20 +45,25 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
   /** Opens the record that the field names, or a search for another one. */
   protected onLookupTap(field: DPXPageReferenceField, editor: FieldEditor, value?: Pair): void {
     if (!editor.getReadOnly()) {
-      this.#openDialog("lookup", { currentLookupField: field, value }, field);
+      this.#open("lookup", { currentLookupField: field, value }, field);
     } else if (value?.key && !value.isNameSyncData) {
       void openRecord(this.getView(), String(value.key));
     }
   }
 
-  /** A second tap does nothing until the dialog has closed again. */
-  #openDialog(view: string, options: Record<string, unknown>, lookupField?: DPXPageReferenceField): void {
+  /** Where there is room, over the page. */
+  protected showScreen(screen: { view: string; options: Record<string, unknown> }): void {
+    this.getView().showViewInDialog(screen);
+  }
+
+  /** A second tap does nothing until the screen has closed again. */
+  #open(view: string, options: Record<string, unknown>, lookupField?: DPXPageReferenceField): void {
     const page = this.getView();
     if (page.__disabled) return;
     page.__disabled = true;
     if (lookupField) page.currentLookupField = lookupField;
     try {
-      page.showViewInDialog({ view, options });
+      this.showScreen({ view, options });
     } catch (reason) {
       page.__disabled = false;
       throw reason;

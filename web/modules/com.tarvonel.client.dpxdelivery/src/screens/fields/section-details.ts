@@ -1,10 +1,10 @@
-import type { DPXPageSection } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type Accessors, type ContainerOptions, define, type Item } from "#toolkit/toolkit";
-import type { EditorHost, FieldGroup } from "./hosts.ts";
+import type { Accessors, ContainerOptions, ItemSettings } from "#toolkit/toolkit";
+import { KLORContainer } from "#toolkit/touch/controls";
+import type { DPXPageSection } from "../../engine.ts";
+import type { EditorHost, FieldGroup } from "../hosts.ts";
+import type { TransactionView } from "../transaction-view.ts";
 import type { SectionBuilderPlugin } from "./section-builder.ts";
 import { whenBack } from "./tap-guards.ts";
-import type { TransactionView } from "./transaction-view.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -50,13 +50,7 @@ export class SectionDetails extends KLORContainer<SectionDetailsOptions> impleme
     });
   }
 
-  addSectionContent(fieldSet: Item): void {
+  addSectionContent(fieldSet: ItemSettings, _group: FieldGroup, _index: number): void {
     this.add(fieldSet);
   }
 }
-
-define(
-  "com.tarvonel.client.dpxdelivery.ui.largemodern.api.SectionDetails",
-  "dpx.delivery.sectiondetails",
-  SectionDetails,
-);

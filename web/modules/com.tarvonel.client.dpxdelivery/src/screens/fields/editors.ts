@@ -1,8 +1,7 @@
 /** The editors of pages: widgets of the toolkit that know which field they show. */
 
 import { KLOR } from "#lib/utils";
-import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { Validity } from "#toolkit/toolkit";
 import {
   KLORCurrencyField,
   KLORDateField,
@@ -16,8 +15,9 @@ import {
   KLORTextAreaFieldExtended,
   KLORTextField,
   KLORUrlField,
-} from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { define, type Validity } from "#toolkit/toolkit";
+} from "#toolkit/touch/form";
+import type { DPXPageField } from "../../engine.ts";
+import { translate } from "../../translate.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -108,23 +108,4 @@ export class EmailField extends KLOREmailField {
 function isEmailAddress(text: string): boolean {
   const platform = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics");
   return platform?.validateEmail(text) ?? true;
-}
-
-const editors = {
-  text: TextField,
-  textarea: TextAreaField,
-  textareaextended: TextAreaFieldExtended,
-  number: NumberField,
-  double: DoubleField,
-  currency: CurrencyField,
-  percent: PercentField,
-  datetime: DateTimeField,
-  date: DateField,
-  phone: PhoneField,
-  url: UrlField,
-  email: EmailField,
-};
-
-for (const [type, Editor] of Object.entries(editors)) {
-  define(`com.tarvonel.client.dpxdelivery.ui.largemodern.api.${Editor.name}`, `dpx.field.${type}`, Editor);
 }

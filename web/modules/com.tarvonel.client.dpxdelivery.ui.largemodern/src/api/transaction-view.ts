@@ -1,1 +1,0 @@
-export * from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";

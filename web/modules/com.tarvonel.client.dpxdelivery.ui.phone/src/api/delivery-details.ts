@@ -1,0 +1,25 @@
+import {
+  SectionDetails,
+  type SectionDetailsOptions,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
+import type { FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
+import { define, type ItemSettings } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.details": typeof DeliveryDetails;
+  }
+}
+
+/** The fields of a record or of a line, to read or to edit: a frame for each section. */
+export class DeliveryDetails extends SectionDetails {
+  static override readonly options: SectionDetailsOptions & Record<string, unknown> = { cls: "dpx-fields" };
+
+  /** The first section needs no heading: it says what the title of the screen says. */
+  override addSectionContent(fieldSet: ItemSettings, { title }: FieldGroup, index: number): void {
+    const cls = this.getReadOnly() ? "dpx-read" : "dpx-edited";
+    this.add({ ...fieldSet, cls, title: index > 0 ? title : undefined });
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.phone.api.DeliveryDetails", "dpx.delivery.details", DeliveryDetails);

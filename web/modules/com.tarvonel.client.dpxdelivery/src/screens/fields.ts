@@ -1,0 +1,53 @@
+/** The fields of pages and lines: their editors, and how these come together in sections. */
+import { define } from "#toolkit/toolkit";
+import { CheckboxField } from "./fields/checkbox-editor.ts";
+import {
+  CurrencyField,
+  DateField,
+  DateTimeField,
+  DoubleField,
+  EmailField,
+  NumberField,
+  PercentField,
+  PhoneField,
+  TextAreaField,
+  TextAreaFieldExtended,
+  TextField,
+  UrlField,
+} from "./fields/editors.ts";
+import { LookupField } from "./fields/lookup-editor.ts";
+import { MultiPicklistField, PicklistField, RecordTypeField } from "./fields/picklist-editors.ts";
+
+export * from "./fields/checkbox-editor.ts";
+export * from "./fields/editors.ts";
+export * from "./fields/field-taps.ts";
+export * from "./fields/lookup-editor.ts";
+export * from "./fields/picklist-editors.ts";
+export * from "./fields/section-builder.ts";
+export * from "./fields/section-details.ts";
+export * from "./fields/tap-guards.ts";
+
+const editors = {
+  checkbox: CheckboxField,
+  currency: CurrencyField,
+  date: DateField,
+  datetime: DateTimeField,
+  double: DoubleField,
+  email: EmailField,
+  lookup: LookupField,
+  multipicklist: MultiPicklistField,
+  number: NumberField,
+  percent: PercentField,
+  phone: PhoneField,
+  picklist: PicklistField,
+  recordtype: RecordTypeField,
+  text: TextField,
+  textarea: TextAreaField,
+  textareaextended: TextAreaFieldExtended,
+  url: UrlField,
+};
+
+/** Names the editors after the package of the screens that a page loads. */
+export function nameEditors(api: string): void {
+  for (const [type, Editor] of Object.entries(editors)) define(`${api}.${Editor.name}`, `dpx.field.${type}`, Editor);
+}
