@@ -1,7 +1,7 @@
+import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type StoreOptions } from "#toolkit/toolkit";
-import { translate } from "./translate.ts";
 
 /** What can be chosen in the search bar: the text shown, and the value that it stands for. */
 export class KeyValueStore extends KLORStore {

@@ -1,14 +1,7 @@
 import { KLOR } from "#lib/utils";
-import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import type { Criteria } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { Sorter, Store } from "#toolkit/toolkit";
 import type { CacheService } from "#toolkit/touch/data/cache-service";
-
-/** What the technician looks for, and how many records of each object they want to see. */
-export interface Criteria {
-  operator: MatchOperator;
-  keyWord: string;
-  recordLimit: number;
-}
 
 /** A search as it was left. */
 export interface LeftSearch extends Criteria {
@@ -33,11 +26,6 @@ export function recallSearch(searchId: string): Partial<LeftSearch> {
 
 export function rememberSearch(searchId: string, search: LeftSearch): void {
   cache().setItem(PREFIX + searchId, JSON.stringify(search));
-}
-
-/** Results keep their order by the store that holds them. */
-export function storeIdOf({ detailObjectId }: { detailObjectId: string }): string {
-  return `store-search-result-${detailObjectId}`;
 }
 
 export function recallOrder(storeId: string): Sorter[] {

@@ -1,30 +1,25 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type {
-  DeliveryEngineImpl,
-  DPXSearchProcessMetaModel,
-} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import {
+  type Criteria,
+  Finder,
+  SearchView,
+  translate,
+} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { type Container, define, type Item } from "#toolkit/toolkit";
-import { type Criteria, forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
+import { forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
 import { recordLimits } from "./record-limits.ts";
-import { Finder } from "./results/finder.ts";
 import { SearchResultGrid } from "./results/result-grid.ts";
 import { DpxSearchBar } from "./search-bar.ts";
-import { translate } from "./translate.ts";
 import { showTutorial } from "./tutorial.ts";
 
-/** A search on the device is over before anybody notices; one that isn't says so. */
-const PATIENCE = 500;
-
 /** One of the searches, with what it has found on the device and, where the technician asks for it, on the server. */
-export class ResultsView extends View {
+export class ResultsView extends SearchView {
   #search?: DPXSearchProcessMetaModel;
   #bar!: DpxSearchBar;
   #grids: SearchResultGrid[] = [];
-  #finder?: Finder;
-  /** Another screen was shown, on which the technician may have changed what was found. */
-  #wasLeft = false;
   readonly #watch = new ConnectionWatch((isConnected) => this.#showConnection(isConnected));
 
   protected override initialize(): void {
@@ -45,27 +40,22 @@ export class ResultsView extends View {
     });
   }
 
-  get #engine(): DeliveryEngineImpl {
-    return this.deliveryEngine as DeliveryEngineImpl;
-  }
-
   override ready(): void {
     this.removeAll(true, true);
-    const searchId = this.getOption("searchId");
-    this.#search = this.#engine.getMetaModel().find(({ processObjectId }) => processObjectId === searchId);
+    this.#search = this.findSearch();
     if (!this.#search) return;
     const { interests, ...left } = recallSearch(this.#search.processObjectId);
     this.#build(this.#search, interests ?? []);
     this.#bar.setCriteria({ ...this.#bar.getCriteria(), ...left });
     if (!this.isHidden()) this.#watch.start();
-    this.#finder = new Finder(this.#engine, this.#search, (results, counts) => {
+    this.finder = new Finder(this.engine, this.#search, (results, counts) => {
       for (const result of results) this.#grids.find((grid) => grid.isFor(result))?.showResult(result, counts);
     });
-    void this.#find({ ...this.#bar.getCriteria(), ...left }, false);
+    void this.#findAnew({ ...this.#bar.getCriteria(), ...left }, false);
   }
 
   #build({ searchDetails }: DPXSearchProcessMetaModel, interests: boolean[]): void {
-    const { defaultResultsMaxCount, searchResultsMaxCount } = this.#engine;
+    const { defaultResultsMaxCount, searchResultsMaxCount } = this.engine;
     this.#bar = DpxSearchBar.create({
       itemId: "searchBar",
       docked: "top",
@@ -82,7 +72,7 @@ export class ResultsView extends View {
       SearchResultGrid.create({ currentSearchDetails, collapsed: interests[position] ?? searchDetails.length > 1 }),
     );
     // of many, others may be the first ones now
-    for (const grid of this.#grids) grid.on("sort", () => void this.#finder!.refresh());
+    for (const grid of this.#grids) grid.on("sort", () => void this.finder!.refresh());
     this.add([
       this.#bar as unknown as Item,
       {
@@ -111,50 +101,43 @@ export class ResultsView extends View {
   }
 
   #searchAnew(includesOnline: boolean): void {
-    void this.#find(this.#bar.getCriteria(), includesOnline);
+    void this.#findAnew(this.#bar.getCriteria(), includesOnline);
     this.#remember();
   }
 
   #showMore(recordLimit: number): void {
-    this.#finder!.criteria = { ...this.#finder!.criteria, recordLimit };
-    void this.#finder!.refresh();
+    this.finder!.criteria = { ...this.finder!.criteria, recordLimit };
+    void this.finder!.refresh();
   }
 
   /** What was found stays until somebody searches again. */
   #reset(): void {
     this.cancelSearch();
-    this.#finder!.criteria = this.#bar.getCriteria();
+    this.finder!.criteria = this.#bar.getCriteria();
     this.#remember();
   }
 
-  async #find(criteria: Criteria, includesOnline: boolean): Promise<void> {
+  async #findAnew(criteria: Criteria, includesOnline: boolean): Promise<void> {
     this.#bar.showAnswered(includesOnline);
     this.#results.getScrollable()?.scrollTo(null, 0);
-    if (includesOnline) this.#showProgress(true);
-    else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.#showProgress(true));
-    const outcome = await this.#finder!.find(criteria, includesOnline);
+    const outcome = await this.find(criteria, includesOnline);
     if (!outcome) return;
-    this.#showProgress(false);
     if (outcome.hasFailed) tellFailure();
     showTutorial(this.#grids);
   }
 
   /** The results stay as they are. */
   cancelSearch(): void {
-    this.#finder!.stop();
-    this.#showProgress(false);
+    this.finder!.stop();
+    this.showProgress(false);
   }
 
   get #results(): Container {
     return this.down<Container>("#searchResultsContainer")!;
   }
 
-  get #waiting(): string {
-    return `${this.getId()}.searching`;
-  }
-
-  #showProgress(isSearching: boolean): void {
-    KLOR.timer.cancelJob(this.#waiting);
+  protected override showProgress(isSearching: boolean): void {
+    super.showProgress(isSearching);
     const progress = this.down("#searchProgress")!;
     if (progress.isHidden() !== isSearching) return;
     progress.setHidden(!isSearching);
@@ -169,33 +152,29 @@ export class ResultsView extends View {
   /** The technician goes on working with the search as it stands; only its results follow. */
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
-    if (!this.#finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
-    if (!this.isHidden()) void this.#finder.refresh();
+    if (!this.finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
+    if (!this.isHidden()) void this.finder.refresh();
     forgetFolding();
   }
 
   #remember(): void {
     const interests = this.#grids.map(({ collapsed }) => collapsed);
-    rememberSearch(this.#search!.processObjectId, { ...this.#finder!.criteria, interests });
+    rememberSearch(this.#search!.processObjectId, { ...this.finder!.criteria, interests });
   }
 
   override onShow(): void {
-    if (!this.#finder) return;
-    this.#watch.start();
-    if (this.#wasLeft) void this.#finder.refresh();
-    this.#wasLeft = false;
+    if (this.finder) this.#watch.start();
+    super.onShow();
   }
 
   override onHide(): void {
     this.#watch.stop();
-    this.#wasLeft = true;
-    if (this.#finder) this.#remember();
+    super.onHide();
+    if (this.finder) this.#remember();
   }
 
   override destroy(): void {
     this.#watch.stop();
-    this.#finder?.stop();
-    KLOR.timer.cancelJob(this.#waiting);
     super.destroy();
   }
 }

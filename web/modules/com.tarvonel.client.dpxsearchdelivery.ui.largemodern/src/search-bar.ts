@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { type Criteria, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { MatchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { type BoxPanelOptions, KLORHorizPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type {
@@ -8,8 +9,6 @@ import type {
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { type Button, define, type ItemSettings } from "#toolkit/toolkit";
 import { operatorStore, recordLimitStore } from "./key-value-store.ts";
-import type { Criteria } from "./memory.ts";
-import { translate } from "./translate.ts";
 
 export interface SearchBarOptions extends BoxPanelOptions {
   /** What can be chosen, and what is chosen at first. */

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { CollapsibleGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { viewport } from "#toolkit/toolkit";
-import { translate } from "./translate.ts";
 
 /** Who has just filled a device is new to it. */
 interface Hinting {

@@ -1,6 +1,6 @@
 import { withFallback } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { openRecord } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/results/open-record";
+import { openRecord } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { explainFolding } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/tutorial";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { RecentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";

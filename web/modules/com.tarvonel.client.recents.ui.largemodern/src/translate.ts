@@ -1,2 +1,2 @@
 /** The texts of recent items stand with those of the searches. */
-export { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery.ui.largemodern/src/translate";
+export { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";

@@ -1,9 +1,8 @@
 import { html, type TemplateResult } from "lit-html";
 import type { DPXSearchDetailFieldMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { readable, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { Column } from "#toolkit/toolkit";
-import { translate } from "../translate.ts";
 import type { ResultRow } from "./result-row.ts";
-import { readable } from "./values.ts";
 
 const SIGN = 56;
 

@@ -1,8 +1,8 @@
 import { Event } from "#lib/api";
 import { Deferred, escapeMarkup, KLOR } from "#lib/utils";
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { translate } from "../translate.ts";
 import type { ResultRow } from "./result-row.ts";
 
 const FEW = 3;

@@ -6,13 +6,11 @@ import type {
   DPXSearchDetailFieldMetaModel,
   DPXSearchDetailMetaModel,
 } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { openRecord, readable, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Button, type Component, define, type PanelOptions } from "#toolkit/toolkit";
-import { translate } from "../translate.ts";
 import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
-import { openRecord } from "./open-record.ts";
 import type { ResultRow } from "./result-row.ts";
-import { readable } from "./values.ts";
 
 export interface RecordPopoverOptions extends PanelOptions {
   record: ResultRow;

@@ -1,6 +1,14 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import {
+  idOf,
+  objectOf,
+  openRecord,
+  type Scope,
+  storeIdOf,
+  translate,
+} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type {
   SearchResult,
   SearchResultSet,
@@ -10,15 +18,12 @@ import {
   type CollapsibleGridOptions,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
-import { recallOrder, rememberOrder, storeIdOf } from "../memory.ts";
-import { translate } from "../translate.ts";
+import { recallOrder, rememberOrder } from "../memory.ts";
 import { fieldColumn, infoColumn, onlineColumn } from "./columns.ts";
 import { cancelDownloadRecord, downloadRecord, findComing } from "./download-record.ts";
-import { idOf, objectOf } from "./merge-results.ts";
-import { openRecord } from "./open-record.ts";
 import { showRecordPopover } from "./record-popover.ts";
 import { ResultRow, rowOf } from "./result-row.ts";
-import { type Counts, resultTitle } from "./result-title.ts";
+import { resultTitle } from "./result-title.ts";
 
 export interface SearchResultGridOptions extends CollapsibleGridOptions {
   currentSearchDetails: DPXSearchDetailMetaModel;
@@ -82,9 +87,9 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   }
 
   /** A record that is on its way to the device keeps its row. */
-  showResult(result: SearchResultSet, counts: Omit<Counts, "shown" | "total">): void {
-    if (counts.includesOnline !== this.#includesOnline) {
-      this.#includesOnline = counts.includesOnline;
+  showResult(result: SearchResultSet, scope: Scope): void {
+    if (scope.includesOnline !== this.#includesOnline) {
+      this.#includesOnline = scope.includesOnline;
       this.#arrange();
     }
     this.setEmptyText(escapeMarkup(result.error ?? translate("TODO", "No records to display.")));
@@ -92,7 +97,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     this.getStore()!.setData(result.MapStringMap.map(rowFor));
     const shown = result.MapStringMap.length;
     this.setTitle(
-      resultTitle(this.currentSearchDetails.targetObjectLabel, { ...counts, shown, total: result.totalCount }),
+      resultTitle(this.currentSearchDetails.targetObjectLabel, { ...scope, shown, total: result.totalCount }),
     );
   }
 

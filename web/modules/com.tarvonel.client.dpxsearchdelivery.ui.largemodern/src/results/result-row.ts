@@ -1,8 +1,8 @@
 import { type Deferred, NUMBER_TYPES } from "#lib/utils";
+import { idOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { SearchResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Row } from "#toolkit/toolkit";
-import { idOf } from "./merge-results.ts";
 
 /** How far a record that only the server has is on its way to the device. */
 export type DownloadStatus = "" | "downloading" | "downloaded" | "error" | "offline";

@@ -1,12 +1,10 @@
 import { escapeMarkup } from "#lib/utils";
-import { translate } from "../translate.ts";
+import { type Scope, translate } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 
-export interface Counts {
+export interface Counts extends Scope {
   shown: number;
   /** What matches on the device, also beyond the limit. */
   total: number;
-  limit: number;
-  includesOnline: boolean;
 }
 
 /** What has been found of an object, as markup. Who hasn't got all of it is told what to do. */

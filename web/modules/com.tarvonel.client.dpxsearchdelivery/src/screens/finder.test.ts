@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { type Event, EventDispatcher } from "#lib/api";
-import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import { type RequestData, responderOf } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { DPXSearchProcessMetaModel } from "../engine.ts";
 import { Finder } from "./finder.ts";
 
 type Question = RequestData<"DPXSEARCHDELIVERY.GET_SEARCH_RESULTS">;

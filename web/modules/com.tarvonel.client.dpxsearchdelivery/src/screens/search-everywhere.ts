@@ -1,18 +1,21 @@
 import { withFallback } from "#lib/utils";
-import type {
-  DeliveryEngineImpl,
-  DPXSearchDetailMetaModel,
-  DPXSearchProcessMetaModel,
-} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
+  MatchOperator,
   ResultOrder,
   SearchQuestion,
   SearchResultSet,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { findStore } from "#toolkit/data/store";
-import { type Criteria, storeIdOf } from "../memory.ts";
+import type { DeliveryEngineImpl, DPXSearchDetailMetaModel, DPXSearchProcessMetaModel } from "../engine.ts";
 import type { OnlineAnswer } from "./merge-results.ts";
+
+/** What the technician looks for, and how many records of each object they want to see. */
+export interface Criteria {
+  operator: MatchOperator;
+  keyWord: string;
+  recordLimit: number;
+}
 
 /** Looks on the device, for each object of the search. */
 export function searchDevice(
@@ -42,6 +45,11 @@ export function searchServer(
     return withFallback(request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", question), () => undefined);
   });
   return Promise.all(answers);
+}
+
+/** Results keep their order by the store that holds them. */
+export function storeIdOf({ detailObjectId }: { detailObjectId: string }): string {
+  return `store-search-result-${detailObjectId}`;
 }
 
 /** As the technician has sorted what is shown. */

@@ -1,14 +1,16 @@
-import type {
-  DeliveryEngineImpl,
-  DPXSearchProcessMetaModel,
-} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import type { SearchResultSet } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
-import type { Criteria } from "../memory.ts";
+import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts";
 import { mergeResults, type OnlineAnswer } from "./merge-results.ts";
-import type { Counts } from "./result-title.ts";
-import { searchDevice, searchServer } from "./search-everywhere.ts";
+import { type Criteria, searchDevice, searchServer } from "./search-everywhere.ts";
 
-type Show = (results: SearchResultSet[], counts: Omit<Counts, "shown" | "total">) => void;
+/** Where, and how far, it was looked for them. */
+export interface Scope {
+  /** The most records of each object. */
+  limit: number;
+  includesOnline: boolean;
+}
+
+type Show = (results: SearchResultSet[], scope: Scope) => void;
 
 /** Looks for what the technician wants. Whoever asks again hears nothing more of what they wanted before. */
 export class Finder {

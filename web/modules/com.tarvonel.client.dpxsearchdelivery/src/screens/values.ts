@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import type { DPXSearchDetailFieldMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import { translate } from "../translate.ts";
+import type { DPXSearchDetailFieldMetaModel } from "../engine.ts";
+import { translate } from "./translate.ts";
 
 /** How the value of a field reads. Times come on the server's clock; new records get their names there. */
 export function readable(field: DPXSearchDetailFieldMetaModel, value: string): string {

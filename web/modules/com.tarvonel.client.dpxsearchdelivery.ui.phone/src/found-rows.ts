@@ -1,0 +1,42 @@
+import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { idOf, objectOf, readable } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import type {
+  SearchResult,
+  SearchResultSet,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+
+/** A record in the list of a phone: its first two fields, and what it is found under. */
+export interface FoundRow {
+  Id?: string;
+  name: string;
+  description: string;
+  object_name: string;
+  /** The heading, and where it stands. */
+  searchName: string;
+  index: number;
+  [field: string]: unknown;
+}
+
+export function foundRows(objects: DPXSearchDetailMetaModel[], results: SearchResultSet[]): FoundRow[] {
+  return objects.flatMap((object, index) => {
+    const found = results.find((result) => objectOf(result) === object.detailObjectId);
+    const searchName = headingOf(objects, index);
+    return (found?.MapStringMap ?? []).map((record) => {
+      const [name = "", description = ""] = object.fields.slice(0, 2).map((field) => {
+        return readable(field, valueIn(record, field.getFullFieldName()));
+      });
+      return { Id: idOf(record), name, description, object_name: object.targetObjectName, searchName, index };
+    });
+  });
+}
+
+/** Objects of one name still have a heading each. */
+function headingOf(objects: DPXSearchDetailMetaModel[], index: number): string {
+  const label = objects[index]!.targetObjectLabel;
+  const before = objects.slice(0, index).filter(({ targetObjectLabel }) => targetObjectLabel === label).length;
+  return before > 0 ? `${label} (${before})` : label;
+}
+
+function valueIn({ valueMap }: SearchResult, field: string): string {
+  return String(valueMap.find(({ key }) => key === field)?.value ?? "");
+}

@@ -1,0 +1,57 @@
+import { KLOR } from "#lib/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts";
+import type { Finder } from "./finder.ts";
+import type { Criteria } from "./search-everywhere.ts";
+
+/** A search on the device is over before anybody notices; one that isn't says so. */
+const PATIENCE = 500;
+
+/** One of the searches, with what it has found. Who comes back to it sees what has become of the records meanwhile. */
+export abstract class SearchView extends View {
+  protected finder?: Finder;
+  /** Another screen was shown, on which the technician may have changed what was found. */
+  #wasLeft = false;
+
+  protected get engine(): DeliveryEngineImpl {
+    return this.deliveryEngine as DeliveryEngineImpl;
+  }
+
+  /** The search that the view was opened with. */
+  protected findSearch(): DPXSearchProcessMetaModel | undefined {
+    const searchId = this.getOption("searchId");
+    return this.engine.getMetaModel().find(({ processObjectId }) => processObjectId === searchId);
+  }
+
+  /** Answers nothing when the technician looks for something else by then. */
+  protected async find(criteria: Criteria, includesOnline = false): Promise<{ hasFailed: boolean } | undefined> {
+    if (includesOnline) this.showProgress(true);
+    else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showProgress(true));
+    const outcome = await this.finder!.find(criteria, includesOnline);
+    if (outcome) this.showProgress(false);
+    return outcome;
+  }
+
+  protected showProgress(_isSearching: boolean): void {
+    KLOR.timer.cancelJob(this.#waiting);
+  }
+
+  get #waiting(): string {
+    return `${this.getId()}.searching`;
+  }
+
+  override onShow(): void {
+    if (this.#wasLeft) void this.finder?.refresh();
+    this.#wasLeft = false;
+  }
+
+  override onHide(): void {
+    this.#wasLeft = true;
+  }
+
+  override destroy(): void {
+    this.finder?.stop();
+    KLOR.timer.cancelJob(this.#waiting);
+    super.destroy();
+  }
+}

@@ -1,0 +1,55 @@
+import { html, type TemplateResult } from "lit-html";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { Model, Row } from "#toolkit/toolkit";
+import type { KLORList } from "#toolkit/touch/data";
+import type { DeliveryEngineImpl } from "../engine.ts";
+import { translate } from "./translate.ts";
+
+/** What can be searched. A tap opens the search. */
+export abstract class SearchesView extends View {
+  /** A second tap must not open a second search over the first. */
+  #isLeaving = false;
+
+  protected abstract get title(): string;
+
+  protected override updateOptions(): void {
+    this.setViewInfo({ windowTitle: this.title, backText: this.title, subTitle: "", hideContextMenu: true });
+  }
+
+  override ready(): void {
+    this.#isLeaving = false;
+    this.removeAll();
+    const searches = (this.deliveryEngine as DeliveryEngineImpl).getMetaModel();
+    this.add({
+      xtype: "klor.list",
+      itemId: "list",
+      ariaLabel: this.title,
+      cls: "klor-list",
+      itemHeight: null,
+      data: searches.map(({ name, description, processObjectId }) => ({
+        name,
+        description,
+        searchId: processObjectId,
+      })),
+      itemTpl: drawNamed,
+      emptyText: translate("TAG0015", "No searches found.  Contact your administrator"),
+      listeners: { select: (list: KLORList, search: Model) => this.onSearchSelect(list, search) },
+    });
+  }
+
+  onSearchSelect(_list: KLORList, record: Model): void {
+    if (this.#isLeaving) return;
+    this.#isLeaving = true;
+    this.changeView({ view: "searchresults", options: { searchId: record.get("searchId"), record } });
+  }
+
+  override onShow(): void {
+    this.#isLeaving = false;
+  }
+}
+
+/** A name, and below it what explains it. */
+export function drawNamed({ name, description }: Row): TemplateResult {
+  return html`<div class="x-row-name">${name}</div>
+    ${description && html`<div class="x-row-text">${description}</div>`}`;
+}
