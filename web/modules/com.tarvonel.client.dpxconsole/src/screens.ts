@@ -1,6 +1,7 @@
 /** What the consoles of tablets and phones have in common, and what every screen derives from. */
 export * from "./screens/concrete-console-app.ts";
 export * from "./screens/console-root.ts";
+export * from "./screens/follow-connection.ts";
 export * from "./screens/shell-application.ts";
 export * from "./screens/sync-dialogs.ts";
 export * from "./screens/sync-feedback.ts";

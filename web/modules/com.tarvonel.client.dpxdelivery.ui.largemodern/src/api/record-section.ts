@@ -1,5 +1,4 @@
 import type { Event, EventDispatcher } from "#lib/api";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { PanelOptions } from "#toolkit/toolkit";
@@ -19,21 +18,6 @@ export class RecordSection extends KLORPanel<RecordSectionOptions> {
     if (!source) return;
     source.bind(name, handler, this);
     this.#sources.add(source);
-  }
-
-  /** Tells how the connection stands, and each time that it comes or goes. */
-  protected followConnection(tell: (isConnected: boolean) => void): void {
-    const manager = syncManager();
-    let isTold = false;
-    const tellOnce = (isConnected: boolean) => isTold || this.isDestroyed || tell(isConnected);
-    this.bind<{ isConnected: boolean }>(manager, "CONNECTIVITY_CHANGED", ({ data }) => {
-      isTold = true;
-      tell(data!.isConnected);
-    });
-    manager
-      .checkConnectivity()
-      .done(() => tellOnce(true))
-      .fail(() => tellOnce(false));
   }
 
   override destroy(): void {

@@ -1,8 +1,12 @@
 import { html, nothing, type TemplateResult } from "lit-html";
+import {
+  type Attachment,
+  isImage,
+  isSelectable,
+  isVideo,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { bytesToSize } from "#toolkit/toolkit";
-import type { Attachment } from "./attachment.ts";
-import { isImage, isVideo } from "./file-names.ts";
 
 /** What a row shows beside the file itself. */
 export interface RowState {
@@ -28,10 +32,6 @@ export function drawAttachment(attachment: Attachment, state: RowState): Templat
     </div>
     ${state.isSwiped ? drawDeletion() : drawAction(attachment, state, mayFetch ? "active" : "inactive")}
   </div>`;
-}
-
-export function isSelectable({ isHere, realPath, isDocument }: Attachment): boolean {
-  return isHere && Boolean(realPath) && !isDocument;
 }
 
 /** The device can't say how much of a file is there. */

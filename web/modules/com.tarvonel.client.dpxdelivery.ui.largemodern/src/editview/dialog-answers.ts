@@ -1,6 +1,6 @@
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageReferenceField, FieldOwner } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { referenceTo } from "../lookupview/chosen-record.ts";
+import { referenceTo } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 
 /** Puts what a dialog over a page has answered into the field for which it was opened. */
 export function takeDialogAnswer(

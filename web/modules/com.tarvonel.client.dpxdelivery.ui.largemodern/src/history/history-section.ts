@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
+import { followConnection } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -67,7 +68,7 @@ abstract class HistorySection extends RecordSection {
       disableSelection: true,
       listeners: { itemtap: this.doItemTap.bind(this) },
     });
-    this.followConnection((isConnected) => this.#showConnection(isConnected));
+    followConnection(this, (isConnected) => this.#showConnection(isConnected));
     this.#show(await this.#searchDevice());
   }
 

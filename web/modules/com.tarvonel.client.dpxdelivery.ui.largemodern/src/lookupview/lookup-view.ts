@@ -3,31 +3,21 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type {
-  DPXPageLookupModel,
-  DPXPageReferenceField,
-  SearchCallback,
-} from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
+import { type Outcome, RecordLookup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { KLORGrid, KLORToolbar } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Column, define, type ItemSettings, type Model } from "#toolkit/toolkit";
-import { chosenRecordOf } from "./chosen-record.ts";
 import { InfoBubble } from "./info-bubble.ts";
 import { operatorFor } from "./operators.ts";
 import { columnsOf, infoColumn } from "./result-columns.ts";
 import type { SearchBar } from "./search-bar.ts";
 
-type Outcome = Parameters<SearchCallback["handler"]>[0];
-
 /** Searches that are over sooner leave the screen as it is. */
 const PATIENCE = 200;
 
-/** Finds the record that a field shall refer to. The view below gets the one that is tapped. */
-export class LookupView extends TransactionView {
-  protected field!: DPXPageReferenceField;
-  protected lookup?: DPXPageLookupModel;
+/** A dialog that finds records with filters and operators, also online. */
+export class LookupView extends RecordLookup {
   #defaultOperator: SearchOperator = "contains";
   /** Its heading also counts the rows. */
   #firstColumn?: { column: Column; label: string };
@@ -40,18 +30,15 @@ export class LookupView extends TransactionView {
     this.addCls("dpx-lookup");
   }
 
-  protected override updateOptions({ currentLookupField }: ViewOptions): void {
-    this.field = currentLookupField as DPXPageReferenceField;
+  protected override updateOptions(options: ViewOptions): void {
+    super.updateOptions(options);
     const setting = this.deliveryEngine.getSettings().getSetting("GBL017");
     this.#defaultOperator = operatorFor(setting);
     const logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-LOOKUP-UI");
     logger.info(`Default search operator is => ${setting} (${this.#defaultOperator})`);
   }
 
-  override ready(): void {
-    // the page below has become another one
-    if (this.lookup) return void this.done();
-    this.lookup = this.field.getLookupModel();
+  protected override build(): void {
     this.add([
       {
         xtype: "klor.toolbar",
@@ -91,7 +78,7 @@ export class LookupView extends TransactionView {
       flex: 1,
       ariaLabel: translate("TODO", "Search results"),
       emptyText: translate("TAG0060", "No data found"),
-      store: KLOR.create("klor.store", { sorters: [{ property: this.field.nameFieldName }] }),
+      store: this.createStore(),
       listeners: { select: (_grid: KLORGrid, row: Model) => this.doSelect(row) },
     };
   }
@@ -154,8 +141,7 @@ export class LookupView extends TransactionView {
     this.#isByKey = isByKey;
     this.list.deselectAll();
     KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showSearching(true, isAwaited));
-    const search = { ...this.#searchBar.getSearch(), userTrunk: this.deliveryEngine.getUserTrunk() };
-    void this.lookup!.invoke(search, { handler: this.renderData, context: this });
+    this.search(this.#searchBar.getSearch());
   }
 
   get #waiting(): string {
@@ -179,21 +165,18 @@ export class LookupView extends TransactionView {
     this.#goBackToSearch();
   }
 
-  renderData(outcome: Outcome): void {
+  override renderData(outcome: Outcome): void {
     if (this.isDestroyed || this.#isCancelled) return;
     this.showSearching(false);
-    if ("error" in outcome) this.#tellFailure();
-    else this.#showRows();
+    super.renderData(outcome);
   }
 
-  /** What was found before stays. */
-  #tellFailure(): void {
+  protected override tellFailure(): void {
     this.#goBackToSearch();
-    KLOR.Msg.toast({ text: translate("TODO", "The search failed. Please try again.") });
+    super.tellFailure();
   }
 
-  #showRows(): void {
-    const rows = this.lookup!.getResultData();
+  protected override showRows(rows: Record<string, unknown>[]): void {
     this.#searchBar.setFilters(this.lookup!.__lookupData!.advFilters);
     this.#firstColumn ??= this.#setColumns();
     const { column, label } = this.#firstColumn;
@@ -214,10 +197,6 @@ export class LookupView extends TransactionView {
   #goBackToSearch(): void {
     this.#searchBar.offerSearch();
     if (this.#isByKey) this.#searchBar.focusKeyword();
-  }
-
-  protected doSelect(row: Model): void {
-    this.done(chosenRecordOf(row));
   }
 
   override destroy(): void {

@@ -1,9 +1,9 @@
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { ChosenRecord, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { chosenRecordOf, referenceTo } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type ItemSettings } from "#toolkit/toolkit";
-import { chosenRecordOf, referenceTo } from "./chosen-record.ts";
 import { LookupView } from "./lookup-view.ts";
 
 export interface MultiLookupOptions extends ViewOptions {

@@ -2,9 +2,9 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import type { ProductDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
 import { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { fileSign } from "#toolkit/fields/file-sign";
 import { bytesToSize, define, type GridOptions, type Model } from "#toolkit/toolkit";
 import { translate } from "../translate.ts";
-import { fileSign } from "./file-sign.ts";
 
 /** A document in the list. "downloading" is never stored. */
 export type ListedDocument = Omit<ProductDocument, "online"> & { online: "true" | "false" | "downloading" };

@@ -1,6 +1,6 @@
-import type { ChosenRecord, DPXPageReferenceField, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { Model } from "#toolkit/toolkit";
+import type { ChosenRecord, DPXPageReferenceField, Pair } from "../../engine.ts";
+import { translate } from "../../translate.ts";
 
 const REFERENCE = "__key";
 

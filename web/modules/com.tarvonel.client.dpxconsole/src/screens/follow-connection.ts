@@ -1,0 +1,23 @@
+import type { Event, EventDispatcher } from "#lib/api";
+import { syncManager } from "./sync-manager.ts";
+
+/** Something on screen that listens until it is gone. */
+export interface Listener {
+  readonly isDestroyed: boolean;
+  bind(source: EventDispatcher | undefined, name: string, handler: (event: Event<never>) => void): void;
+}
+
+/** Tells how the connection stands, and each time that it comes or goes. */
+export function followConnection(listener: Listener, tell: (isConnected: boolean) => void): void {
+  const manager = syncManager();
+  let isTold = false;
+  const tellOnce = (isConnected: boolean) => isTold || listener.isDestroyed || tell(isConnected);
+  listener.bind(manager, "CONNECTIVITY_CHANGED", ({ data }: Event<{ isConnected: boolean }>) => {
+    isTold = true;
+    tell(data!.isConnected);
+  });
+  manager
+    .checkConnectivity()
+    .done(() => tellOnce(true))
+    .fail(() => tellOnce(false));
+}

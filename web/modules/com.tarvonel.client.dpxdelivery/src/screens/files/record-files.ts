@@ -1,0 +1,146 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { followConnection, type Listener, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { DeliveryEngineImpl } from "../../engine.ts";
+import { translate } from "../../translate.ts";
+import { type Attachment, findOnDevice } from "./attachment.ts";
+import { isImage, isVideo } from "./file-names.ts";
+import { askForRetry, confirmDeletion } from "./file-questions.ts";
+import { FileStore } from "./file-store.ts";
+
+export interface AttachmentOptions {
+  showImages?: boolean;
+  /** Everything else, with the documents that were finished for the record. */
+  showDocuments?: boolean;
+  /** Whether files can be added and deleted here. */
+  allowAttachmentDelete?: boolean;
+}
+
+/** Where the files are shown. */
+export interface FilesScreen extends Listener {
+  readonly deliveryEngine: DeliveryEngineImpl;
+  /** Whose files; a record that is just being created has none. */
+  readonly recordId: string | undefined;
+}
+
+/** The files of a record, of one kind: here they are fetched, opened, shared, added and deleted. */
+export class RecordFiles {
+  readonly store = FileStore.create({});
+  /** Counted, since the last one has the last word. */
+  #refreshes = 0;
+
+  constructor(
+    private readonly screen: FilesScreen,
+    readonly options: AttachmentOptions,
+  ) {}
+
+  /** Shows the files, and from now on what becomes of them. */
+  open(): Promise<void> {
+    this.#follow("ATTACHMENT_ON_DEMAND.STARTING", (id) => this.store.showStatus(id, "waiting"));
+    this.#follow("ATTACHMENT_ON_DEMAND.DOWNLOADING", (id) => this.store.showStatus(id, "downloading"));
+    this.#follow("ATTACHMENT_ON_DEMAND.ERROR", (id) => this.store.showStatus(id, "error"));
+    this.#follow("ATTACHMENT_ON_DEMAND.FINISHED", (id) => this.store.has(id) && void this.refresh());
+    this.#follow("ATTACHMENTS_CHANGED", (recordId) => {
+      // a sync may have given the record another id
+      if (currentIdOf(recordId) === currentIdOf(this.screen.recordId)) void this.refresh();
+    });
+    this.screen.bind(syncManager(), "SYNC_ATTACHMENTS_COMPLETED", () => void this.refresh());
+    followConnection(this.screen, (isConnected) => {
+      this.store.isConnected = isConnected;
+    });
+    return this.refresh();
+  }
+
+  #follow(name: string, hear: (recordId: string) => void): void {
+    const notifications = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications")!;
+    this.screen.bind(notifications, name, ({ data }: { data?: { request: { recordId: string } } }) =>
+      hear(data!.request.recordId),
+    );
+  }
+
+  /** What can't be listed stays as it is. */
+  async refresh(): Promise<void> {
+    const refresh = ++this.#refreshes;
+    const { showImages, showDocuments } = this.options;
+    const isWanted = ({ name }: AttachmentEntry) => (isImage(name) || isVideo(name) ? showImages : showDocuments);
+    const [documents, files] = await Promise.all([
+      showDocuments ? this.#ask("DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS") : [],
+      this.#ask("DPXDELIVERY.LIST_ATTACHMENTS"),
+    ]);
+    const shown = this.store.files;
+    const found = await Promise.all([
+      documents ? findOnDevice(documents, true) : shown.filter(({ isDocument }) => isDocument),
+      files ? findOnDevice(files.filter(isWanted), false) : shown.filter(({ isDocument }) => !isDocument),
+    ]);
+    if (refresh === this.#refreshes && !this.screen.isDestroyed) this.store.showFiles(found.flat());
+  }
+
+  #ask(name: "DPXDELIVERY.LIST_ATTACHMENTS" | "DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS") {
+    const { deliveryEngine, recordId } = this.screen;
+    return withFallback(request(deliveryEngine, name, { recordId: recordId! }), () => undefined);
+  }
+
+  /** While files are being chosen, a tap chooses one. Else it opens what is here, and fetches what isn't. */
+  tap(file: Attachment): void {
+    if (this.store.isChoosing) this.store.choose(file);
+    else if (file.isHere) void request(this.screen.deliveryEngine, "DPXDELIVERY.OPEN_ATTACHMENT", { file: file.file });
+    else void this.#download(file);
+  }
+
+  async #download({ Id, status }: Attachment): Promise<void> {
+    const manager = syncManager();
+    if (!this.store.isConnected) {
+      if (status === "" || status === "downloading") this.#tellThatOffline();
+    } else if (status === "") {
+      manager.downloadAttachmentOnDemand(Id);
+    } else if (status === "error") {
+      if ((await askForRetry()) === "retry") return manager.downloadAttachmentOnDemand(Id);
+      manager.downloadAttachmentOnDemandClearError(Id);
+      await this.refresh();
+    }
+  }
+
+  #tellThatOffline(): void {
+    const title = translate("TAG0057", "No connection");
+    const text = translate("TAG0058", "No connection. Try again later.");
+    this.screen.deliveryEngine.showMessage({ type: "WARN", title, text, buttons: ["OK"] });
+  }
+
+  letChoose(isChoosing: boolean): void {
+    if (!this.screen.isDestroyed) this.store.isChoosing = isChoosing;
+  }
+
+  async share(files: Attachment[]): Promise<void> {
+    const paths = files.flatMap(({ realPath }) => realPath ?? []);
+    const { deliveryEngine } = this.screen;
+    if (paths.length > 0) await request(deliveryEngine, "DPXDELIVERY.SHARE_ATTACHMENTS", { attachments: paths });
+    this.letChoose(false);
+  }
+
+  async delete(files: Attachment[], isSelection = false): Promise<void> {
+    const { deliveryEngine, recordId } = this.screen;
+    const name = storedPart(deliveryEngine.getTargetData()?.getReferenceValueFromPath("Name"));
+    if ((await confirmDeletion(String(name ?? ""), isSelection)) !== "DELETE") return;
+    const ask = { recordId: recordId!, data: files.map(({ Id, file }) => ({ Id, file })) };
+    const isDone = await withFallback(request(deliveryEngine, "DPXDELIVERY.DELETE_ATTACHMENTS", ask), () => false);
+    if (!isDone) KLOR.Msg.toast({ text: translate("TODO", "The files could not be deleted.") });
+    this.letChoose(false);
+  }
+
+  /** The list hears of the new file by itself. */
+  async add(): Promise<void> {
+    const { deliveryEngine, recordId } = this.screen;
+    if (!recordId) return;
+    try {
+      await request(deliveryEngine, "DPXDELIVERY.ATTACH_FILE", { recordId });
+    } catch (reason) {
+      const { fileSizeExceeded, fileSizeLimitName } = reason as { fileSizeExceeded?: true; fileSizeLimitName?: string };
+      if (!fileSizeExceeded) return; // mostly, no file was chosen
+      const text = translate("TAG0019", "File size is greater than maximum allowed file size.");
+      deliveryEngine.showMessage({ type: "ERROR", text: `${text} (${fileSizeLimitName})`, buttons: ["OK"] });
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { type Button, define, type Item } from "#toolkit/toolkit";
+import { KLORToolbar } from "#toolkit/touch/controls";
+import { translate } from "../../translate.ts";
+import type { RecordFiles } from "./record-files.ts";
+
+/** What can be done with chosen files. It is there while somebody chooses. */
+export class SelectionBar extends KLORToolbar {
+  readonly files!: RecordFiles;
+
+  protected override initialize(): void {
+    super.initialize();
+    const { files } = this;
+    const { store } = files;
+    this.add([
+      { text: translate("TAG0034", "Cancel"), align: "left", handler: () => files.letChoose(false) },
+      {
+        ...action("delete", "icon-trashcan", translate("TAG0040", "Delete")),
+        hidden: !files.options.allowAttachmentDelete,
+        handler: () => void files.delete(store.chosen, true),
+      },
+      {
+        ...action("share", "icon-share", translate("TODO", "Share")),
+        handler: () => void files.share(store.chosen),
+      },
+    ]);
+    store.on("choicechange", this.#showChoice, this);
+    this.#showChoice();
+  }
+
+  /** Without a file there is nothing to share or to delete. */
+  #showChoice(): void {
+    const { store } = this.files;
+    const isEmpty = store.chosen.length === 0;
+    this.setHidden(!store.isChoosing);
+    for (const name of ["share", "delete"]) {
+      const button = this.down<Button>(`#${name}`)!;
+      button.setDisabled(isEmpty);
+      button.toggleCls("klor-inactive", isEmpty);
+    }
+  }
+}
+
+function action(itemId: string, iconCls: string, ariaLabel: string): Item {
+  return { itemId, iconCls, ariaLabel, align: "right" };
+}
+
+define("com.tarvonel.client.dpxdelivery.screens.SelectionBar", "dpx.delivery.attachmentselectionbar", SelectionBar);

@@ -1,0 +1,54 @@
+import { KLOR } from "#lib/utils";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { Model, Store } from "#toolkit/toolkit";
+import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
+import { translate } from "../../translate.ts";
+import { TransactionView } from "../transaction-view.ts";
+import { chosenRecordOf } from "./chosen-record.ts";
+
+export type Outcome = Parameters<SearchCallback["handler"]>[0];
+
+/** Finds the record that a field shall refer to. The view below gets the one that is chosen. */
+export abstract class RecordLookup extends TransactionView {
+  protected field!: DPXPageReferenceField;
+  protected lookup?: DPXPageLookupModel;
+
+  protected override updateOptions({ currentLookupField }: ViewOptions): void {
+    this.field = currentLookupField as DPXPageReferenceField;
+  }
+
+  override ready(): void {
+    // the page below has become another one
+    if (this.lookup) return void this.done();
+    this.lookup = this.field.getLookupModel();
+    this.build();
+  }
+
+  protected abstract build(): void;
+
+  protected createStore(): Store {
+    return KLOR.create("klor.store", { sorters: [{ property: this.field.nameFieldName }] });
+  }
+
+  protected search(search: Search): void {
+    const userTrunk = this.deliveryEngine.getUserTrunk();
+    void this.lookup!.invoke({ ...search, userTrunk }, { handler: this.renderData, context: this });
+  }
+
+  renderData(outcome: Outcome): void {
+    if (this.isDestroyed) return;
+    if ("error" in outcome) this.tellFailure();
+    else this.showRows(this.lookup!.getResultData());
+  }
+
+  protected abstract showRows(rows: Record<string, unknown>[]): void;
+
+  /** What was found before stays. */
+  protected tellFailure(): void {
+    KLOR.Msg.toast({ text: translate("TODO", "The search failed. Please try again.") });
+  }
+
+  protected doSelect(row: Model): void {
+    this.done(chosenRecordOf(row));
+  }
+}
