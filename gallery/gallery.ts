@@ -1,4 +1,5 @@
-/** Every widget in every state, to look at our work. `npm run gallery` opens it. */
+/** Every widget of a tablet in every state, to look at our work. `npm run gallery` opens it. */
+import "#modules/com.tarvonel.client.ui.components.modern/src/module";
 import { showWidgets } from "./widgets.ts";
 
-showWidgets();
+showWidgets("klor.navcontainer");

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { prepareWidgets } from "#toolkit/testing/page";
 import { wear } from "#toolkit/theme/wear";
-import { type Container, type Item, type Row, Tree, viewport } from "#toolkit/toolkit";
+import { type Container, type Item, type ItemSettings, isKnown, type Row, Tree, viewport } from "#toolkit/toolkit";
 import type { Progressbar } from "#toolkit/touch/controls/progress-bar";
 
 const LONG =
@@ -44,15 +44,16 @@ const COLUMNS = [
 
 const HOURS = { xtype: "klor.field.double", precision: 2, clearIcon: false, enableBarcode: false };
 
-/** Puts the whole gallery on the page. */
-export function showWidgets(): Container {
+/** Puts the whole gallery on the page, into a component of this type. What the page's vocabulary lacks is left out. */
+export function showWidgets(pageType: string): Container {
   prepareWidgets();
   wear(`
     .gallery-row > .x-inner { display: flex; flex-wrap: wrap; align-items: center; gap: 12px; padding: 4px 8px 8px; }
     .gallery-colour { flex: 1 1 150px; padding: 28px 8px 4px; border: 1px solid var(--line); border-radius: var(--corner);
       font: 700 14px / 20px var(--font); }
   `);
-  const page = KLOR.create("klor.navcontainer", {
+  const page = KLOR.create<Container>(pageType, {
+    scrollable: "vertical",
     items: [
       colours(),
       buttons(),
@@ -74,7 +75,8 @@ export function showWidgets(): Container {
 }
 
 function section(title: string, items: Item[], more: object = {}): Item {
-  return { xtype: "klor.fieldset", title, items, ...more } as Item;
+  const known = items.filter((item) => isKnown((item as ItemSettings).xtype ?? "klor.button"));
+  return { xtype: "klor.fieldset", title, items: known, ...more } as Item;
 }
 
 function row(items: Item[]): Item {

@@ -1,8 +1,9 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import type { Picker, PickerOptions, TextFieldOptions } from "#toolkit/toolkit";
+import type { TextFieldOptions } from "#toolkit/toolkit";
 import { reportClose, reportOpen } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
+import type { MomentPicker, MomentPickerOptions } from "./moment-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
 
 declare module "#lib/utils" {
@@ -12,26 +13,14 @@ declare module "#lib/utils" {
   }
 }
 
-export interface MomentPickerOptions extends PickerOptions {
-  /** A moment, or with `dateOnly` a day on the device's clock. */
-  value?: Date | string | number;
-  dateOnly?: boolean;
-  /** Decides between 12 and 24 hours. */
-  format?: string;
-  minuteInterval?: number;
-}
+type PickerSettings = Pick<MomentPickerOptions, "minuteInterval" | "yearFrom" | "yearTo">;
 
-/** What each face brings as "klor.datetimepicker". */
-export type MomentPicker = Picker<MomentPickerOptions> & { setValue(value?: Date | null): void };
-
-export interface DateTimeFieldOptions extends TextFieldOptions {
+export interface DateTimeFieldOptions extends TextFieldOptions, PickerSettings {
   /** What `getValue` answers: "string" for the text that is stored, "date" for a date. */
   returnType?: string;
   dateOnly?: boolean;
   /** How the value reads. */
   format?: string;
-  minuteInterval?: number;
-  useTitles?: boolean;
 }
 
 const MINUTE = 60_000;
@@ -112,6 +101,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   showPicker(): void {
     const picker = this.getPicker();
+    picker.setValue(this.#date); // not what somebody has left it at
     picker.floating.owner = this.element;
     picker.show();
   }
@@ -122,8 +112,15 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   #createPicker(): MomentPicker {
-    const settings = { value: this.#date, dateOnly: this.dateOnly, format: this.getFormat() };
-    const picker = KLOR.create<MomentPicker>("klor.datetimepicker", settings);
+    const { minuteInterval, yearFrom, yearTo } = this.settings;
+    const picker = KLOR.create<MomentPicker>("klor.datetimepicker", {
+      value: this.#date,
+      dateOnly: this.dateOnly,
+      format: this.getFormat(),
+      minuteInterval,
+      yearFrom,
+      yearTo,
+    });
     picker.on("show", () => this.onPickerOpen());
     picker.on("hide", () => this.onPickerClose());
     picker.on("change", (_picker: MomentPicker, date: Date) => this.handlePickerResponse(picker, date));

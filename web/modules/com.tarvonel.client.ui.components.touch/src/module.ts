@@ -10,6 +10,7 @@ import "#toolkit/touch/popups";
 import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
 import { speakAs } from "#toolkit/touch/vocabulary";
 import "./controls/buttons.ts";
+import "./form/date-time-picker.ts";
 
 class Module extends ModuleActivator {
   static instance: Module;

@@ -3,32 +3,20 @@ import { KLOR } from "#lib/utils";
 import { type Component, define, type SliderField, texts } from "#toolkit/toolkit";
 import type { KLORButton } from "#toolkit/touch/controls/buttons";
 import { type KLORLabel, KLORPanel } from "#toolkit/touch/controls/panels";
-import type { MomentPickerOptions } from "#toolkit/touch/form/date-time-field";
-import { type KLORPaddedNumberField, KLORPicker, type PaddedNumberOptions } from "#toolkit/touch/form/small-fields";
+import { MomentPicker, type MomentPickerOptions } from "#toolkit/touch/form/moment-picker";
+import type { KLORPaddedNumberField, PaddedNumberOptions } from "#toolkit/touch/form/small-fields";
 import { translate } from "#toolkit/touch/translate";
 import type { KLORCalendarPanel } from "./calendar.ts";
-
-declare module "#lib/utils" {
-  interface Classes {
-    "klor.datetimepicker": typeof KLORDateTimePicker;
-  }
-}
 
 const INVALID = "Hours/minutes field is invalid, please ensure values are populated.";
 const LAST_QUARTER = 23 * 60 + 45;
 
 /** A month calendar, and below it the time as numbers and as a slider. Done fires "change" (picker, date). */
-export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
+export class KLORDateTimePicker extends MomentPicker {
   static override readonly options: MomentPickerOptions & Record<string, unknown> = {
     cls: "x-picker klor-date-picker",
   };
 
-  readonly dateOnly: boolean = false;
-  readonly format: string = DatetimeUtil.getDefaultDatetimeFormat();
-  /** What the picker was given. */
-  #moment: unknown;
-  /** The time that the user's clock shows, as the device's clock would show it. */
-  #local!: Date;
   #calendar?: KLORCalendarPanel;
   #title?: KLORLabel;
   #hours?: KLORPaddedNumberField;
@@ -38,57 +26,22 @@ export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
   #date?: Component;
   #time?: Component;
 
-  protected override takeMember(name: string, value: unknown): void {
-    if (name !== "value") super.takeMember(name, value);
-  }
-
   protected override initialize(): void {
-    this.#take(this.settings.value);
+    this.take(this.settings.value);
     this.add(this.dateOnly ? [this.getDateComponent(), this.getCalendarLabel()] : this.getTimeComponent());
     super.initialize();
-    this.#show();
-  }
-
-  #take(value: unknown): void {
-    this.#moment = value || new Date();
-    this.#local = this.#toLocal(this.#moment);
-  }
-
-  #toLocal(value: unknown): Date {
-    if (this.dateOnly) return DatetimeUtil.parseDateOnly(value as Date);
-    const moment = DatetimeUtil.parseGMTDate(value as Date);
-    const saved = DatetimeUtil.getFormattedUTCDatetime(moment, DatetimeUtil.getSaveFormat("datetime"));
-    return DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(saved));
-  }
-
-  /** Where nothing was changed, the very moment that was given: in autumn a clock shows the same time twice. */
-  override getValue(): Date {
-    if (this.dateOnly) return new Date(this.#local);
-    if (this.#local.getTime() === this.#toLocal(this.#moment).getTime()) {
-      return DatetimeUtil.parseGMTDate(this.#moment as Date);
-    }
-    const shown = DatetimeUtil.getFormattedDatetime(this.#local, DatetimeUtil.getSaveFormat("datetime"));
-    return DatetimeUtil.parseGMTDate(DatetimeUtil.convertToTimezone(shown, null, true));
-  }
-
-  setValue(value?: Date | string | number | null): void {
-    this.#take(value);
-    this.#show();
-  }
-
-  get #is24Hours(): boolean {
-    return DatetimeUtil.isFormat24HourTime(this.format) === 24;
+    this.showTime();
   }
 
   /** Brings all parts to the time, without their telling it back. */
-  #show(): void {
-    const [hours, minutes] = [this.#local.getHours(), this.#local.getMinutes()];
-    this.#title?.setText(this.__formatDateForDayTitle(this.#local));
-    this.#calendar?.setValue(this.#local);
+  protected showTime(): void {
+    const [hours, minutes] = [this.local.getHours(), this.local.getMinutes()];
+    this.#title?.setText(this.__formatDateForDayTitle(this.local));
+    this.#calendar?.setValue(this.local);
     this.#quietly(this.#slider, hours * 60 + minutes);
-    this.#quietly(this.#hours, this.#is24Hours ? hours : hours % 12 || 12);
+    this.#quietly(this.#hours, this.is24Hours ? hours : hours % 12 || 12);
     this.#quietly(this.#minutes, minutes);
-    if (!this.#is24Hours) this.#amPm?.setText(DatetimeUtil.getFormattedDatetime(this.#local, "A"));
+    if (!this.is24Hours) this.#amPm?.setText(DatetimeUtil.getFormattedDatetime(this.local, "A"));
   }
 
   #quietly(
@@ -101,8 +54,8 @@ export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
   }
 
   #setTime(hours: number, minutes: number): void {
-    this.#local.setHours(hours, minutes);
-    this.#show();
+    this.local.setHours(hours, minutes);
+    this.showTime();
   }
 
   getDateComponent(): Component {
@@ -116,10 +69,10 @@ export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
   }
 
   #createCalendar(): KLORCalendarPanel {
-    const calendar = KLOR.create("klor.field.calendar", { value: this.#local });
+    const calendar = KLOR.create("klor.field.calendar", { value: this.local });
     calendar.on("change", (_calendar, _previous, day: Date) => {
-      this.#local.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
-      this.#show();
+      this.local.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
+      this.showTime();
     });
     return calendar;
   }
@@ -159,7 +112,7 @@ export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
   }
 
   getHoursField(): KLORPaddedNumberField {
-    const [minValue, maxValue] = this.#is24Hours ? [0, 23] : [1, 12];
+    const [minValue, maxValue] = this.is24Hours ? [0, 23] : [1, 12];
     this.#hours ??= this.#numberField(
       { cls: "klor-datetime-picker-hours-field", zeroPadding: 1, minValue, maxValue },
       texts.hours,
@@ -189,9 +142,9 @@ export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
   #takeTyped(): void {
     if (this.#isTimeInvalid) return;
     const hours = Number(this.getHoursField().getValue());
-    const isAfternoon = this.#local.getHours() >= 12;
+    const isAfternoon = this.local.getHours() >= 12;
     this.#setTime(
-      this.#is24Hours ? hours : (hours % 12) + (isAfternoon ? 12 : 0),
+      this.is24Hours ? hours : (hours % 12) + (isAfternoon ? 12 : 0),
       Number(this.getMinutesField().getValue()),
     );
   }
@@ -199,8 +152,8 @@ export class KLORDateTimePicker extends KLORPicker<MomentPickerOptions> {
   getAmPmField(): KLORButton {
     this.#amPm ??= KLOR.create("klor.button", {
       cls: "klor-datetime-picker-ampm-field",
-      hidden: this.#is24Hours,
-      handler: () => this.#setTime((this.#local.getHours() + 12) % 24, this.#local.getMinutes()),
+      hidden: this.is24Hours,
+      handler: () => this.#setTime((this.local.getHours() + 12) % 24, this.local.getMinutes()),
     });
     return this.#amPm;
   }

@@ -1,0 +1,73 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import type { PickerOptions } from "#toolkit/toolkit";
+import { KLORPicker } from "./small-fields.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.datetimepicker": typeof MomentPicker;
+  }
+}
+
+export interface MomentPickerOptions extends PickerOptions {
+  /** A moment, or with `dateOnly` a day on the device's clock. */
+  value?: Date | string | number;
+  dateOnly?: boolean;
+  /** Decides between 12 and 24 hours, and in which order a phone shows day, month and year. */
+  format?: string;
+  minuteInterval?: number;
+  /** The years that can be chosen. */
+  yearFrom?: number;
+  yearTo?: number;
+}
+
+/** Chooses a moment, or a day, on the user's clock. Each face shows it in its own way, as "klor.datetimepicker". */
+export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
+  readonly dateOnly: boolean = false;
+  readonly format: string = DatetimeUtil.getDefaultDatetimeFormat();
+  /** What the picker was given. */
+  #moment: unknown;
+  /** The time that the user's clock shows, as the device's clock would show it. */
+  protected local!: Date;
+
+  protected override takeMember(name: string, value: unknown): void {
+    if (name !== "value") super.takeMember(name, value);
+  }
+
+  /** Without a value the picker begins now. */
+  protected take(value: unknown): void {
+    this.#moment = value || new Date();
+    this.local = this.#toLocal(this.#moment);
+  }
+
+  #toLocal(value: unknown): Date {
+    if (this.dateOnly) return DatetimeUtil.parseDateOnly(value as Date);
+    const moment = DatetimeUtil.parseGMTDate(value as Date);
+    const saved = DatetimeUtil.getFormattedUTCDatetime(moment, DatetimeUtil.getSaveFormat("datetime"));
+    return DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(saved));
+  }
+
+  /** Whether the picker shows another time than it was given. */
+  protected get isMoved(): boolean {
+    return this.local.getTime() !== this.#toLocal(this.#moment).getTime();
+  }
+
+  /** Where nothing was changed, the very moment that was given: in autumn a clock shows the same time twice. */
+  override getValue(): Date {
+    if (this.dateOnly) return new Date(this.local);
+    if (!this.isMoved) return DatetimeUtil.parseGMTDate(this.#moment as Date);
+    const shown = DatetimeUtil.getFormattedDatetime(this.local, DatetimeUtil.getSaveFormat("datetime"));
+    return DatetimeUtil.parseGMTDate(DatetimeUtil.convertToTimezone(shown, null, true));
+  }
+
+  setValue(value?: Date | string | number | null): void {
+    this.take(value);
+    this.showTime();
+  }
+
+  protected get is24Hours(): boolean {
+    return DatetimeUtil.isFormat24HourTime(this.format) === 24;
+  }
+
+  /** Brings all parts to the time. */
+  protected abstract showTime(): void;
+}

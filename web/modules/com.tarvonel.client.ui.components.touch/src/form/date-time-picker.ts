@@ -1,0 +1,190 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { define } from "#toolkit/toolkit";
+import { MomentPicker, type MomentPickerOptions } from "#toolkit/touch/form/moment-picker";
+import { translate } from "#toolkit/touch/translate";
+import { PickerSlot } from "./picker-slot.ts";
+
+/** What rolls by itself: a day, an hour, the minutes. */
+interface Part {
+  title: string;
+  /** Its share of the width. */
+  flex: number;
+  values: () => number[];
+  textOf?: (value: number) => string;
+  read: (time: Date) => number;
+  write: (time: Date, value: number) => void;
+}
+
+const THIS_YEAR = new Date().getFullYear();
+
+/**
+ * A day and a time, or a day alone, from rolling slots. A value that a slot would not offer, such as 10:07 among steps of five
+ * minutes, has its place in it too: what nobody moves stays as it was. Done then fires no "change" (picker, date) either.
+ */
+export class KLORDateTimePicker extends MomentPicker {
+  static override readonly options: MomentPickerOptions & Record<string, unknown> = { layout: "hbox" };
+
+  readonly minuteInterval: number = 5;
+  readonly yearFrom: number = THIS_YEAR - 5;
+  readonly yearTo: number = THIS_YEAR + 5;
+  #slots: [Part, PickerSlot][] = [];
+  #isEmpty = false;
+  #given!: Date;
+
+  protected override initialize(): void {
+    const parts = this.dateOnly ? this.#partsOfDay() : this.#partsOfMoment();
+    this.#slots = parts.map((part) => [part, this.add<PickerSlot>(this.#createSlot(part))]);
+    super.initialize();
+    this.setValue(this.settings.value);
+    this.floating.side = "bottom";
+    this.on("show", this.#centerSlots, this, { own: true });
+    this.innerElement.addEventListener("keydown", ({ key }) => key === "Enter" && this.onDoneButtonTap(), {
+      signal: this.lifetime,
+    });
+  }
+
+  #centerSlots(): void {
+    for (const [, slot] of this.#slots) slot.center();
+  }
+
+  #createSlot({ title, flex, textOf = String, write }: Part): PickerSlot {
+    const slot = PickerSlot.create({ title, flex, textOf });
+    slot.on("slotpick", (_slot, value: number) => {
+      write(this.local, value);
+      if (this.dateOnly) this.#showTime(slot); // months have more days or fewer
+    });
+    return slot;
+  }
+
+  /** Nobody plans for 10:07: without a value the picker begins with the last step before now. */
+  protected override take(value: unknown): void {
+    super.take(value);
+    this.#isEmpty = !value;
+    if (this.#isEmpty)
+      this.local.setMinutes(this.local.getMinutes() - (this.local.getMinutes() % this.minuteInterval), 0, 0);
+    this.#given = new Date(this.local);
+  }
+
+  protected showTime(): void {
+    this.#showTime();
+  }
+
+  #showTime(moved?: PickerSlot): void {
+    for (const [{ values, read }, slot] of this.#slots) if (slot !== moved) slot.take(values(), read(this.local));
+  }
+
+  override onDoneButtonTap(): void {
+    if (this.#isEmpty || this.isMoved) super.onDoneButtonTap();
+    else this.hide();
+  }
+
+  #partsOfMoment(): Part[] {
+    const date: Part = {
+      title: translate("IPAD006_TAG231", "Date"),
+      flex: 3,
+      values: () => withOwn(daysAround(new Date(), 60, 365), startOfDay(this.#given), daysAround(this.#given, 30, 30)),
+      textOf: (day) => DatetimeUtil.getFormattedDatetime(new Date(day), "LL"),
+      read: startOfDay,
+      write: (time, value) => {
+        const day = new Date(value);
+        time.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
+      },
+    };
+    const hour: Part = {
+      title: translate("IPAD006_TAG233", "Hour"),
+      flex: 1,
+      values: () => (this.is24Hours ? range(0, 23) : range(1, 12)),
+      read: (time) => (this.is24Hours ? time.getHours() : time.getHours() % 12 || 12),
+      write: (time, value) => time.setHours(this.is24Hours ? value : (value % 12) + 12 * halfOfDay(time)),
+    };
+    const minute: Part = {
+      title: translate("IPAD006_TAG234", "Minute"),
+      flex: 1,
+      values: () => withOwn(range(0, 59, this.minuteInterval), this.#given.getMinutes()),
+      textOf: (value) => String(value).padStart(2, "0"),
+      read: (time) => time.getMinutes(),
+      write: (time, value) => time.setMinutes(value),
+    };
+    const half: Part = {
+      title: "AM/PM",
+      flex: 1,
+      values: () => [0, 1],
+      textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, 0, 1, 12 * value), "A"),
+      read: halfOfDay,
+      write: (time, value) => time.setHours((time.getHours() % 12) + 12 * value),
+    };
+    return this.is24Hours ? [date, hour, minute] : [date, hour, minute, half];
+  }
+
+  /** In the order in which the user writes them. */
+  #partsOfDay(): Part[] {
+    const day: Part = {
+      title: translate("IPAD006_TAG232", "Day"),
+      flex: 1,
+      values: () => range(1, daysOfMonth(this.local.getFullYear(), this.local.getMonth())),
+      read: (time) => time.getDate(),
+      write: (time, value) => time.setDate(value),
+    };
+    const month: Part = {
+      title: translate("IPAD006_TAG235", "Month"),
+      flex: 2,
+      values: () => range(0, 11),
+      textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, value, 1), "MMMM"),
+      read: (time) => time.getMonth(),
+      write: (time, value) => moveToMonth(time, time.getFullYear(), value),
+    };
+    const year: Part = {
+      title: translate("IPAD006_TAG236", "Year"),
+      flex: 1,
+      values: () => withOwn(range(this.yearFrom, this.yearTo), this.#given.getFullYear()),
+      read: (time) => time.getFullYear(),
+      write: (time, value) => moveToMonth(time, value, time.getMonth()),
+    };
+    const parts: [token: string, part: Part][] = [
+      ["D", day],
+      ["M", month],
+      ["Y", year],
+    ];
+    return parts
+      .sort(([one], [other]) => this.format.indexOf(one) - this.format.indexOf(other))
+      .map(([, part]) => part);
+  }
+}
+
+function range(first: number, last: number, step = 1): number[] {
+  return Array.from({ length: Math.floor((last - first) / step) + 1 }, (_, index) => first + index * step);
+}
+
+/** With a value that lies outside come its neighbours. */
+function withOwn(values: number[], own: number, neighbours = [own]): number[] {
+  return values.includes(own) ? values : [...new Set([...values, ...neighbours])].sort((one, other) => one - other);
+}
+
+function startOfDay(time: Date): number {
+  return new Date(time).setHours(0, 0, 0, 0);
+}
+
+/** Also where the clocks change, each day begins at its own midnight. */
+function daysAround(time: Date, before: number, after: number): number[] {
+  const [year, month, day] = [time.getFullYear(), time.getMonth(), time.getDate()];
+  return range(-before, after).map((distance) => new Date(year, month, day + distance).getTime());
+}
+
+function halfOfDay(time: Date): number {
+  return time.getHours() < 12 ? 0 : 1;
+}
+
+function daysOfMonth(year: number, month: number): number {
+  return new Date(year, month + 1, 0).getDate();
+}
+
+/** January 31 and a month later is the last day of February. */
+function moveToMonth(time: Date, year: number, month: number): void {
+  time.setFullYear(year, month, Math.min(time.getDate(), daysOfMonth(year, month)));
+}
+
+define(
+  "com.tarvonel.client.ui.components.touch.controls.form.KLORDateTimePicker",
+  "klor.datetimepicker",
+  KLORDateTimePicker,
+);

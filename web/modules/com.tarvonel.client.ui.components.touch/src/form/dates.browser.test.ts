@@ -1,0 +1,87 @@
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
+
+beforeAll(async () => {
+  prepareWidgets();
+  await page.viewport(390, 844);
+});
+afterEach(() => {
+  clearScreen();
+  DatetimeUtil.setTimezone("UTC");
+});
+
+const slot = (title: string) => page.getByRole("listbox", { name: title, exact: true });
+const chosen = () => [...document.querySelectorAll(".x-picker-value[aria-selected]")].map((row) => row.textContent);
+
+const press = async (name: string) => {
+  await userEvent.click(page.getByRole("button", { name }));
+  await vi.waitFor(() => expect(document.querySelector(".x-picker")).toBeNull());
+};
+
+/** Rolls as a finger does: the slot scrolls, and says itself what it has come to. */
+async function roll(title: string, value: string): Promise<void> {
+  const row = slot(title).getByRole("option", { name: value, exact: true }).element() as HTMLElement;
+  const values = row.parentElement!;
+  values.scrollTop = [...values.children].indexOf(row) * row.offsetHeight;
+  await vi.waitFor(() => expect(row.ariaSelected).toBe("true"));
+}
+
+describe("rolling slots", () => {
+  it.each([
+    ["klor.field.datetime", "2026-06-16 10:07:00"],
+    ["klor.field.datetime", "2019-02-28 23:59:00"],
+    ["klor.field.date", "2003-01-31"],
+  ] as const)("leave a %s of %s as it is when nobody moves them", async (type, value) => {
+    const field = show(type, { value });
+    const heard = vi.fn();
+    field.on("change", heard);
+    await userEvent.click(field.input);
+    await press("Done");
+    expect([field.getValue(), heard.mock.calls.length]).toEqual([value, 0]);
+  });
+
+  it("change only the part that is moved, on the user's clock", async () => {
+    DatetimeUtil.setTimezone("Asia/Kolkata");
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:37:00", format: "YYYY-MM-DD h:mm A" });
+    await userEvent.click(field.input);
+    expect(chosen()).toEqual(["January 31, 2026", "10", "07", "AM"]);
+    await roll("AM/PM", "PM");
+    await roll("Hour", "12");
+    await press("Done");
+    expect([field.input.value, field.getValue()]).toEqual(["2026-01-31 12:07 PM", "2026-01-31 06:37:00"]);
+  });
+
+  it("offer the days that a month has, in the order of the user's dates", async () => {
+    const field = show("klor.field.date", { value: "2024-03-31", format: "DD.MM.YYYY" });
+    await userEvent.click(field.input);
+    expect(chosen()).toEqual(["31", "March", "2024"]);
+    await roll("Month", "February");
+    expect(chosen()).toEqual(["29", "February", "2024"]);
+    await roll("Year", "2025");
+    await userEvent.keyboard("{Enter}");
+    expect(field.getValue()).toBe("2025-02-28");
+  });
+
+  it("turn by key, and are left by key without a change", async () => {
+    const field = show("klor.field.datetime", { value: "2026-06-16 10:30:00" });
+    field.focus();
+    await userEvent.keyboard("{Enter}{Tab}14{Tab}{ArrowDown}{Enter}");
+    expect(field.getValue()).toBe("2026-06-16 14:35:00");
+    await userEvent.keyboard("{Enter}{End}{Escape}{Enter}");
+    expect(chosen().slice(1)).toEqual(["14", "35"]);
+    await userEvent.keyboard("{Escape}");
+    expect(field.getValue()).toBe("2026-06-16 14:35:00");
+  });
+
+  it("fill an empty field with what they show, and only with Done", async () => {
+    const field = show("klor.field.datetime");
+    await userEvent.click(field.input);
+    await press("Cancel");
+    expect(field.getValue()).toBeUndefined();
+    await userEvent.click(field.input);
+    await press("Done");
+    expect(field.getValue()).toMatch(/:[0-5][05]:00$/);
+  });
+});

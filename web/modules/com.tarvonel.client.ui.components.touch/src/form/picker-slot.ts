@@ -1,0 +1,120 @@
+import { isLetter, TypeAhead } from "#toolkit/fields/type-ahead";
+import { wear } from "#toolkit/theme/wear";
+import { Component, type ComponentOptions } from "#toolkit/toolkit";
+import rolling from "./picker-slot.css?inline";
+
+wear(rolling);
+
+export interface PickerSlotOptions extends ComponentOptions {
+  title: string;
+  /** How a value reads. */
+  textOf: (value: number) => string;
+}
+
+/** How far each key rolls the slot. */
+const STEPS: Record<string, number> = {
+  ArrowUp: -1,
+  ArrowDown: 1,
+  PageUp: -5,
+  PageDown: 5,
+  Home: -Infinity,
+  End: Infinity,
+};
+
+/** Values that roll past a window; the one in its middle is chosen. Fires "slotpick" (slot, value). */
+export class PickerSlot extends Component<PickerSlotOptions> {
+  readonly #window = Object.assign(document.createElement("div"), { className: "x-picker-values", tabIndex: 0 });
+  readonly #typeAhead = new TypeAhead();
+  #values: number[] = [];
+  #position = -1;
+
+  protected override construct(): void {
+    const { title } = this.settings;
+    this.element.classList.add("x-picker-slot");
+    this.element.append(
+      Object.assign(document.createElement("div"), { className: "x-picker-title", textContent: title }),
+    );
+    this.element.append(this.#window);
+    this.#window.role = "listbox";
+    this.#window.ariaLabel = title;
+    super.construct();
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    const { lifetime: signal } = this;
+    this.#window.addEventListener("scroll", () => this.#followScroll(), { signal });
+    this.#window.addEventListener("click", (event) => this.#roll(this.#rows.indexOf(event.target as Element)), {
+      signal,
+    });
+    this.#window.addEventListener("keydown", (event) => this.#rollByKey(event), { signal });
+  }
+
+  get #rows(): Element[] {
+    return [...this.#window.children];
+  }
+
+  /** Has these values from now on, and one of them in the middle. Nobody is told. */
+  take(values: number[], chosen: number): void {
+    const isSame = values.join() === this.#values.join();
+    if (isSame && values[this.#position] === chosen) return; // it may be rolling still
+    if (!isSame) this.#window.replaceChildren(...values.map((value) => this.#createRow(value)));
+    this.#values = values;
+    this.#mark(values.indexOf(chosen));
+    this.center();
+  }
+
+  #createRow(value: number): HTMLElement {
+    const row = Object.assign(document.createElement("div"), { className: "x-picker-value" });
+    row.role = "option";
+    row.textContent = this.settings.textOf(value);
+    return row;
+  }
+
+  /** A window that was not on the screen has lost its place. */
+  center(): void {
+    this.#window.scrollTop = this.#position * this.#rowHeight;
+  }
+
+  get #rowHeight(): number {
+    return (this.#window.firstElementChild as HTMLElement).offsetHeight;
+  }
+
+  #followScroll(): void {
+    if (this.#rowHeight > 0) this.#pick(Math.round(this.#window.scrollTop / this.#rowHeight));
+  }
+
+  #rollByKey(event: KeyboardEvent): void {
+    const step = STEPS[event.key];
+    if (step !== undefined) {
+      event.preventDefault();
+      this.#roll(Math.min(Math.max(this.#position + step, 0), this.#values.length - 1));
+    } else if (isLetter(event)) {
+      const texts = this.#values.map(this.settings.textOf);
+      this.#roll(this.#typeAhead.find(event, texts, this.#position) ?? -1);
+    }
+  }
+
+  /** At once: who taps a value and then Done means that value, and none on the way to it. */
+  #roll(position: number): void {
+    if (!(position in this.#values)) return;
+    this.#pick(position);
+    this.center();
+  }
+
+  #pick(position: number): void {
+    if (position === this.#position || !(position in this.#values)) return;
+    this.#mark(position);
+    this.fire("slotpick", this, this.#values[position]);
+  }
+
+  #mark(position: number): void {
+    const old = this.#window.querySelector("[aria-selected]");
+    for (const name of ["aria-selected", "id"]) old?.removeAttribute(name);
+    this.#position = position;
+    const row = this.#window.children[position]!;
+    row.ariaSelected = "true";
+    row.id = `${this.getId()}-chosen`;
+    this.#window.setAttribute("aria-activedescendant", row.id);
+  }
+}
