@@ -34,8 +34,13 @@ export class KLORCardPanel<Options extends CardPanelOptions = CardPanelOptions> 
 export class KLORCard<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORVertPanel<Options> {
   protected override initialize(): void {
     super.initialize();
-    this.on("show", () => this.onShow(), undefined, { own: true });
-    this.on("hide", () => this.onHide(), undefined, { own: true });
+    this.on("show", () => this.announce(true), undefined, { own: true });
+    this.on("hide", () => this.announce(false), undefined, { own: true });
+  }
+
+  protected announce(isShown: boolean): void {
+    if (isShown) this.onShow();
+    else this.onHide();
   }
 
   activate(): void {

@@ -58,6 +58,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     );
     this.down<KLORContextMenuButton>("#menuButton")!.setText(translate("TODO", "Actions"));
     super.initialize();
+    this.console.bind("APPLICATION.BACK", () => this.back(), this);
   }
 
   protected createFeedback(): PhoneSyncFeedback {

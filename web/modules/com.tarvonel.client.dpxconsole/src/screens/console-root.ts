@@ -159,7 +159,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
       text: translate("IPAD006_TAG222", "Would you like to exit the application?"),
       buttons: [
         { text: translate("IPAD006_TAG224", "Yes"), itemId: "CONTINUE", ui },
-        { text: translate("IPAD006_TAG166", "No"), itemId: "CANCEL", ui, cls: "x-main-button" },
+        { text: translate("IPAD006_TAG166", "No"), itemId: "CANCEL", ui, cls: "x-main-button", autofocus: true },
       ],
     });
     if (answer === "CONTINUE") void Facade.createExitRequest().execute();

@@ -58,6 +58,8 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   #unbind: (() => void)[] = [];
   #blocks = 0;
+  #isBuilt = false;
+  #isShown = false;
   #rootView?: View;
   #dialog?: Component;
   readonly #keyboard = new KeyboardPlace(this.element, this.lifetime);
@@ -68,6 +70,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   protected override initialize(): void {
     super.initialize();
+    this.addCls("dpx-card");
     this.addCls(`widget-${(this.xtype ?? "dpx.card").replace(/\./g, "-")}-view`);
   }
 
@@ -110,9 +113,22 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   /** The view stays covered until it is built. */
   __ready(): unknown {
     const building = this.ready() as PromiseLike<unknown> | undefined;
-    if (building?.then) return Promise.resolve(building).then(() => this.unblockApplication());
-    this.unblockApplication();
+    if (building?.then) return Promise.resolve(building).then(() => this.#finish());
+    this.#finish();
     return undefined;
+  }
+
+  #finish(): void {
+    const isAwaited = this.#isShown && !this.#isBuilt;
+    this.#isBuilt = true;
+    if (isAwaited) this.onShow();
+    this.unblockApplication();
+  }
+
+  /** A view that comes on screen before it is built hears of it afterwards. */
+  protected override announce(isShown: boolean): void {
+    this.#isShown = isShown;
+    if (this.#isBuilt) super.announce(isShown);
   }
 
   /**
