@@ -1,7 +1,6 @@
 /** What the tools' screens are made of: package "com.tarvonel.client.toolspages.ui.largemodern.api". */
-export * from "./api/confirmation.ts";
+export { confirm } from "#modules/com.tarvonel.client.toolspages/src/screens";
 export * from "./api/conflict-resolve-box.ts";
 export * from "./api/conflicts-model.ts";
 export * from "./api/status-card.ts";
-export * from "./api/sync-progress.ts";
 export * from "./api/tools-panel.ts";

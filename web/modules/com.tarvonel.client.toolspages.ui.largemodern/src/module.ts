@@ -1,13 +1,14 @@
 /** The tools on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { SyncProgress, SyncProgressView } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { wear } from "#toolkit/theme/wear";
+import { define } from "#toolkit/toolkit";
 import "./api.ts";
 import "./conflicts/conflict-detail-view.ts";
 import "./conflicts/conflict-list-view.ts";
 import "./home/home-view.ts";
 import "./progress/reset-app-view.ts";
-import "./progress/sync-progress-view.ts";
 import "./sync-home/sync-home-view.ts";
 import conflicts from "./conflicts.css?inline";
 import progress from "./progress.css?inline";
@@ -19,4 +20,7 @@ class Module extends ModuleActivator {
   }
 }
 
-KLOR.Package("com.tarvonel.client.toolspages.ui.largemodern.impl").Class("Module", Module);
+const screens = "com.tarvonel.client.toolspages.ui.largemodern";
+KLOR.Package(`${screens}.impl`).Class("Module", Module);
+define(`${screens}.api.SyncProgress`, "tools.sync.progress", SyncProgress);
+define(`${screens}.syncprogressview.SyncProgressView`, "dpx.tools.sync.progress", SyncProgressView);

@@ -3,9 +3,9 @@ import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/platform-specifics";
 import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
+import { convertErrorMessageTimezone } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
-import { convertErrorMessageTimezone } from "./conflict-times.ts";
 import type { DetailedConflict } from "./conflicts-model.ts";
 
 export interface ConflictResolveOptions extends PanelOptions {

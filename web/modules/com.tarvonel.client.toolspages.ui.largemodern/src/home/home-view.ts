@@ -9,9 +9,9 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
+import { confirm } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
-import { confirm } from "../api/confirmation.ts";
 import { openConflict } from "../api/conflict-resolve-box.ts";
 import { LOCATION, LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
 import { StatusArea } from "./status-area.ts";

@@ -5,9 +5,9 @@ import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
+import { type LastRun, lastRunOf, type RunKind } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import type { Button, Panel } from "#toolkit/toolkit";
-import { type LastRun, lastRunOf, type RunKind } from "../api/run-times.ts";
 
 const KINDS: RunKind[] = ["DATA", "CONFIG", "PURGE"];
 

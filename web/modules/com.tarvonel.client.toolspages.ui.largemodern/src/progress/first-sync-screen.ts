@@ -2,9 +2,7 @@ import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { byId } from "#toolkit/toolkit";
-import { tutorial } from "../api/sync-progress.ts";
-import { RunView } from "./run-view.ts";
+import { RunView, tutorial } from "#modules/com.tarvonel.client.toolspages/src/screens";
 
 /** What a step means to somebody who waits. */
 const PHASES: Record<string, string> = {
@@ -31,8 +29,6 @@ const STAY =
 
 /** The whole screen while the device fills itself: what happens, pictures to look at, and the progress. */
 export abstract class FirstSyncScreen extends RunView {
-  protected override readonly progressId = "resetappprogressbar";
-
   protected override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_EVENT_STARTED_IMPL", ({ data }: Event<{ getName(): string }>) => {
@@ -42,9 +38,6 @@ export abstract class FirstSyncScreen extends RunView {
   }
 
   override ready(): void {
-    // a retry opens another such screen above the first
-    byId("resetMessagePane")?.destroy();
-    byId(this.progressId)?.destroy();
     this.setViewInfo({ subTitle: "", hideContextMenu: true });
     const isPhone = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "mobile";
     const line = (text: string) => ({ xtype: "klor.label", cls: "tools-sync-success-label", text });
@@ -57,14 +50,13 @@ export abstract class FirstSyncScreen extends RunView {
       items: [
         {
           xtype: "klor.panel",
-          id: "resetMessagePane",
           items: [
             line(translate("IPAD006_TAG240", DOWNLOADING)),
             line(isPhone ? translate("IPAD006_TAG241", STAY) : ""),
           ],
         },
         tutorial(),
-        { xtype: "tools.sync.progress", id: this.progressId, hasTutorial: false, height: "" },
+        { xtype: "tools.sync.progress", hasTutorial: false, height: "" },
       ],
     });
   }

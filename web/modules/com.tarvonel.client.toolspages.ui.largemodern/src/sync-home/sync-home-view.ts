@@ -4,10 +4,14 @@ import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/s
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import {
+  displayDate,
+  lastRunOf,
+  type Outcome,
+  type RunKind,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { define, type Item } from "#toolkit/toolkit";
-import { lastRunOf, type Outcome, type RunKind } from "../api/run-times.ts";
 import type { StatusCardOptions, SyncStatusCard } from "../api/status-card.ts";
-import { displayDate } from "./display-date.ts";
 
 type SyncType = "ONECALLSYNC" | "CONFIG" | "PURGE" | "INITIAL";
 type Text = readonly [tag: string, text: string];

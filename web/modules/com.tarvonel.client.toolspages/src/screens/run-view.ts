@@ -1,16 +1,13 @@
 import type { Event } from "#lib/api";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
-import { byId } from "#toolkit/toolkit";
-import type { SyncProgress } from "../api/sync-progress.ts";
+import type { SyncProgress } from "./sync-progress.ts";
 
 /** Long enough for the end of a run to be told before its stop is taken for an interruption. */
 const SETTLED = 100;
 
 /** A screen that follows one run: how far it has come, and how it ends. */
 export abstract class RunView extends View {
-  /** The component that shows the progress; ids hold for the whole page. */
-  protected abstract readonly progressId: string;
   protected phase = "";
   #step = 0;
   #total = 0;
@@ -36,10 +33,14 @@ export abstract class RunView extends View {
     this.#total = (syncManager().getEventConfig() ?? []).reduce((sum, group) => sum + group.length, 0);
   }
 
+  protected get progress(): SyncProgress | undefined {
+    return this.down<SyncProgress>("tools.sync.progress");
+  }
+
   #onProgress({ data }: Event<StepProgress>): void {
     this.#total = data?.totalCount || this.#total;
     this.#step = data?.currentStep || this.#step;
-    byId<SyncProgress>(this.progressId)?.updateProgress(this.#step, this.#total, this.phase);
+    this.progress?.updateProgress(this.#step, this.#total, this.phase);
   }
 
   /** Whether the end of a run of that type concerns this screen. */

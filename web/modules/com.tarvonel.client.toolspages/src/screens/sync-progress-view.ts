@@ -2,12 +2,10 @@ import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { byId, define } from "#toolkit/toolkit";
 import { RunView } from "./run-view.ts";
 
 /** Follows a configuration sync, a purge or a reset, and says when it has succeeded. */
 export class SyncProgressView extends RunView {
-  protected override readonly progressId = "syncProgressPane";
   #successMessage = "";
   #progressMessage = "";
   #resetAppOnFinish = false;
@@ -21,10 +19,10 @@ export class SyncProgressView extends RunView {
   override ready(): void {
     this.setViewInfo({ subTitle: "", hideContextMenu: true });
     this.add([
-      { xtype: "tools.sync.progress", id: this.progressId, message: this.#progressMessage },
+      { xtype: "tools.sync.progress", message: this.#progressMessage },
       {
         xtype: "klor.verticalpanel",
-        id: "syncMessagePane",
+        itemId: "syncMessagePane",
         cls: "tools-first-sync",
         halign: "center",
         hidden: true,
@@ -43,12 +41,12 @@ export class SyncProgressView extends RunView {
   }
 
   protected override onRunEnded(isSuccess: boolean): void {
-    const message = byId("syncMessagePane");
+    const message = this.down("#syncMessagePane");
     if (!isSuccess || !message) {
       this.done();
       return;
     }
-    byId(this.progressId)?.hide();
+    this.progress?.hide();
     message.show();
   }
 
@@ -75,9 +73,3 @@ export class SyncProgressView extends RunView {
     if (answer === "CONTINUE") syncManager().stopSync();
   }
 }
-
-define(
-  "com.tarvonel.client.toolspages.ui.largemodern.syncprogressview.SyncProgressView",
-  "dpx.tools.sync.progress",
-  SyncProgressView,
-);

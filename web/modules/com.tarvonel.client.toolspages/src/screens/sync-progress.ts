@@ -1,10 +1,6 @@
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import {
-  type BoxPanelOptions,
-  KLORVertPanel,
-  type Progressbar,
-} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { define, type Item } from "#toolkit/toolkit";
+import type { Item } from "#toolkit/toolkit";
+import { type BoxPanelOptions, KLORVertPanel, type Progressbar } from "#toolkit/touch/controls";
 
 export interface SyncProgressOptions extends BoxPanelOptions {
   message?: string;
@@ -25,18 +21,21 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
       ...others,
       items: [
         { xtype: "klor.label", itemId: "syncProgressMessage", cls: "tools-progress-message", text: message },
-        { xtype: "klor.progressbar", itemId: "syncProgressBar", width: "90%", message: message || "Sync", busy: true },
+        { xtype: "klor.progressbar", itemId: "syncProgressBar", width: "100%", message: message || "Sync", busy: true },
         { xtype: "klor.label", itemId: "syncProgressCurrent", cls: "tools-resetapp-progress-message" },
-        ...(hasTutorial ? [tutorial()] : []),
+        ...(hasTutorial ? [{ ...tutorial(), interval: 5000 } as Item] : []),
       ],
     });
   }
 
   updateProgress(currentStep: number, totalSteps: number, description = ""): void {
-    const [step, of] = [translate("IPAD018_TAG089", "Step"), translate("IPAD018_TAG123", "of")];
-    const line = `${step} ${currentStep} ${of} ${totalSteps}${description ? `- ${description}` : ""}`;
-    this.down("#syncProgressCurrent")?.setHtml(line);
+    this.down("#syncProgressCurrent")?.setHtml(this.lineOf(currentStep, totalSteps, description));
     this.down<Progressbar>("#syncProgressBar")?.updateProgress(percentOf(currentStep, totalSteps));
+  }
+
+  protected lineOf(currentStep: number, totalSteps: number, description: string): string {
+    const [step, of] = [translate("IPAD018_TAG089", "Step"), translate("IPAD018_TAG123", "of")];
+    return `${step} ${currentStep} ${of} ${totalSteps}${description ? `- ${description}` : ""}`;
   }
 }
 
@@ -53,5 +52,3 @@ export function tutorial(): Item {
   }));
   return { xtype: "klor.carousel", itemId: "syncTutorialPane", cls: "tools-sync-tutorial", items: pictures };
 }
-
-define("com.tarvonel.client.toolspages.ui.largemodern.api.SyncProgress", "tools.sync.progress", SyncProgress);
