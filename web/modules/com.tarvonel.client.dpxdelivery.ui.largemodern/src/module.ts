@@ -1,6 +1,7 @@
 /** Records and their transactions on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { tellOfLostWork } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { wear } from "#toolkit/theme/wear";
 import "./api.ts";
 import "./attachments.ts";
@@ -8,7 +9,7 @@ import "./checklisthomeview.ts";
 import "./checklistview.ts";
 import "./columndeffactory.ts";
 import "./completedchecklistview.ts";
-import { tellOfLostWork } from "./editview.ts";
+import "./editview.ts";
 import "./gearlens.ts";
 import "./history.ts";
 import "./homeview.ts";

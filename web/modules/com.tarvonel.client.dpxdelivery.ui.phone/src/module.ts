@@ -1,13 +1,16 @@
 /** Records and their pages on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { tellOfLostWork } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { wear } from "#toolkit/theme/wear";
 import "./api.ts";
+import "./editview.ts";
 import editPage from "./edit-page.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
     wear(editPage);
+    KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void tellOfLostWork());
   }
 }
 

@@ -16,6 +16,8 @@ const DOUBLE_TAP = 500;
 
 /** The console with a screen. Whatever is shown is a state of the history: launching an app and opening a view push one. */
 export abstract class ShellApplication extends Application {
+  /** Where there is no room for dialogs, a view that belongs to another one opens in its place. */
+  readonly isNarrow: boolean = false;
   readonly #logger = KLOR.getLoggingService().getLogger("dpxconsole-app");
   readonly #states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
   #currentView?: View;

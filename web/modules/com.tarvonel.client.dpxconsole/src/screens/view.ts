@@ -188,8 +188,9 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.console.pushState(this.handleMenuItems(navigation));
   }
 
-  /** Opens a view of the same app over this one. */
+  /** Opens a view of the same app over this one; where there is no room beside it, the view takes the whole screen. */
   showViewInDialog({ view: viewId, options = {} }: NavigationState): void {
+    if (this.application?.isNarrow) return void this.changeView({ view: viewId, options });
     const view = this.console.createView(viewId);
     view.#rootView = this as unknown as View;
     const isBuilt = this.console.build(view, () => {

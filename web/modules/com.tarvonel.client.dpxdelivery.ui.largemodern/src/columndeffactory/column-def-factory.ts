@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { isNumber } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import type { Column } from "#toolkit/toolkit";
 import { cellTexts } from "./cell-texts.ts";
@@ -8,7 +9,6 @@ import { recordLink, webLink } from "./links.ts";
 /** What a column has to know of its field. */
 export type ShownField = Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale">;
 
-const NUMBERS = ["double", "currency", "int", "percent"];
 /** Of a heading, on average. */
 const CHARACTER = 7.5;
 const PADDING = 16;
@@ -75,10 +75,6 @@ export class ColumnDefFactory {
     if (datatype === "reference" && view) return (value, line) => recordLink(value, line, fieldName, view);
     return undefined;
   }
-}
-
-export function isNumber({ datatype }: ShownField): boolean {
-  return NUMBERS.includes(datatype);
 }
 
 function headingOf({ fieldLabel, fieldName }: ShownField): Column {

@@ -1,55 +1,25 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import type { RestoreData, ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { DPXPageDetail, LineGrid, LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import type { LineOptions } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { LineGrid } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { type IssueIndicator, LinePage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import { type Component, define, type Item } from "#toolkit/toolkit";
-import { takeDialogAnswer } from "./dialog-answers.ts";
-import { confirmCancel } from "./discard-question.ts";
-import type { IssueIndicator } from "./issue-indicator.ts";
-import { removeLine } from "./remove-line.ts";
-import { watchTyping } from "./unsaved-work.ts";
 
 type Way = "Previous" | "Next" | "AddNew";
 
-/** Edits one line after the other in a dialog over its page. What is confirmed here waits in the page for its save. */
-export class EditDetailsView extends TransactionView implements LineGrid {
+/** Edits one line after the other in a dialog over its page. */
+export class EditDetailsView extends LinePage implements LineGrid {
   issueIndicator!: IssueIndicator;
-  /** A question is open, or the line is on its way out. */
-  #isLeaving = false;
-
-  get #line(): LineOptions {
-    return this.getOptions() as unknown as LineOptions;
-  }
-
-  get #row(): LineRow {
-    return this.#line.detailStore.getAt(this.#line.rowIndex) as unknown as LineRow;
-  }
-
-  get sectionModel(): DPXPageDetail {
-    const { detailId } = this.#line;
-    return this.deliveryEngine.getPageMetaData()!.getDetailMetaModel()!.getDetail(`details.${detailId}`)!;
-  }
-
-  /** Added, and not confirmed yet. */
-  get isNew(): boolean {
-    return Boolean(this.#row.data["__new"]);
-  }
 
   override getDialogConfig(): DialogConfig {
     return { hideOnMaskTap: true, height: "auto", maskTapHandler: () => void this.cancel() };
   }
 
-  override ready(): void {
-    // the page below has become another one
-    if (this.issueIndicator) return void this.done();
-    this.followEngine();
+  protected build(): void {
     const { sectionModel } = this;
     this.addCls("dpx-line-dialog");
-    watchTyping(this);
     this.issueIndicator = KLOR.create("dpx.delivery.issueindicator", { docked: "top" });
     this.add([
       this.#titleBar(sectionModel.title),
@@ -64,7 +34,6 @@ export class EditDetailsView extends TransactionView implements LineGrid {
       },
       this.#removeBar(),
     ]);
-    this.#showLine();
   }
 
   #titleBar(title: string): Item {
@@ -117,18 +86,16 @@ export class EditDetailsView extends TransactionView implements LineGrid {
     };
   }
 
-  /** Fills the editors from the line, and offers the ways that lead on from it. */
-  #showLine(): void {
-    const { rowIndex, detailStore } = this.#line;
-    const { sectionModel } = this;
+  /** Also offers the ways that lead on from the line. */
+  protected override showLine(): void {
+    const { rowIndex, detailStore } = this.line;
     const isLast = rowIndex === detailStore.getCount() - 1;
-    const addsNext = isLast && !sectionModel.multiAddSearchField;
+    const addsNext = isLast && !this.sectionModel.multiAddSearchField;
     this.down("#prevbtn")!.setDisabled(rowIndex === 0);
     this.down("#nextbtn")!.setDisabled(isLast);
     this.down("#nextbtn")!.setHidden(addsNext);
     this.down("#newbtn")!.setHidden(!addsNext);
-    sectionModel.setExtendedEditRowBindingContext(this.#row);
-    sectionModel.executeBindings();
+    super.showLine();
   }
 
   // To other lines
@@ -145,31 +112,30 @@ export class EditDetailsView extends TransactionView implements LineGrid {
 
   /** Takes what was changed over into the line, if it is valid, and goes on. */
   update(isDone: boolean, way?: Way): void {
-    if (this.isApplicationBlocked() || this.#isLeaving) return;
+    if (this.isBusy) return;
     this.issueIndicator.hide();
-    const errors = this.sectionModel.validateFields();
+    const errors = this.confirmChanges();
     if (errors.length > 0) {
       this.issueIndicator.setIssues({ errors, warnings: [] });
       this.issueIndicator.showIssues();
       return;
     }
-    this.sectionModel.extendedEditPersistBindings();
     if (isDone) this.done();
     else if (way === "AddNew") void this.sectionModel.addNew(this);
-    else this.#goTo(this.#line.rowIndex + (way === "Next" ? 1 : -1));
+    else this.#goTo(this.line.rowIndex + (way === "Next" ? 1 : -1));
   }
 
   #goTo(rowIndex: number): void {
-    const recordId = this.#line.detailStore.getAt(rowIndex)?.data["Id"];
+    const recordId = this.line.detailStore.getAt(rowIndex)?.data["Id"];
     this.setOptions({ ...this.getOptions(), rowIndex, recordId } satisfies ViewOptions);
-    this.#showLine();
+    this.showLine();
   }
 
   /** The new line is in the list already, but the list may be sorted. */
   onAddRecordsComplete(count: number, records: { sobjectinfo: unknown }[]): void {
     if (count !== 1 || this.isDestroyed) return;
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
-    const { detailStore } = this.#line;
+    const { detailStore } = this.line;
     const places = Array.from({ length: detailStore.getCount() }, (_, index) => index);
     const rowIndex = places.find((index) => detailStore.getAt(index)!.data["Id"] === Id);
     if (rowIndex !== undefined) this.#goTo(rowIndex);
@@ -193,39 +159,6 @@ export class EditDetailsView extends TransactionView implements LineGrid {
       remember: "SHOW_EXT_EDIT_REMOVE_ITEM_CONFIRM",
     });
     if (isRead) await this.deleteRecordAndUpdate();
-  }
-
-  async deleteRecordAndUpdate(): Promise<void> {
-    if (this.isDestroyed || this.#isLeaving) return;
-    this.#isLeaving = true;
-    try {
-      await removeLine(this.deliveryEngine, this.#line.detailId, this.#row.data);
-      this.done();
-    } catch (reason) {
-      this.#isLeaving = false;
-      this.deliveryEngine.notifyApplicationError({ message: String(reason) });
-    }
-  }
-
-  /** Gives up what was typed into the line. One that was only just added goes with it. */
-  async cancel(): Promise<void> {
-    if (this.#isLeaving || (await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
-    if (this.isNew) await this.deleteRecordAndUpdate();
-    else this.done();
-  }
-
-  override handleHardwareBack(): boolean {
-    void this.cancel();
-    return true;
-  }
-
-  override restore(response?: RestoreData): void {
-    if (response) takeDialogAnswer(response, this.sectionModel, this.currentLookupField);
-  }
-
-  override destroy(): void {
-    if (!this.isDestroyed && this.hasOptions) this.sectionModel.resetRowBindingContext();
-    super.destroy();
   }
 }
 

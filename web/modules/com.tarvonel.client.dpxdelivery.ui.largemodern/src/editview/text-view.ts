@@ -1,21 +1,17 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { escapeMarkup } from "#lib/utils";
+import { LongTextPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
-import { define, type TextAreaField } from "#toolkit/toolkit";
-import { confirmCancel } from "./discard-question.ts";
-import { watchTyping } from "./unsaved-work.ts";
+import { define, type Item } from "#toolkit/toolkit";
 
-/** Gives a long text a whole dialog to be typed in. The field gets it back when the technician is done. */
-export class TextView extends View {
+/** A long text has a whole dialog. */
+export class TextView extends LongTextPage {
   override getDialogConfig(): DialogConfig {
     return { hideOnMaskTap: true, maskTapHandler: () => void this.cancel() };
   }
 
-  override ready(): void {
+  protected build(title: string, editor: Item): void {
     this.addCls("dpx-text-dialog");
-    watchTyping(this);
-    const title = String(this.getOption("title") ?? "");
     this.add([
       {
         xtype: "klor.toolbar",
@@ -39,35 +35,8 @@ export class TextView extends View {
           },
         ],
       },
-      {
-        xtype: "klor.field.textarea",
-        itemId: "editor",
-        flex: 1,
-        ariaLabel: title,
-        value: this.getOption("text") ?? "",
-        maxLength: Number(this.getOption("maxLength") ?? 0),
-        enableBarcode: KLOR.getClient().isBarCodeEnabled(),
-        isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
-      },
+      editor,
     ]);
-    this.#editor.on("painted", () => this.#editor.focusElement.focus(), undefined, { single: true });
-  }
-
-  get #editor(): TextAreaField {
-    return this.down<TextAreaField>("#editor")!;
-  }
-
-  update(): void {
-    this.done(this.#editor.getValue() ?? "");
-  }
-
-  async cancel(): Promise<void> {
-    if ((await confirmCancel()) === "DISCARD" && !this.isDestroyed) this.done();
-  }
-
-  override handleHardwareBack(): boolean {
-    void this.cancel();
-    return true;
   }
 }
 

@@ -2,7 +2,7 @@ import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/
 import { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
 import { define } from "#toolkit/toolkit";
 
-/** Makes editors for a narrow screen: its style sheet places them, and what they open fills the screen. */
+/** Makes editors for a narrow screen, where the style sheet places them. */
 class PhoneSectionBuilder extends SectionBuilderPlugin {
   /** What can't be changed reads like any text. */
   protected override lock({ readOnly }: DPXPageField): { readOnly: boolean } {
@@ -10,10 +10,6 @@ class PhoneSectionBuilder extends SectionBuilderPlugin {
   }
 
   protected override __addResponsiveConfig(): void {}
-
-  protected override showScreen(screen: { view: string; options: Record<string, unknown> }): void {
-    this.getView().changeView(screen);
-  }
 }
 
 define(

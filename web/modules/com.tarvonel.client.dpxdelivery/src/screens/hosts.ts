@@ -20,6 +20,8 @@ export interface EditorHost extends Component {
 export interface LineSection extends Component, LineGrid {
   getStore(): KLORStore;
   getSectionModel(): DPXPageDetail;
+  /** A view whose lines can be changed is a `LineEditingView`. */
+  getView(): TransactionView;
 }
 
 /** What a save is followed by. */

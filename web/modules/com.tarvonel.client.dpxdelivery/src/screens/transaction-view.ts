@@ -1,6 +1,6 @@
 import type { Event } from "#lib/api";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { DeliveryEngineImpl, DPXPageReferenceField } from "../engine.ts";
+import type { DeliveryEngineImpl } from "../engine.ts";
 
 type ApplicationState = string | { newState?: string };
 
@@ -10,8 +10,6 @@ export class TransactionView<Settings extends ViewSettings = ViewSettings> exten
   __disabled = false;
   /** The same while a line is being opened or added. */
   __selected = false;
-  /** The field whose lookup is open. */
-  currentLookupField?: DPXPageReferenceField;
 
   override get deliveryEngine(): DeliveryEngineImpl {
     return this.getDeliveryEngine() as DeliveryEngineImpl;

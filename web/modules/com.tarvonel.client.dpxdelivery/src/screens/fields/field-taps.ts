@@ -45,25 +45,19 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
   /** Opens the record that the field names, or a search for another one. */
   protected onLookupTap(field: DPXPageReferenceField, editor: FieldEditor, value?: Pair): void {
     if (!editor.getReadOnly()) {
-      this.#open("lookup", { currentLookupField: field, value }, field);
+      this.#open("lookup", { currentLookupField: field, value });
     } else if (value?.key && !value.isNameSyncData) {
       void openRecord(this.getView(), String(value.key));
     }
   }
 
-  /** Where there is room, over the page. */
-  protected showScreen(screen: { view: string; options: Record<string, unknown> }): void {
-    this.getView().showViewInDialog(screen);
-  }
-
   /** A second tap does nothing until the screen has closed again. */
-  #open(view: string, options: Record<string, unknown>, lookupField?: DPXPageReferenceField): void {
+  #open(view: string, options: Record<string, unknown>): void {
     const page = this.getView();
     if (page.__disabled) return;
     page.__disabled = true;
-    if (lookupField) page.currentLookupField = lookupField;
     try {
-      this.showScreen({ view, options });
+      page.showViewInDialog({ view, options });
     } catch (reason) {
       page.__disabled = false;
       throw reason;

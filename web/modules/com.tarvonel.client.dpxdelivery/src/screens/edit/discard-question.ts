@@ -1,5 +1,5 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translate } from "../../translate.ts";
 
 /** Asks before unsaved work is given up; "DISCARD" is the answer that does so. */
 export function confirmCancel(): Outcome {

@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { translate } from "../../translate.ts";
 
 const KEY = "UNSAVED_WORK";
 
@@ -20,15 +20,18 @@ interface EditedPage {
   noteInput(): void;
 }
 
-/** What is typed in a dialog is work on the page below, also before the page gets it. */
-export function watchTyping(dialog: View): void {
-  const note = () => {
-    let page = dialog;
-    while (page.opener) page = page.opener;
-    (page as Partial<EditedPage>).noteInput?.();
-  };
+/** Views over a page share its engine. */
+const pages = new WeakMap<object, EditedPage>();
+
+export function takeInputFor(engine: object, page: EditedPage): void {
+  pages.set(engine, page);
+}
+
+/** What is typed in a view over a page is work on that page, also before the page gets it. */
+export function watchTyping(view: View): void {
+  const note = () => pages.get(view.deliveryEngine!)?.noteInput();
   for (const event of ["input", "change"]) {
-    dialog.element.addEventListener(event, note, { signal: dialog.lifetime });
+    view.element.addEventListener(event, note, { signal: view.lifetime });
   }
 }
 

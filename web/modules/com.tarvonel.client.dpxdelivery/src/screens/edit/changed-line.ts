@@ -1,7 +1,7 @@
 import { isEmpty } from "#lib/utils";
-import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
-import type { FlatLine, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { Model } from "#toolkit/toolkit";
+import { Constants } from "../../constants.ts";
+import type { FlatLine, Pair } from "../../engine.ts";
 
 const PLAIN = ["currency", "percent", "double", "int", "id"];
 

@@ -2,17 +2,17 @@ import { Event, ExtensionRunner, type Responds } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
-import type { DPXPageMetaModel, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { platform } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/platform";
-import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   LaunchDetails,
   SaveState,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { PageSave } from "../../commands/save-target-record.ts";
+import { platform } from "../../engine/platform.ts";
+import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
+import type { SaveParameters } from "../hosts.ts";
+import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import type { IssueIndicator, Issues } from "./issue-indicator.ts";
 import { forgetUnsavedWork } from "./unsaved-work.ts";
@@ -171,6 +171,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     for (const message of confirmed) this.issueIndicator.confirmWarning(message, true);
     this.issueIndicator.setIssues(result);
     this.#confirmed.list(source);
+    const goOn = () => this.confirmValidationWarning(original, source);
+    this.showIssues(result, eventType === "onload" ? undefined : goOn);
+  }
+
+  /** The save goes on with `goOn` where only warnings stand against it. */
+  protected showIssues(_issues: Issues, _goOn?: () => void): void {
     this.issueIndicator.showIssues();
   }
 

@@ -1,10 +1,20 @@
-import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { DeliveryEngineImpl } from "../../engine.ts";
+import { translate } from "../../translate.ts";
 
 /** A line as its row shows it. One that was copied from another record has no id before it is saved. */
 export interface ShownLine {
   Id?: string;
   sourceRecordId?: string;
+}
+
+export async function askToRemove(): Promise<boolean> {
+  const answer = await KLOR.Msg.confirm({
+    title: translate("TAG0071", "Remove"),
+    text: translate("TODO", "Are you sure you want to delete this record? (Save still needed to commit these changes)"),
+  });
+  return answer === "YES";
 }
 
 /** Takes a line out of the page, wherever it stands by now. The next save deletes it. */

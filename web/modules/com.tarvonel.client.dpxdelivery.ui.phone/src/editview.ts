@@ -1,0 +1,6 @@
+/** Editing records on phones. */
+import "./editview/detail-section.ts";
+import "./editview/edit-details-view.ts";
+import "./editview/edit-view.ts";
+import "./editview/issue-indicator.ts";
+import "./editview/text-view.ts";

@@ -1,0 +1,90 @@
+import { escapeMarkup } from "#lib/utils";
+import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { define, type Item, type Model } from "#toolkit/toolkit";
+import { type AccordionOptions, KLORAccordionPanel } from "#toolkit/touch/controls";
+import type { KLORStore } from "#toolkit/touch/data";
+
+interface Settings extends AccordionOptions {
+  sectionModel: DPXPageDetail;
+  view: LineEditingView;
+  /** The page is only shown. */
+  readOnly?: boolean;
+}
+
+/** The lines of a page that belong together, such as its parts: each is a way to where it is edited. */
+class DetailSection extends KLORAccordionPanel implements LineSection {
+  declare readonly settings: Settings;
+  readonly #lines = new SectionLines(this);
+  #drawing?: ReturnType<typeof setTimeout>;
+
+  protected override construct(): void {
+    super.construct();
+    for (const event of ["refresh", "add", "remove", "update"]) {
+      this.getStore().on(event, () => this.#drawSoon());
+    }
+    this.#draw();
+  }
+
+  getStore(): KLORStore {
+    return this.#lines.store;
+  }
+
+  getSectionModel(): DPXPageDetail {
+    return this.settings.sectionModel;
+  }
+
+  getView(): LineEditingView {
+    return this.settings.view;
+  }
+
+  /** Changes come in bursts. */
+  #drawSoon(): void {
+    clearTimeout(this.#drawing);
+    this.#drawing = setTimeout(() => this.isDestroyed || this.#draw(), 1);
+  }
+
+  #draw(): void {
+    const { readOnly = false } = this.settings;
+    const canAdd = !readOnly && this.getSectionModel().allowNewLines;
+    this.setTitle(this.#lines.title);
+    this.removeInnerItems();
+    this.add([
+      ...this.getStore()
+        .getAll()
+        .map((line) => this.#wayTo(line)),
+      ...(canAdd ? [this.#addButton()] : []),
+    ]);
+  }
+
+  #wayTo(line: Model): Item {
+    const [first] = this.#lines.fields;
+    const name = String(line.get(first?.fieldName ?? "Name") || translate("TAG0061", "No Name"));
+    return {
+      xtype: "klor.button",
+      cls: "dpx-leads-on",
+      iconCls: "icon-chevron-right",
+      iconAlign: "right",
+      text: escapeMarkup(name),
+      handler: () => this.#lines.open(line, this.settings.readOnly ? "linedetails" : "editdetails"),
+    };
+  }
+
+  #addButton(): Item {
+    return {
+      xtype: "klor.button",
+      iconCls: "icon-plus",
+      text: translate("TAG0027", "Add"),
+      handler: () => this.getView().addNew(this, this.getSectionModel()),
+    };
+  }
+
+  onAddRecordsComplete(_count: number, records: PageDataSet[]): void {
+    if (!this.isDestroyed) this.#lines.openAdded(records);
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.phone.editview.DetailSection", "dpx.delivery.editlineitems", DetailSection);

@@ -1,0 +1,88 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { askToRemove, LinePage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { define, type Item, type ItemSettings } from "#toolkit/toolkit";
+
+/** Edits one line. Beside each button stands what it does with the line, and that the page has to be saved as well. */
+class EditDetailsView extends LinePage {
+  protected build(): void {
+    const { sectionModel } = this;
+    this.addCls("dpx-edit");
+    this.setViewInfo({ windowTitle: this.#title, disableNavMenu: true, hideContextMenu: true });
+    const items = [
+      { xtype: "dpx.delivery.details", readOnly: false, view: this, model: sectionModel },
+      this.#way(
+        { xtype: "klor.confirmbutton", text: translate("TAG0090", "Update"), handler: () => this.update() },
+        translate(
+          "TAG0091",
+          "Update line item.  You must tap <b>Save</b> on the {{transactionName}} screen to make the update permanent",
+        ),
+      ),
+      this.#way(
+        { xtype: "klor.declinebutton", text: translate("TAG0034", "Cancel"), handler: () => void this.cancel() },
+        translate("TAG0075", "Return to {{transactionName}} screen without updating line item."),
+      ),
+    ];
+    const remove = this.#way(
+      {
+        xtype: "klor.declinebutton",
+        cls: "x-danger-button",
+        text: translate("TAG0071", "Remove"),
+        handler: () => void this.deleteRecord(),
+      },
+      translate(
+        "TAG0072",
+        "Remove this line item.  You must tap <b>Save</b> on the {{transactionName}} screen to make removal permanent.",
+      ),
+    );
+    this.add({
+      xtype: "klor.verticalpanel",
+      cls: "dpx-page dpx-edit-sections",
+      flex: 1,
+      halign: "full",
+      scrollable: "vertical",
+      items: this.isNew || !sectionModel.allowDeleteLines ? items : [...items, remove],
+    });
+  }
+
+  /** A new line has no name yet. */
+  get #title(): string {
+    const { objectName, title } = this.sectionModel;
+    return String(this.row.data[MetaData.getNameField(objectName)] || title);
+  }
+
+  #way(button: ItemSettings, explanation: string): Item {
+    const { processTitle = "" } = this.deliveryEngine.getPageMetaData()!.getRawPageMetaData();
+    const text = KLOR.string.substitute(explanation, { transactionName: escapeMarkup(processTitle) });
+    return { xtype: "klor.horizontalpanel", cls: "dpx-way", items: [button, { xtype: "klor.label", text }] };
+  }
+
+  /** Takes what was changed over into the line, and goes back to the page. */
+  update(): void {
+    if (this.isBusy) return;
+    const errors = this.confirmChanges();
+    if (errors.length === 0) return void this.done();
+    const isMissing = errors.every(({ isRequired }) => isRequired);
+    const text = isMissing
+      ? translate("TAG0067", "One or more required fields is blank.  Please enter the information required")
+      : errors.map(({ message = "" }) => escapeMarkup(message)).join("<br>");
+    KLOR.Msg.alert({
+      title: isMissing
+        ? translate("TAG0053", "Missing Required Item(s)")
+        : translate("TAG0052", "Missing or Incorrect Entry"),
+      text,
+      buttons: [{ text: translate("TAG0076", "Return to editing"), itemId: "RETURN", cls: "x-main-button" }],
+    });
+  }
+
+  async deleteRecord(): Promise<void> {
+    if (await askToRemove()) await this.deleteRecordAndUpdate();
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.phone.editview.EditDetailsView",
+  "dpx.delivery.editdetails",
+  EditDetailsView,
+);

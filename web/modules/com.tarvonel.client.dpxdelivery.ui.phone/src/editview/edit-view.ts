@@ -1,0 +1,99 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DPXPageDetail, DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { EditPage, type Issues } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define, type Item } from "#toolkit/toolkit";
+
+/** A record is edited in parts that fold, below each other: its fields, its lines, its files. */
+class EditView extends EditPage {
+  protected getTitleBar(): Navigation {
+    return { windowTitle: this.pageModel.getRawPageMetaData().processTitle, backText: this.#objectLabel };
+  }
+
+  get #objectLabel(): string {
+    return this.pageModel.getObjectLabel(this.pageModel.getHeaderMetaModel().objectName);
+  }
+
+  protected createSectionContainer(page: DPXPageMetaModel): void {
+    this.addCls("dpx-edit");
+    this.add([
+      {
+        xtype: "klor.verticalpanel",
+        cls: "dpx-page dpx-edit-sections",
+        flex: 1,
+        halign: "full",
+        scrollable: "vertical",
+        items: [...this.#createFields(page), ...this.#createFiles(page)],
+      },
+      { xtype: "klor.toolbar", cls: "dpx-thumb-bar", items: this.#createButtons(page) },
+    ]);
+  }
+
+  /** Fields that have the page to themselves don't fold. */
+  #createFields(page: DPXPageMetaModel): Item[] {
+    const readOnly = page.isDisplayOnly;
+    const header = page.getHeaderMetaModel();
+    const fields = { xtype: "dpx.delivery.details", itemId: "header", readOnly, view: this, model: header };
+    const sections = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
+    if (sections.length === 0) return [fields];
+    return [
+      { xtype: "klor.accordionpanel", title: this.#objectLabel, expanded: true, items: [fields] },
+      ...sections.map((sectionModel) => ({
+        xtype: "dpx.delivery.editlineitems",
+        itemId: `Detail_${sectionModel.layoutId}`,
+        sectionModel,
+        readOnly,
+        view: this,
+      })),
+    ];
+  }
+
+  #createFiles(page: DPXPageMetaModel): Item[] {
+    if (page.getHeaderMetaModel().getAttachmentsHidden() !== false) return [];
+    return [{ xtype: "dpx.delivery.editattachments", view: this, recordId: this.getOption("KLOR_recordId") }];
+  }
+
+  #createButtons(page: DPXPageMetaModel): Item[] {
+    const cancel = {
+      xtype: "klor.declinebutton",
+      itemId: "cancelButton",
+      text: translate("TAG0034", "Cancel"),
+      handler: () => void this.cancel(),
+    };
+    const save = {
+      xtype: "klor.confirmbutton",
+      itemId: "saveButton",
+      text: translate("TAG0078", "Save"),
+      handler: () => this.save(),
+    };
+    return [cancel, { xtype: "klor.spacer" }, ...this.createActions(page), ...(page.isDisplayOnly ? [] : [save])];
+  }
+
+  /** A single issue needs no list. */
+  protected override async showIssues(issues: Issues, goOn?: () => void): Promise<void> {
+    const { errors, warnings } = issues;
+    const [issue, ...others] = [...errors, ...warnings];
+    if (others.length > 0) return super.showIssues(issues, goOn);
+    const { message = "" } = issue!;
+    const text = escapeMarkup(message);
+    if (errors.length > 0 || !goOn) {
+      const review = { text: translate("TAG0077", "Review and Update"), itemId: "REVIEW", cls: "x-main-button" };
+      KLOR.Msg.alert({ title: translate("TAG0052", "Missing or Incorrect Entry"), text, buttons: [review] });
+      return;
+    }
+    const answer = await KLOR.Msg.confirm({
+      title: translate("TAG0037", "Confirm"),
+      text,
+      buttons: [
+        { text: translate("TAG0078", "Save"), itemId: "SAVE" },
+        { text: translate("TAG0034", "Cancel"), itemId: "CANCEL" },
+      ],
+    });
+    if (answer !== "SAVE" || this.isDestroyed) return;
+    this.issueIndicator.confirmWarning(message, true);
+    goOn();
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.phone.editview.EditView", "dpx.delivery.home", EditView);

@@ -1,0 +1,55 @@
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { type Issue, IssueIndicator, type IssueType } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define, type ItemSettings } from "#toolkit/toolkit";
+
+/** Until the line has come into view. */
+const OPENING = 500;
+
+/** Its list hangs below the line, and comes by itself. */
+class PhoneIssueIndicator extends IssueIndicator {
+  protected readonly listPosition = "tc-bc?";
+
+  protected countText(count: number): string {
+    return KLOR.string.substitute(translate("TAG0025", "{{count}} Issues Found"), { count });
+  }
+
+  protected createList(issues: ItemSettings[]): ItemSettings[] {
+    const close = {
+      xtype: "klor.iconbutton",
+      iconName: "arrow_up",
+      transparent: true,
+      ariaLabel: translate("TODO", "Close"),
+      handler: () => this.closeList(),
+    };
+    return [...issues, close];
+  }
+
+  protected createItem(issueType: IssueType, { message = "" }: Issue, isConfirmed: boolean): ItemSettings {
+    const text = `<span class="x-button-icon icon-${issueType}"></span><span>${escapeMarkup(message)}</span>`;
+    const confirm = {
+      xtype: "klor.field.checkbox",
+      label: translate("TAG0037", "Confirm"),
+      labelAlign: "right",
+      checked: isConfirmed,
+      listeners: { change: (_box: unknown, isChecked: boolean) => this.confirmWarning(message, isChecked) },
+    };
+    return {
+      xtype: "klor.verticalpanel",
+      cls: `dpx-issue dpx-issue-${issueType}`,
+      halign: "full",
+      items: [{ xtype: "klor.label", text }, ...(issueType === "warning" ? [confirm] : [])],
+    };
+  }
+
+  override showIssues(): void {
+    super.showIssues();
+    setTimeout(() => this.isDestroyed || this.isHidden() || this.openList(), OPENING);
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.phone.editview.IssueIndicator",
+  "dpx.delivery.issueindicator",
+  PhoneIssueIndicator,
+);

@@ -1,0 +1,25 @@
+import { LongTextPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define, type Item } from "#toolkit/toolkit";
+
+/** A long text has the whole screen. */
+class TextView extends LongTextPage {
+  protected build(title: string, editor: Item): void {
+    this.addCls("dpx-edit-text");
+    this.setViewInfo({ windowTitle: title, disableNavMenu: true, hideContextMenu: true });
+    const cancel = {
+      xtype: "klor.declinebutton",
+      text: translate("TAG0034", "Cancel"),
+      handler: () => void this.cancel(),
+    };
+    const update = {
+      xtype: "klor.confirmbutton",
+      text: translate("TAG0090", "Update"),
+      handler: () => this.update(),
+    };
+    const items = [cancel, { xtype: "klor.spacer" }, update];
+    this.add([{ xtype: "klor.toolbar", cls: "dpx-thumb-bar", items }, editor]);
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.phone.editview.TextView", "dpx.delivery.texteditview", TextView);

@@ -1,0 +1,10 @@
+/** Editing records: the page, its lines, long texts, and what keeps a page from being saved. */
+export * from "./edit/discard-question.ts";
+export * from "./edit/edit-page.ts";
+export * from "./edit/issue-indicator.ts";
+export * from "./edit/line-page.ts";
+export * from "./edit/long-text-page.ts";
+export * from "./edit/remove-line.ts";
+export * from "./edit/saving-view.ts";
+export * from "./edit/section-lines.ts";
+export { tellOfLostWork } from "./edit/unsaved-work.ts";

@@ -1,0 +1,236 @@
+import type { Event } from "#lib/api";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type {
+  Navigation,
+  RestoreData,
+  ViewOptions,
+  ViewSettings,
+} from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Item } from "#toolkit/toolkit";
+import type { DPXPageAction, DPXPageDetail, DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
+import { translate } from "../../translate.ts";
+import type { LineEditingView, LineSection } from "../hosts.ts";
+import { confirmCancel } from "./discard-question.ts";
+import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
+import { SavingView } from "./saving-view.ts";
+import { takeAnswer } from "./take-answer.ts";
+import { forgetUnsavedWork, loseUnsavedWork, noteUnsavedWork, takeInputFor } from "./unsaved-work.ts";
+
+/** The page on which a record is edited through a process: what it does, however a device arranges it. */
+export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
+  extends SavingView<Settings>
+  implements LineEditingView
+{
+  #isListening = false;
+  /** Covers the page until its records are there. */
+  #isLoading = false;
+  /** The question whether to discard is open. */
+  #isAsking = false;
+  /** Nothing comes up by itself meanwhile. */
+  #isEditing = false;
+
+  // How it is arranged
+
+  /** What the title bar says and offers. */
+  protected abstract getTitleBar(): Navigation;
+
+  protected abstract createSectionContainer(page: DPXPageMetaModel): void;
+
+  protected createIssueIndicator(): void {
+    this.issueIndicator = this.add(KLOR.create("dpx.delivery.issueindicator"));
+  }
+
+  /** What the page offers beside its fields. A button without events is none for this device. */
+  protected createActions(page: DPXPageMetaModel): Item[] {
+    if (page.isDisplayOnly) return [];
+    const actions = (page.getHeaderMetaModel().getChildNode("actions") ?? []) as DPXPageAction[];
+    return actions.flatMap((action, position) =>
+      action.events.length === 0
+        ? []
+        : {
+            xtype: "klor.button",
+            itemId: `actionButton_${position}`,
+            text: escapeMarkup(action.title),
+            handler: () => void this.customAction(action),
+          },
+    );
+  }
+
+  /** Whether unsaved work may get lost by leaving. */
+  protected get _needConfirmCancel(): boolean {
+    return !this.pageModel?.isDisplayOnly;
+  }
+
+  /** The answer "DISCARD" leaves the page; with any other it stays. */
+  protected async askToLeave(): Promise<unknown> {
+    return this._needConfirmCancel ? confirmCancel() : "DISCARD";
+  }
+
+  // Opening
+
+  protected override updateOptions({ additionalInfo }: ViewOptions): void {
+    this.__additionalInfo = additionalInfo as typeof this.__additionalInfo;
+    this.__isCreate = this.__additionalInfo?.launchRecordInViewMode === true;
+    this.#coverUntilLoaded();
+    const backText = translate("TODO", "Back");
+    this.setViewInfo({ windowTitle: "...", subTitle: "", backText, hideContextMenu: true });
+  }
+
+  /** The engine has no bus before it has loaded the first process. */
+  #listen(): void {
+    if (this.#isListening) return;
+    this.#isListening = true;
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
+    this.followEngine();
+    this.followSaves();
+    takeInputFor(this.deliveryEngine, this);
+    // lists and dialogs give the keyboard back when something has been chosen there
+    for (const event of ["change", "focusin"]) {
+      this.element.addEventListener(event, () => this.watchInput(), { signal: this.lifetime });
+    }
+    this.element.addEventListener("input", () => this.noteInput(), { signal: this.lifetime });
+    this.on("klor-unmasked", () => this.watchInput());
+  }
+
+  /** Sees to it that the technician doesn't lose input without knowing. */
+  protected watchInput(): void {
+    if (this.dataModel?.hasUnsavedInput()) this.noteInput();
+    else forgetUnsavedWork(this);
+  }
+
+  /** From now on something can get lost here. */
+  noteInput(): void {
+    if (!this.dataModel || this.pageModel.isDisplayOnly) return;
+    const { processTitle = "" } = this.pageModel.getRawPageMetaData();
+    noteUnsavedWork(this, `${processTitle} ${this.recordName}`.trim());
+  }
+
+  /** Empty for a new record. */
+  protected get recordName(): string {
+    const nameField = MetaData.getNameField(this.pageModel.getHeaderMetaModel().objectName);
+    return String(this.dataModel?.getHeldValue(nameField) ?? "");
+  }
+
+  #coverUntilLoaded(): void {
+    if (this.#isLoading) return;
+    this.#isLoading = true;
+    this.blockApplication();
+  }
+
+  /** Also for each process that is opened in the place of this one. */
+  override ready(): unknown {
+    this.#listen();
+    // the engine lifts a cover when a process can't be opened, and then comes back to the one before
+    if (!this.isApplicationBlocked()) this.blockApplication();
+    this.#coverUntilLoaded();
+    this.__selected = false;
+    this.pageModel = this.deliveryEngine.getPageMetaData()!;
+    this.setViewInfo({ disableNavMenu: true, hideContextMenu: true, ...this.getTitleBar() });
+    this.removeAll(true);
+    this.createIssueIndicator();
+    return this.createSectionContainer(this.pageModel);
+  }
+
+  onDataUpdated({ data }: Event<DPXPageModel>): void {
+    this.dataModel = data;
+    for (const event of ["DETAIL_RECORDS_ADDED", "DETAIL_RECORDS_DELETED"]) {
+      this.bind(data?.getData(), event, () => this.watchInput());
+    }
+    if (!this.#isLoading) return;
+    this.#isLoading = false;
+    this.unblockApplication();
+  }
+
+  override onShow(): void {
+    this.logger.info("Edit View showing");
+    this.__selected = false;
+    this.#isEditing = true;
+    this.deliveryEngine.blockSyncPopUp();
+  }
+
+  /** What opens over the page in the same app belongs to its work. */
+  override onHide(): void {
+    this.logger.info("Edit View hiding");
+    if (this.application.getCurrentView()?.console !== this.console) this.#endEditing();
+  }
+
+  #endEditing(): void {
+    if (!this.#isEditing) return;
+    this.#isEditing = false;
+    this.deliveryEngine.allowSyncPopUp();
+  }
+
+  override restore(response?: RestoreData): void {
+    if (response) takeAnswer(response, this.pageModel.getHeaderMetaModel());
+    this.watchInput();
+  }
+
+  // Leaving
+
+  /** Gives up what hasn't been saved, if the technician agrees. */
+  async cancel(): Promise<void> {
+    if (this.isSaving || this.#isAsking) return;
+    this.#isAsking = true;
+    const answer = await this.askToLeave();
+    this.#isAsking = false;
+    if (answer !== "DISCARD" || this.isDestroyed) return;
+    this.__additionalInfo = undefined;
+    forgetUnsavedWork(this);
+    this.deliveryEngine.closeProcess();
+    await this.__doneCheckNavigationStack();
+  }
+
+  override handleHardwareBack(): boolean {
+    void this.cancel();
+    return true;
+  }
+
+  override destroy(): void {
+    this.#endEditing();
+    loseUnsavedWork(this);
+    super.destroy();
+  }
+
+  // Lines and actions
+
+  addNew(section: LineSection, sectionModel: DPXPageDetail): void {
+    if (this.__selected) return;
+    this.__selected = true;
+    void sectionModel.addNew(section);
+  }
+
+  async deleteRecord(layoutId: string, rowIndex: number): Promise<void> {
+    const line = linesOf(this.deliveryEngine, layoutId)[rowIndex];
+    if (!(await askToRemove()) || !line || this.isDestroyed) return;
+    await removeLine(this.deliveryEngine, layoutId, line).catch((reason) => this.tell(reason));
+  }
+
+  /** Shows the lines that something is wrong with. */
+  errorCorrectionhandler(section: LineSection): void {
+    section.scrollIntoView();
+  }
+
+  async customAction(action: DPXPageAction): Promise<void> {
+    this.logger.info("Performing Custom Action");
+    const { deliveryEngine, pageModel } = this;
+    const { processId, nextStepId } = deliveryEngine;
+    this.blockApplication();
+    try {
+      await request(deliveryEngine, "DPXDELIVERY.INVOKE_EVENTS", {
+        events: action.events,
+        data: pageModel.getDataModel().getData()!,
+        metadata: pageModel.getRawPageMetaData(),
+        deliveryEngine,
+        additionalInfo: { processId, nextStepId },
+      });
+    } catch (reason) {
+      this.logger.error(reason);
+      this.tell(reason);
+    } finally {
+      this.unblockApplication();
+      if (!this.isDestroyed) this.watchInput();
+    }
+  }
+}

@@ -1,0 +1,114 @@
+import { KLOR } from "#lib/utils";
+import type { ItemSettings } from "#toolkit/toolkit";
+import { KLORLabel, type KLORPanel, type LabelOptions } from "#toolkit/touch/controls";
+
+/** Why a page can't be saved as it is, or what should be looked at before. */
+export interface Issue {
+  message?: string;
+  /** Of the question that it is about, in a checklist. */
+  questionNumber?: number;
+  /** Brings the cause into view. */
+  errorCorrectionhandler?: (...parameters: unknown[]) => void;
+}
+
+export interface Issues {
+  errors: Issue[];
+  warnings: Issue[];
+}
+
+export type IssueType = "error" | "warning";
+
+/** One line above a page that counts its issues. A tap opens the list, where warnings can be confirmed. */
+export abstract class IssueIndicator extends KLORLabel {
+  static override readonly options: LabelOptions & Record<string, unknown> = { hidden: true, cls: "dpx-issues" };
+
+  /** By message. */
+  readonly #confirmations = new Map<string, boolean>();
+  #panel?: KLORPanel;
+
+  protected override initialize(): void {
+    super.initialize();
+    const { element, lifetime: signal } = this;
+    Object.assign(element, { role: "button", tabIndex: 0, ariaHasPopup: "dialog" });
+    element.addEventListener("click", () => this.openList(), { signal });
+    const press = (event: KeyboardEvent) => {
+      if (event.key !== "Enter" && event.key !== " ") return;
+      event.preventDefault();
+      element.click();
+    };
+    element.addEventListener("keydown", press, { signal });
+  }
+
+  /** What the line says. */
+  protected abstract countText(count: number): string;
+
+  protected abstract createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings;
+
+  /** The whole list, from what stands for each issue. */
+  protected abstract createList(issues: ItemSettings[], text: string): ItemSettings[];
+
+  /** Where the list opens. */
+  protected abstract readonly listPosition: string;
+
+  openList(): void {
+    this.#panel?.showBy(this, this.listPosition);
+  }
+
+  closeList(): void {
+    this.#panel?.hide();
+  }
+
+  /** Prepares the list; the line itself is shown by `showIssues`. */
+  setIssues(issues?: Issues): void {
+    if (!issues) return;
+    const { errors, warnings } = issues;
+    this.#forgetOthers(warnings);
+    const text = this.countText(errors.length + warnings.length);
+    this.setText(text);
+    this.#panel?.destroy();
+    const rows = [
+      ...errors.map((error) => this.createItem("error", error, false)),
+      ...warnings.map((warning) =>
+        this.createItem("warning", warning, this.#confirmations.get(warning.message ?? "") === true),
+      ),
+    ];
+    this.#panel = KLOR.create("klor.panel", {
+      cls: "dpx-issue-panel",
+      modal: true,
+      hideOnMaskTap: true,
+      width: "80%",
+      scrollable: "vertical",
+      layout: { type: "vbox", align: "stretch" },
+      items: this.createList(rows, text),
+    });
+  }
+
+  /** Warnings with the same text share their tick. One that is gone has to be confirmed anew when it comes back. */
+  #forgetOthers(warnings: Issue[]): void {
+    const confirmed = new Map(this.#confirmations);
+    this.#confirmations.clear();
+    for (const { message = "" } of warnings) this.#confirmations.set(message, confirmed.get(message) ?? false);
+  }
+
+  showIssues(): void {
+    this.show();
+  }
+
+  /** Whether a warning is left without a tick. Errors have none. */
+  hasUnconfirmedIssues(): boolean {
+    return [...this.#confirmations.values()].includes(false);
+  }
+
+  getConfirmedWarnings(): string[] {
+    return [...this.#confirmations].filter(([, isConfirmed]) => isConfirmed).map(([message]) => message);
+  }
+
+  confirmWarning(message: string, isConfirmed: boolean): void {
+    this.#confirmations.set(message, isConfirmed);
+  }
+
+  override destroy(): void {
+    this.#panel?.destroy();
+    super.destroy();
+  }
+}

@@ -1,0 +1,104 @@
+import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
+import type { LineOptions } from "../hosts.ts";
+import { TransactionView } from "../transaction-view.ts";
+import { confirmCancel } from "./discard-question.ts";
+import { removeLine } from "./remove-line.ts";
+import { takeAnswer } from "./take-answer.ts";
+import { watchTyping } from "./unsaved-work.ts";
+
+/** Edits a line of a page in a view of its own. What is confirmed there waits in the page for its save. */
+export abstract class LinePage extends TransactionView {
+  /** A question is open, or the line is on its way out. */
+  #isLeaving = false;
+
+  protected get line(): LineOptions {
+    return this.getOptions() as unknown as LineOptions;
+  }
+
+  protected get row(): LineRow {
+    return this.line.detailStore.getAt(this.line.rowIndex) as unknown as LineRow;
+  }
+
+  get sectionModel(): DPXPageDetail {
+    const { detailId } = this.line;
+    return this.deliveryEngine.getPageMetaData()!.getDetailMetaModel()!.getDetail(`details.${detailId}`)!;
+  }
+
+  /** Added, and not confirmed yet. */
+  get isNew(): boolean {
+    return Boolean(this.row.data["__new"]);
+  }
+
+  protected get isBusy(): boolean {
+    return this.isApplicationBlocked() || this.#isLeaving;
+  }
+
+  /** Puts the editors and the buttons into the empty view. */
+  protected abstract build(): void;
+
+  override ready(): void {
+    // the page below has become another one
+    if (this.getInnerItems().length > 0) return void this.done();
+    this.followEngine();
+    watchTyping(this);
+    this.build();
+    this.showLine();
+  }
+
+  /** Fills the editors from the line. */
+  protected showLine(): void {
+    this.sectionModel.setExtendedEditRowBindingContext(this.row);
+    this.sectionModel.executeBindings();
+  }
+
+  /** Takes what was changed over into the line, or answers what is wrong with it. */
+  protected confirmChanges(): Validation[] {
+    const errors = this.sectionModel.validateFields();
+    if (errors.length === 0) this.sectionModel.extendedEditPersistBindings();
+    return errors;
+  }
+
+  async deleteRecordAndUpdate(): Promise<void> {
+    if (this.isDestroyed || this.#isLeaving) return;
+    this.#isLeaving = true;
+    try {
+      await removeLine(this.deliveryEngine, this.line.detailId, this.row.data);
+      this.done();
+    } catch (reason) {
+      this.#isLeaving = false;
+      this.deliveryEngine.notifyApplicationError({ message: String(reason) });
+    }
+  }
+
+  /** Gives up what was typed into the line. One that was only just added goes with it. */
+  async cancel(): Promise<void> {
+    if (this.#isLeaving || (await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
+    if (this.isNew) await this.deleteRecordAndUpdate();
+    else this.done();
+  }
+
+  override handleHardwareBack(): boolean {
+    void this.cancel();
+    return true;
+  }
+
+  override restore(response?: RestoreData): void {
+    if (response) takeAnswer(response, this.sectionModel);
+  }
+
+  /** The view may stay for a while after it is left: the page must not go on asking its editors. */
+  override done(...data: [data?: unknown]): void {
+    this.#release();
+    super.done(...data);
+  }
+
+  override destroy(): void {
+    if (!this.isDestroyed && this.hasOptions) this.#release();
+    super.destroy();
+  }
+
+  #release(): void {
+    this.sectionModel?.resetRowBindingContext();
+  }
+}

@@ -1,0 +1,44 @@
+import { KLOR } from "#lib/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { Item, TextAreaField } from "#toolkit/toolkit";
+import { confirmCancel } from "./discard-question.ts";
+import { watchTyping } from "./unsaved-work.ts";
+
+/** Gives a long text room to be typed in. The field gets it back when the technician is done. */
+export abstract class LongTextPage extends View {
+  /** Puts the editor and the buttons into the view. */
+  protected abstract build(title: string, editor: Item): void;
+
+  override ready(): void {
+    watchTyping(this);
+    const title = String(this.getOption("title") ?? "");
+    this.build(title, {
+      xtype: "klor.field.textarea",
+      itemId: "editor",
+      flex: 1,
+      ariaLabel: title,
+      value: this.getOption("text") ?? "",
+      maxLength: Number(this.getOption("maxLength") ?? 0),
+      enableBarcode: KLOR.getClient().isBarCodeEnabled(),
+      isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
+    });
+    this.#editor.on("painted", () => this.#editor.focusElement.focus(), undefined, { single: true });
+  }
+
+  get #editor(): TextAreaField {
+    return this.down<TextAreaField>("#editor")!;
+  }
+
+  update(): void {
+    this.done(this.#editor.getValue() ?? "");
+  }
+
+  async cancel(): Promise<void> {
+    if ((await confirmCancel()) === "DISCARD" && !this.isDestroyed) this.done();
+  }
+
+  override handleHardwareBack(): boolean {
+    void this.cancel();
+    return true;
+  }
+}

@@ -1,0 +1,118 @@
+import { KLOR } from "#lib/utils";
+import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { Model } from "#toolkit/toolkit";
+import { KLORStore } from "#toolkit/touch/data";
+import type { DPXPageDetail, DPXPageField, FlatLine, FlatLines, Validation } from "../../engine.ts";
+import { translate } from "../../translate.ts";
+import type { LineEditingView, LineOptions, LineSection } from "../hosts.ts";
+import { changedLine } from "./changed-line.ts";
+
+const NUMBERS = ["double", "currency", "int", "percent"];
+
+/** The lines of a section on screen: it gets them from the page, and gives them back changed. */
+export class SectionLines {
+  readonly store: KLORStore;
+
+  constructor(private readonly section: LineSection) {
+    // prices may come as texts, and would be sorted so
+    const numbers = this.fields.filter(isNumber).map(({ fieldName }) => ({ name: fieldName, type: "number" }));
+    this.store = KLORStore.create({ fields: numbers });
+    const binding = this.#model.createBinding(this.#show as never, this.#read as never, this);
+    binding.setValidator({ handler: this.#validate as never, context: this });
+  }
+
+  get #model(): DPXPageDetail {
+    return this.section.getSectionModel();
+  }
+
+  get fields(): DPXPageField[] {
+    return this.#model.getChildNode("fields") as DPXPageField[];
+  }
+
+  /** What the section is called, with the number of its lines. */
+  get title(): string {
+    return `${this.#model.title} (${this.store.getCount()})`;
+  }
+
+  /** Where the page has the line, however the lines are sorted here. */
+  placeOf(line: Model): number {
+    const id = line.get("Id");
+    return id ? this.#pageLines().findIndex(({ Id }) => Id === id) : this.store.getAll().indexOf(line);
+  }
+
+  #pageLines(): FlatLine[] {
+    const { root, layoutId } = this.#model;
+    return root.getDataModel().getDetailValueFromPath(`details.${layoutId}`).lines;
+  }
+
+  /** Opens one line at a time. */
+  open(line: Model, viewId = "editdetails"): void {
+    const view = this.section.getView();
+    if (view.__selected) return;
+    view.__selected = true;
+    const options: LineOptions = {
+      detailId: this.#model.layoutId,
+      recordId: line.get("Id") as string,
+      rowIndex: this.store.indexOf(line),
+      detailStore: this.store,
+    };
+    try {
+      view.showViewInDialog({ view: viewId, options: { ...options } });
+    } catch (reason) {
+      view.__selected = false;
+      throw reason;
+    }
+  }
+
+  /** Lines have been added, or could not be; a single one may be filled in at once. */
+  openAdded(records: PageDataSet[], isFilledIn = true): void {
+    this.section.getView().__selected = false;
+    if (records.length === 0) {
+      KLOR.Msg.toast({ text: translate("TODO", "The line could not be added. Please try again.") });
+    }
+    if (records.length !== 1 || !isFilledIn) return;
+    const { Id } = records[0]!.sobjectinfo as { Id?: string };
+    const index = this.store.findBy((line) => line.get("Id") === Id);
+    if (index >= 0) this.open(this.store.getAt(index)!);
+  }
+
+  // What the page asks
+
+  #show(this: SectionLines, lines: FlatLines | { rowIndex: number }[], notice?: { type: string }): void {
+    if (Array.isArray(lines)) this.#remove(lines);
+    else if (notice?.type === "ADDED") this.store.add(lines.lines);
+    else this.store.setData(lines.lines);
+  }
+
+  #remove(deleted: { rowIndex: number }[]): void {
+    const ids = new Set<unknown>(this.#pageLines().map(({ Id }) => Id));
+    const isGone = (line: Model, place: number) => {
+      const id = line.get("Id");
+      return id ? !ids.has(id) : deleted.some(({ rowIndex }) => rowIndex === place);
+    };
+    this.store.remove(this.store.getAll().filter(isGone));
+  }
+
+  /** In the page's own order: to sort lines on screen changes nothing. */
+  #read(this: SectionLines): FlatLines {
+    const typeOf = (fieldName: string) => this.#model.getFieldInfo(fieldName)?.datatype;
+    return { lines: this.store.getAll().map((line) => changedLine(line, typeOf)) };
+  }
+
+  #validate(this: SectionLines): Validation {
+    const { actionOnZeroLines, objectName, root } = this.#model;
+    const isWarning = actionOnZeroLines === "Warn";
+    if (this.store.getCount() > 0 || !(isWarning || actionOnZeroLines === "Disallow")) return { isValid: true };
+    const view = this.section.getView() as LineEditingView;
+    return {
+      isValid: isWarning,
+      ...(isWarning && { additionalInfo: { isWarning } }),
+      message: `${root.getObjectLabel(objectName)}${translate(isWarning ? "TAG053" : "TAG052")}`,
+      errorCorrectionhandler: (params?: unknown) => view.errorCorrectionhandler(this.section, params),
+    };
+  }
+}
+
+export function isNumber({ datatype }: Pick<DPXPageField, "datatype">): boolean {
+  return NUMBERS.includes(datatype);
+}

@@ -1,0 +1,19 @@
+import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { ChosenRecord, DPXPageReferenceField, FieldOwner } from "../../engine.ts";
+import { referenceTo } from "../lookup.ts";
+
+/** Puts what a view over a page has answered into the field for which it was opened. */
+export function takeAnswer({ viewId, data, viewOptions }: RestoreData, owner: FieldOwner): void {
+  if (viewId === "lookup") {
+    takeChoice(viewOptions["currentLookupField"] as DPXPageReferenceField, data as ChosenRecord);
+  }
+  if (viewId === "edittext") {
+    owner.getFieldInfo(String(viewOptions["fieldName"]))?.getDataBinding().setValue(data);
+  }
+}
+
+/** The chosen record also fills the fields that are mapped from it. */
+function takeChoice(field: DPXPageReferenceField, chosen: ChosenRecord): void {
+  field.getDataBinding().setValue(referenceTo(chosen, field));
+  field.owner.executeFieldMappings(field, chosen);
+}
