@@ -1,4 +1,5 @@
 /** Editing records on phones. */
+import "./editview/attachment-section.ts";
 import "./editview/detail-section.ts";
 import "./editview/edit-details-view.ts";
 import "./editview/edit-view.ts";

@@ -1,0 +1,68 @@
+import { KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
+import { countFiles } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define, type Item } from "#toolkit/toolkit";
+import { type AccordionOptions, KLORAccordionPanel, type KLORButton } from "#toolkit/touch/controls";
+
+interface Settings extends AccordionOptions {
+  view: TransactionView;
+  /** Whose files; a record that is being created has none yet. */
+  recordId?: string;
+}
+
+/** How many files the record has, and the ways to them. */
+class AttachmentSection extends KLORAccordionPanel {
+  declare readonly settings: Settings;
+  /** The last count has the last word. */
+  #counts = 0;
+
+  protected override construct(): void {
+    super.construct();
+    this.add([this.#wayTo("documentitems"), this.#wayTo("imageitems")]);
+    this.#show(0, 0);
+    const { view } = this.settings;
+    const count = () => void this.updateAttachmentCount();
+    const files = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
+    view.bind(files, "ATTACHMENTS_CHANGED", count);
+    view.bind(syncManager(), "SYNC_ATTACHMENTS_COMPLETED", count);
+    count();
+  }
+
+  async updateAttachmentCount(): Promise<void> {
+    const count = ++this.#counts;
+    const { view, recordId } = this.settings;
+    const { documents, images } = await countFiles(view.deliveryEngine, recordId);
+    if (count === this.#counts && !this.isDestroyed) this.#show(documents, images);
+  }
+
+  #show(documents: number, images: number): void {
+    this.setTitle(`${translate("TAG0033", "Attachments")} (${documents + images})`);
+    this.down<KLORButton>("#documentitems")!.setText(`${translate("TODO", "Attached Documents")} (${documents})`);
+    this.down<KLORButton>("#imageitems")!.setText(`${translate("TODO", "Attached Images/Video")} (${images})`);
+  }
+
+  #wayTo(view: "documentitems" | "imageitems"): Item {
+    const options = {
+      detailId: this.settings.recordId,
+      showImages: view === "imageitems",
+      showDocuments: view === "documentitems",
+      allowAttachmentDelete: true,
+    };
+    return {
+      xtype: "klor.button",
+      itemId: view,
+      cls: "dpx-leads-on",
+      iconCls: "icon-chevron-right",
+      iconAlign: "right",
+      handler: () => this.settings.view.changeView({ view, options: { ...options } }),
+    };
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.phone.editview.AttachmentSection",
+  "dpx.delivery.editattachments",
+  AttachmentSection,
+);

@@ -1,0 +1,20 @@
+import { withFallback } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { DeliveryEngineImpl } from "../../engine.ts";
+import { isImage, isVideo } from "./file-names.ts";
+
+export interface FileCounts {
+  documents: number;
+  images: number;
+}
+
+/** How many files a record has, of either kind. One that is being created has none; what can't be listed isn't counted. */
+export async function countFiles(engine: DeliveryEngineImpl, recordId?: string): Promise<FileCounts> {
+  if (!recordId) return { documents: 0, images: 0 };
+  const [files = [], finished = []] = await Promise.all([
+    withFallback(request(engine, "DPXDELIVERY.LIST_ATTACHMENTS", { recordId }), () => []),
+    withFallback(request(engine, "DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS", { recordId }), () => []),
+  ]);
+  const images = files.filter(({ name }) => isImage(name) || isVideo(name)).length;
+  return { documents: finished.length + files.length - images, images };
+}
