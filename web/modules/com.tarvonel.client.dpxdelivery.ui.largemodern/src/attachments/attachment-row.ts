@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import {
   type Attachment,
+  drawPicture,
   isImage,
   isSelectable,
   isVideo,
@@ -47,18 +48,12 @@ function drawSelector(attachment: Attachment, isChosen: boolean): TemplateResult
 
 function drawThumbnail({ name, type, isHere, realPath }: Attachment): TemplateResult {
   if (isImage(name) && realPath) {
-    // browsers can't draw every kind of picture: then the sheet shows
-    return html`<img class="dpx-attachment-thumb-preview" src=${realPath} loading="lazy" decoding="async" alt=""
-        @load=${noteWhetherDrawn} @error=${noteWhetherDrawn} />
-      <div class="dpx-attachment-image-icon">${type}</div>`;
+    const sheet = html`<div class="dpx-attachment-image-icon">${type}</div>`;
+    return drawPicture(realPath, "dpx-attachment-thumb-preview", sheet);
   }
   if (isVideo(name) && isHere) return html`<div class="dpx-attachment-play-icon"></div>`;
   const kind = isImage(name) ? "image" : isVideo(name) ? "video" : "file";
   return html`<div class="dpx-attachment-${kind}-icon">${type}</div>`;
-}
-
-function noteWhetherDrawn({ type, target }: Event): void {
-  (target as Element).classList.toggle("dpx-attachment-undrawn", type === "error");
 }
 
 function drawDeletion(): TemplateResult {

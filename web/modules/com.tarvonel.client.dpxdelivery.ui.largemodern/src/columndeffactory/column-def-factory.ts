@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { cellTexts } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { isNumber } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import type { Column } from "#toolkit/toolkit";
-import { cellTexts } from "./cell-texts.ts";
 import { recordLink, webLink } from "./links.ts";
 
 /** What a column has to know of its field. */

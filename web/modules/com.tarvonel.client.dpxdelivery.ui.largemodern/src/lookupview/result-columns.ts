@@ -1,4 +1,5 @@
 import type { DPXPageLookupModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { Column, Component, Model } from "#toolkit/toolkit";
 import { ColumnDefFactory } from "../columndeffactory.ts";
@@ -6,18 +7,9 @@ import { ColumnDefFactory } from "../columndeffactory.ts";
 /** More don't fit on a tablet. */
 const MOST = 4;
 
-/** What the lookup is configured to show of a record; else its name. */
 export function columnsOf(lookup: DPXPageLookupModel): Column[] {
-  const objectName = lookup.getLookupObjectName();
-  const { root } = lookup.getReferenceMetaModel().owner;
-  const configured = lookup.getResultFieldsInfo().map(({ fieldName }) => fieldName);
-  const names = configured.length > 0 ? configured.slice(0, MOST) : [lookup.getNameColumnName()];
   const factory = new ColumnDefFactory();
-  return names.map((fieldName) => {
-    const { dataType = "", scale = 0 } = root.getFieldInfoFromName(objectName, fieldName) ?? {};
-    const fieldLabel = root.getLabel(objectName, fieldName);
-    return factory.createColumnDefinition({ fieldName, fieldLabel, datatype: dataType, scale });
-  });
+  return resultFieldsOf(lookup, MOST).map((field) => factory.createColumnDefinition(field));
 }
 
 /** The sign at the end of a row that tells more of it. */

@@ -1,7 +1,7 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { formatNumber } from "#toolkit/fields/number-format";
+import { translate } from "../translate.ts";
 
 /** How the values of a type of field read in a line. Choices and record types come as their labels already. */
 export const cellTexts: Record<string, ((value: unknown, decimals: number) => string) | undefined> = {

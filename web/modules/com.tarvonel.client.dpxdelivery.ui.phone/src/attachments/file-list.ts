@@ -1,0 +1,26 @@
+import type { TemplateResult } from "lit-html";
+import { attachmentOf, type FileStore } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
+import type { Model } from "#toolkit/toolkit";
+import { KLORList, type KLORListOptions } from "#toolkit/touch/data";
+import { drawFile } from "./file-row.ts";
+
+/** The files of a store. Which of them are selected is what the technician has chosen there. */
+export class FileList extends KLORList {
+  static override readonly options: KLORListOptions & Record<string, unknown> = { itemHeight: null };
+
+  get #files(): FileStore {
+    return this.getStore() as FileStore;
+  }
+
+  protected override drawRow(record: Model): TemplateResult {
+    return drawFile(attachmentOf(record), this.#files);
+  }
+
+  override isSelected(record: Model): boolean {
+    return this.#files.isChosen(attachmentOf(record));
+  }
+
+  protected override doItemSelect(record: Model): void {
+    this.fire("select", this, record);
+  }
+}

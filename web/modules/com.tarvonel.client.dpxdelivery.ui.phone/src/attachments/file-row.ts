@@ -1,0 +1,58 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import {
+  type Attachment,
+  drawPicture,
+  type FileStore,
+  isImage,
+  isSelectable,
+  isVideo,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { fileSign } from "#toolkit/fields/file-sign";
+
+/** One file: what it is, its name, how old it is, and whether it has to be fetched. */
+export function drawFile(file: Attachment, store: FileStore): TemplateResult {
+  const isFaint = !file.isHere && (store.isChoosing || !store.isConnected);
+  const isComing = file.status === "downloading" && store.isConnected;
+  return html`${store.isChoosing ? drawCheck(file, store) : nothing}
+    ${drawKind(file)}
+    <div class="x-row-body">
+      <div class="x-row-name ${isFaint ? "dpx-attachment-icon-inactive" : ""}">${file.name}</div>
+      <div class="x-row-text">${DatetimeUtil.getFormattedDatetime(file.last_modified)}</div>
+      ${isComing ? html`<div class="klor-progressbar"><span class="klor-progressbar"></span></div>` : nothing}
+    </div>
+    ${file.isHere || isComing ? nothing : drawStatus(file, isFaint)}`;
+}
+
+function drawCheck(file: Attachment, store: FileStore): TemplateResult {
+  return html`<input type="checkbox" class="x-check" inert .disabled=${!isSelectable(file)} .checked=${store.isChosen(file)} />`;
+}
+
+function drawKind({ name, type, isHere, realPath }: Attachment): TemplateResult {
+  const sign = isImage(name)
+    ? "icon-image"
+    : isVideo(name)
+      ? isHere
+        ? "icon-play"
+        : "icon-video"
+      : fileSign(type.toLowerCase());
+  const kind = html`<div class="dpx-attachment-picture ${isHere ? "" : "dpx-attachment-icon-inactive"}">
+    <span class="x-sign ${sign}" aria-hidden="true"></span>
+  </div>`;
+  return isImage(name) && realPath ? drawPicture(realPath, "dpx-attachment-picture", kind) : kind;
+}
+
+function drawStatus({ status }: Attachment, isFaint: boolean): TemplateResult {
+  const activity = isFaint ? "dpx-attachment-icon-inactive" : "";
+  if (status) return html`<span class="dpx-attachment-status ${activity}">${statusText(status)}</span>`;
+  const label = translate("TODO", "Download");
+  return html`<span class="x-disclosure icon-cloud-download ${activity}" role="img" aria-label=${label}></span>`;
+}
+
+/** A download that is running shows a bar as long as there is a connection. */
+function statusText(status: Attachment["status"]): string {
+  if (status === "waiting") return translate("TAG0070", "Queued");
+  if (status === "downloading") return translate("TAG0074", "Retrying");
+  return translate("TAG0045", "Error");
+}

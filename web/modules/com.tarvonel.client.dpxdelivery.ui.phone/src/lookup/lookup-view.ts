@@ -1,0 +1,95 @@
+import { html, type TemplateResult } from "lit-html";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { cellTexts } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
+import { RecordLookup, resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define, type Model, type Row } from "#toolkit/toolkit";
+import type { KLORList } from "#toolkit/touch/data";
+
+/** A name, and what tells it from others of that name. */
+const MOST_LINES = 3;
+
+/** Finds records while their name is typed. */
+export class LookupView extends RecordLookup {
+  /** What was searched for last, unless that has failed. */
+  #keyword?: string;
+  #fields: ReturnType<typeof resultFieldsOf> = [];
+
+  protected override initialize(): void {
+    super.initialize();
+    this.addCls("dpx-lookup-page");
+  }
+
+  protected override build(): void {
+    this.setViewInfo({ windowTitle: this.#title, overrideHtmlEncode: true });
+    const name = translate("TAG0079", "Search");
+    this.add([
+      {
+        xtype: "klor.horizontalpanel",
+        cls: "dpx-search-bar",
+        items: [
+          {
+            xtype: "klor.field.text",
+            itemId: "lookupText",
+            flex: 1,
+            ariaLabel: name,
+            placeHolder: name,
+            changeOnKey: true,
+            enableBarcode: KLOR.getClient().isBarCodeEnabled(),
+            listeners: { change: this.searchChanged.bind(this) },
+          },
+        ],
+      },
+      {
+        xtype: "klor.list",
+        itemId: "list",
+        cls: "klor-list",
+        ariaLabel: translate("TODO", "Search results"),
+        itemHeight: null,
+        itemTpl: (row: Row) => this.#drawRow(row),
+        emptyText: translate("TAG0060", "No data found"),
+        store: this.createStore(),
+        listeners: { select: (_list: KLORList, row: Model) => this.doSelect(row) },
+      },
+    ]);
+    this.doLookup("");
+  }
+
+  get #title(): string {
+    const template = translate("TAG0047", "Find <span class='dpx-titlebar-fieldname'>{{fieldName}}</span>");
+    return KLOR.string.substitute(template, { fieldName: escapeMarkup(this.field.fieldLabel) });
+  }
+
+  #drawRow(row: Row): TemplateResult {
+    const texts = this.#fields.map(({ fieldName, datatype, scale }) => {
+      const value = row[fieldName];
+      return cellTexts[datatype]?.(value, scale) ?? value;
+    });
+    const [name, ...others] = texts;
+    return html`<div class="x-row-name">${name}</div>
+      ${others.filter(Boolean).map((text) => html`<div class="x-row-text">${text}</div>`)}`;
+  }
+
+  /** Who leaves the field to tap a row finds that row where it was. */
+  searchChanged(_field: unknown, text: unknown): void {
+    const keyword = String(text ?? "");
+    if (keyword !== this.#keyword) this.doLookup(keyword);
+  }
+
+  doLookup(keyword: string): void {
+    this.#keyword = keyword;
+    this.search({ keyword, bOverrideRelatedLookup: false, searchOperator: "contains", callType: "DATA" });
+  }
+
+  protected override showRows(rows: Row[]): void {
+    this.#fields = resultFieldsOf(this.lookup!, MOST_LINES);
+    this.down<KLORList>("#list")!.getStore()!.loadData(rows);
+  }
+
+  protected override tellFailure(): void {
+    this.#keyword = undefined;
+    super.tellFailure();
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.phone.lookupview.LookupView", undefined, LookupView);
