@@ -1,12 +1,13 @@
 /** The document's screen on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { answerDocuments } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import { wear } from "#toolkit/theme/wear";
-import "./api.ts";
-import "./commands.ts";
-import "./operations.ts";
-import "./opdocview.ts";
 import documents from "./documents.css?inline";
+import "./op-doc-view.ts";
+import { KLORSignatureDialog } from "./signature-dialog.ts";
+
+const module = "com.tarvonel.client.dpxopdocdelivery.ui.largemodern";
 
 class Module extends ModuleActivator {
   override initialize(): void {
@@ -14,4 +15,5 @@ class Module extends ModuleActivator {
   }
 }
 
-KLOR.Package("com.tarvonel.client.dpxopdocdelivery.ui.largemodern.impl").Class("Module", Module);
+KLOR.Package(`${module}.impl`).Class("Module", Module);
+answerDocuments(module, (watermark) => KLORSignatureDialog.create({ watermark }));

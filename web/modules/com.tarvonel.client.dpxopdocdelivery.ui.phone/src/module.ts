@@ -1,8 +1,13 @@
 /** The document's screen on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { answerDocuments } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import documents from "./documents.css?inline";
+import "./op-doc-view.ts";
+import { KLORSignatureDialog } from "./signature-dialog.ts";
+
+const module = "com.tarvonel.client.dpxopdocdelivery.ui.phone";
 
 class Module extends ModuleActivator {
   override initialize(): void {
@@ -10,4 +15,5 @@ class Module extends ModuleActivator {
   }
 }
 
-KLOR.Package("com.tarvonel.client.dpxopdocdelivery.ui.phone.impl").Class("Module", Module);
+KLOR.Package(`${module}.impl`).Class("Module", Module);
+answerDocuments(module, (watermark) => KLORSignatureDialog.create({ watermark }));

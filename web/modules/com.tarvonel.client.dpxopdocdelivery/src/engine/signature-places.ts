@@ -40,7 +40,7 @@ export class SignaturePlaces {
 
 function createPicture({ path = "", width = "", height = "" }: CapturedSignature, fileName: string): Element {
   const picture = Object.assign(document.createElement("img"), { src: path });
-  Object.assign(picture.style, { width, height });
+  Object.assign(picture.style, { width, height, objectFit: "contain" }); // whatever room the template gives it
   picture.setAttribute("klor-data", fileName);
   return picture;
 }

@@ -1,26 +1,19 @@
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
-import { define } from "#toolkit/toolkit";
 import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
-import { allowFinish, showHeader } from "./header.ts";
-import { fillPlace, removeTapAreas, signaturePlace } from "./signature-place.ts";
+import type { DeliveryEngineImpl, DocumentOptions } from "../engine.ts";
 import { confineStyle } from "./template-style.ts";
-
-const SENT = "Your Quillsheet will be sent to the server for processing. Go to Attachments to see it.";
 
 /** A document that takes longer may never come. */
 const PATIENCE = 15_000;
 
 /** A filled document on its paper, which the customer reads and signs. */
-export class OPDocView extends View {
-  #root?: HTMLElement;
+export abstract class DocumentView extends View {
+  protected root?: HTMLElement;
   #engine?: DeliveryEngineImpl;
   #freeStyle?: () => void;
-  #restoreTapAreas?: () => void;
   /** From Done until the document is stored, or could not be. */
   #isFinishing = false;
   #isLeaving = false;
@@ -50,7 +43,7 @@ export class OPDocView extends View {
 
   /** Somebody comes back to it. Where a later document has taken its place, and its signatures, it begins anew. */
   override restore(): void {
-    if (this.#isLeaving || !this.#root || this.element.contains(this.#root)) return;
+    if (this.#isLeaving || !this.root || this.element.contains(this.root)) return;
     this.#clear();
     this.removeAll(true);
     this.blockApplication();
@@ -70,7 +63,7 @@ export class OPDocView extends View {
     root.hidden = true;
     const panel = this.add({ xtype: "klor.verticalpanel", itemId: "docPanel", id: "quillsheet-panel", width: "100%" });
     panel.innerElement.append(root);
-    this.#root = root;
+    this.root = root;
     this.#freeStyle = confineStyle(root, "#document_page");
   }
 
@@ -91,48 +84,33 @@ export class OPDocView extends View {
       requestCancel: here(this.requestCancel),
       requestClose: here(this.requestClose),
       requestFailed: here(this.requestFailed),
-      changeStyleSignature: here(this.changeStyleSignature),
-      removeSignatureButtons: here(this.removeSignatureButtons),
-      createSignatureButtons: here(this.createSignatureButtons),
-      addReplaceCapturedSignature: here(this.addReplaceCapturedSignature),
+      ...this.signatureHooks,
     });
   }
 
+  /** For places to sign that look otherwise than the engine makes them. */
+  protected get signatureHooks(): DocumentOptions {
+    return {};
+  }
+
+  /** Puts the screen's own bar in the place of the engine's button. False for a draft: its button stays. */
+  protected abstract showBar(root: HTMLElement, processName?: string): boolean;
+
+  /** Done works once nobody has to sign any more. */
+  protected allowFinish(isAllowed: boolean): void {
+    const done = this.root!.querySelector<HTMLInputElement>("#klor_finalize");
+    if (done) done.disabled = !isAllowed;
+  }
+
   onEngineRendered(_objectLabel: string, processName?: string): void {
-    const root = this.#root!;
-    const bar = { title: processName, cancel: () => this.exit(), finish: () => this.#finish() };
-    if (!showHeader(root, bar)) this.#showWaysOut();
-    allowFinish(root, "klor_finalize", !this.#engine!.__signaturesPending.isPending());
+    const root = this.root!;
+    if (!this.showBar(root, processName)) this.#showWaysOut();
+    this.allowFinish(!this.#engine!.__signaturesPending.isPending());
     root.hidden = false;
   }
 
-  changeStyleSignature(change: string, id: string): void {
-    if (change === "add" || change === "remove") allowFinish(this.#root!, id, change === "remove");
-  }
-
-  createSignatureButtons(
-    uniqueName: string,
-    uniqueId: string,
-    mandatory: unknown,
-    height: unknown,
-    width: unknown,
-    onTap: string,
-    title: string,
-  ): string {
-    const isOptional = String(mandatory).toLowerCase() !== "true";
-    return signaturePlace({ name: uniqueName + uniqueId, title, isOptional, height, width, onTap });
-  }
-
-  addReplaceCapturedSignature(signature: CapturedSignature, fileName: string, place: Element): void {
-    fillPlace(place, signature, fileName);
-  }
-
-  removeSignatureButtons(): void {
-    this.#restoreTapAreas = removeTapAreas(this.#root!.querySelector("#document_page")!);
-  }
-
   /** Nothing can be tapped until the document is stored: a second one would count everything twice. */
-  #finish(): void {
+  protected finish(): void {
     if (this.#isFinishing || this.#isLeaving) return;
     this.#isFinishing = true;
     this.blockApplication();
@@ -140,13 +118,11 @@ export class OPDocView extends View {
   }
 
   requestClose(): void {
-    KLOR.Msg.toast({ text: SENT, duration: 5000 });
     void this.#leave();
   }
 
   /** The document stays as it was, to be finished once more. */
   requestFailed(message: string): void {
-    this.#restoreTapAreas?.();
     this.#isFinishing = false;
     this.unblockApplication();
     KLOR.Msg.alert({ title: translate("DPXDELIVERY.TAG0045", "Error"), text: escapeMarkup(message) });
@@ -180,7 +156,7 @@ export class OPDocView extends View {
   /** The view outlives its document for a while. */
   #clear(): void {
     this.#freeStyle?.();
-    if (this.#root && this.element.contains(this.#root)) this.#root.replaceChildren();
+    if (this.root && this.element.contains(this.root)) this.root.replaceChildren();
   }
 
   /** Also when a sync or another application takes the place of the document. */
@@ -193,5 +169,3 @@ export class OPDocView extends View {
     super.destroy();
   }
 }
-
-define("com.tarvonel.client.dpxopdocdelivary.ui.largemodern.opdocview.OPDocView", "dpx.opdoc.home", OPDocView);

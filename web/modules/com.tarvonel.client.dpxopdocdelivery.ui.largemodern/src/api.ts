@@ -1,2 +1,0 @@
-/** Package "com.tarvonel.client.dpxopdocdelivery.ui.largemodern.api". */
-export * from "./api/signature-dialog.ts";

@@ -1,0 +1,60 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { DocumentOptions } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
+import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { define } from "#toolkit/toolkit";
+import { fillPlace, removeTapAreas, signaturePlace } from "./signature-place.ts";
+
+const SENT = "Your Quillsheet will be sent to the server for processing. Go to Attachments to see it.";
+
+export class OPDocView extends DocumentView {
+  #restoreTapAreas?: () => void;
+
+  protected override get signatureHooks(): DocumentOptions {
+    return {
+      changeStyleSignature: { handler: (change) => this.allowFinish(change === "remove") },
+      removeSignatureButtons: {
+        handler: () => {
+          this.#restoreTapAreas = removeTapAreas(this.root!.querySelector("#document_page")!);
+        },
+      },
+      createSignatureButtons: {
+        handler: (uniqueName, uniqueId, mandatory, height, width, onTap, title) => {
+          const isOptional = String(mandatory).toLowerCase() !== "true";
+          return signaturePlace({ name: uniqueName + uniqueId, title, isOptional, height, width, onTap });
+        },
+      },
+      addReplaceCapturedSignature: { handler: (signature, fileName, place) => fillPlace(place, signature, fileName) },
+    };
+  }
+
+  protected showBar(root: HTMLElement, processName?: string): boolean {
+    const title = Object.assign(document.createElement("label"), { className: "opdoc-title" });
+    title.textContent = processName || "Service Report";
+    const [cancel, done] = [translate("TODO", "Cancel"), translate("IPAD006_TAG154", "Done") || "Done"];
+    return replaceBar(root, "opdoc-header-finalize-div", [
+      barButton("klor_finalize_cancel", cancel, () => this.exit(), "opdoc-cancel-button"),
+      title,
+      barButton("klor_finalize", done, () => this.finish(), "opdoc-finalize-button-active"),
+    ]);
+  }
+
+  protected override allowFinish(isAllowed: boolean): void {
+    super.allowFinish(isAllowed);
+    const { classList } = this.root!.querySelector("#klor_finalize") ?? {};
+    classList?.toggle("opdoc-finalize-button-inactive", !isAllowed);
+    classList?.toggle("opdoc-finalize-button-active", isAllowed);
+  }
+
+  override requestClose(): void {
+    KLOR.Msg.toast({ text: SENT, duration: 5000 });
+    super.requestClose();
+  }
+
+  override requestFailed(message: string): void {
+    this.#restoreTapAreas?.();
+    super.requestFailed(message);
+  }
+}
+
+define("com.tarvonel.client.dpxopdocdelivary.ui.largemodern.opdocview.OPDocView", "dpx.opdoc.home", OPDocView);

@@ -1,2 +1,0 @@
-/** Package "com.tarvonel.client.dpxopdocdelivary.ui.largemodern.opdocview". */
-export * from "./opdocview/op-doc-view.ts";

@@ -1,0 +1,40 @@
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import {
+  SignatureDialog,
+  type SignatureDialogOptions,
+} from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { define, type Item } from "#toolkit/toolkit";
+
+export class KLORSignatureDialog extends SignatureDialog {
+  protected override prepare(settings: SignatureDialogOptions): SignatureDialogOptions {
+    return super.prepare({ title: translate("TODO", "Customer Signature"), ...settings });
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    this.getHeader().add({
+      xtype: "klor.iconbutton",
+      docked: "left",
+      iconName: "icon-refresh",
+      ariaLabel: "Clear",
+      tooltip: "Clear",
+      transparent: true,
+      handler: () => this.clear(),
+    });
+  }
+
+  protected get buttons(): Item[] {
+    const half = (itemId: string, text: string, handler: () => void, cls = "") =>
+      ({ xtype: "klor.button", itemId, text, handler, cls, flex: 1 }) as Item;
+    return [
+      half("cancelSignature", translate("TODO", "Cancel"), () => this.cancel()),
+      half("doneSignature", translate("TODO", "Done"), () => this.save(), "x-main-button"),
+    ];
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxopdocdelivery.ui.largemodern.api.KLORSignatureDialog",
+  "dpxopdoc.signature",
+  KLORSignatureDialog,
+);

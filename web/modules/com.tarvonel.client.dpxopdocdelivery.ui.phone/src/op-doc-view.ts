@@ -1,0 +1,20 @@
+import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
+import { define } from "#toolkit/toolkit";
+
+/** Where to sign stands a button, as the engine makes it; what was signed stands above it. */
+export class OPDocView extends DocumentView {
+  protected override prepare(settings: ViewSettings): ViewSettings {
+    return super.prepare({ ...settings, cls: "opdoc-view dpx-document" });
+  }
+
+  protected showBar(root: HTMLElement): boolean {
+    return replaceBar(root, "dpx-document-bar", [
+      barButton("klor_finalize", translate("IPAD006_TAG154", "Done") || "Done", () => this.finish()),
+      barButton("klor_finalize_cancel", translate("TODO", "Cancel"), () => this.exit()),
+    ]);
+  }
+}
+
+define("com.tarvonel.client.dpxopdocdelivary.ui.phone.opdocview.OPDocView", "dpx.opdoc.home", OPDocView);

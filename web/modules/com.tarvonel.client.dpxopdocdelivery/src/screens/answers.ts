@@ -1,0 +1,69 @@
+import { KLOR } from "#lib/utils";
+import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { type Answer, type Ask, Command, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
+import { DocumentView } from "./document-view.ts";
+import type { SignatureDialog } from "./signature-dialog.ts";
+
+type Capture = "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE";
+type Purge = "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES";
+
+/** Gives a module of screens the answers to what documents ask of the screen. */
+export function answerDocuments(module: string, createDialog: (watermark?: string) => SignatureDialog): void {
+  const operations = KLOR.Package(`${module}.operations`);
+  operations.Class(
+    "CaptureHtmlSignature",
+    class extends CaptureHtmlSignature {
+      protected readonly createDialog = createDialog;
+    },
+  );
+  operations.Class("PurgeOrphanSignatures", PurgeOrphanSignatures);
+  KLOR.Package(`${module}.commands`).Class("MissingTemplate", MissingTemplate);
+}
+
+let open: SignatureDialog | undefined;
+
+/** Has somebody sign. A second tap of an unsteady finger opens no second dialog. */
+abstract class CaptureHtmlSignature extends Operation<Capture> {
+  protected abstract readonly createDialog: (watermark?: string) => SignatureDialog;
+
+  protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
+    const hasLeft = !document.getElementById(request.uniqueName); // the document, by the back key
+    if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
+    open = this.createDialog(request.watermark);
+    try {
+      const { data } = await open.show().drawing;
+      return { ...request, success: true, ...(data && { data, isBase64Encoded: true }) };
+    } catch {
+      return { ...request, success: false };
+    }
+  }
+}
+
+/** Removes what was signed for documents that nobody has finished. */
+class PurgeOrphanSignatures extends Operation<Purge> {
+  protected override async perform(request: Ask<Purge>): Promise<Answer<Purge>> {
+    await new DocumentUtils().clearOrphanSignatures();
+    return request;
+  }
+
+  protected override recover(_reason: unknown, request: Ask<Purge>): Answer<Purge> {
+    return request;
+  }
+}
+
+/** Without its template a document has nothing to show: the technician is told so, and goes back. */
+class MissingTemplate extends Command<"DPXOPDOCDELIVERY.MISSING_TEMPLATE"> {
+  override async executeAsync(): Promise<void> {
+    const view = KLOR.getCurrentApplication<ShellApplication>()?.getCurrentView();
+    await KLOR.Msg.alert({
+      title: translate("DPXDELIVERY.TAG0045", "Error"),
+      text: translate("DPXDELIVERY.TAG0089", "Unable to open document. Template is missing!"),
+      buttons: [
+        { itemId: "OK", text: translate("DPXDELIVERY.TAG0066", "OK"), ui: "klor-button-square", cls: "x-main-button" },
+      ],
+    });
+    if (view instanceof DocumentView) view.exit();
+  }
+}

@@ -1,0 +1,75 @@
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import type { Component, Item, PanelOptions } from "#toolkit/toolkit";
+import { KLORPanel, type Signature } from "#toolkit/touch/controls";
+
+export interface SignatureDialogOptions extends PanelOptions {
+  /** Stands behind the drawing. */
+  watermark?: string;
+}
+
+/** What was drawn as Base64; nothing when the pad was left empty. */
+export interface Drawing {
+  data?: string;
+}
+
+const HEAD = /^data:image\/(png|jpg);base64,/;
+
+/** Where a customer signs. Large, because the device is held out to them, and they sign with a finger. */
+export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> {
+  readonly #drawing = new Deferred<Drawing>();
+
+  protected override prepare(settings: SignatureDialogOptions): SignatureDialogOptions {
+    return {
+      cls: "dpx-opdoc-signature-dialog",
+      width: "100%",
+      height: "100%",
+      ...settings,
+      items: [
+        {
+          xtype: "klor.signature",
+          itemId: "signaturePanel",
+          cls: "dpx-opdoc-signature-pad",
+          waterMarkText: settings.watermark ?? "",
+        },
+        { xtype: "klor.toolbar", docked: "bottom", ui: "klor-toolbar-grey", items: this.buttons },
+      ],
+    };
+  }
+
+  protected abstract get buttons(): Item[];
+
+  protected get pad(): Signature {
+    return this.down<Signature>("#signaturePanel")!;
+  }
+
+  /** What was drawn. Rejected when the dialog closes in any other way than by `save`. */
+  get drawing(): Outcome<Drawing> {
+    return this.#drawing.promise();
+  }
+
+  /** A tap beside it leaves it open: a hand that rests there must not take away what was drawn. */
+  override show(): this {
+    const settings = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0 };
+    KLOR.showDialog(this as unknown as Component, settings);
+    return this;
+  }
+
+  save(): void {
+    const data = this.pad.getSignature()?.replace(HEAD, "");
+    this.#drawing.resolve(data ? { data } : {});
+    this.cancel();
+  }
+
+  clear(): void {
+    this.pad.clearSignature();
+  }
+
+  cancel(): void {
+    this.parent?.destroy();
+  }
+
+  override destroy(): void {
+    this.#drawing.reject();
+    super.destroy();
+  }
+}
