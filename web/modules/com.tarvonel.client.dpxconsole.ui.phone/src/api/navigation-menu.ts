@@ -13,7 +13,6 @@ export const MENU_BUTTON: Item = {
   xtype: "klor.menubutton",
   itemId: "navMenu",
   cls: "klor-nav-menu-button",
-  ariaLabel: "Menu",
   hidden: true,
   menuType: "klor.navmenu",
   menuOptions: { cls: "dpx-nav-menu" },
@@ -38,6 +37,11 @@ export class NavigationMenu {
 
   get #back(): Entry {
     return this.#entries.at(-1)!;
+  }
+
+  setHidden(isHidden: boolean): void {
+    this.button.setAriaLabel(translate("TODO", "Menu"));
+    this.button.setHidden(isHidden);
   }
 
   /** Adds an entry for an app, or gives it another text. */

@@ -56,7 +56,6 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       (app) => this.launchConsoleApp(app),
       () => this.back(),
     );
-    this.down<KLORContextMenuButton>("#menuButton")!.setText(translate("TODO", "Actions"));
     super.initialize();
     this.console.bind("APPLICATION.BACK", () => this.back(), this);
   }
@@ -72,13 +71,14 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.setSubTitle(state.subTitle ?? "");
     this.#showActions(state, view);
     this.down("#titleBarWrapper")!.setHidden(state.hideMenuBar === true);
-    this.down("#navMenu")!.setHidden(state.disableNavMenu === true);
+    this.#menu.setHidden(state.disableNavMenu === true);
     this.#menu.showWhere(this.states.getState(0)?.app);
     this.#showWayBack(state);
   }
 
   #showActions({ disableActionMenu, hideContextMenu }: NavigationState, view?: View): void {
     const button = this.down<KLORContextMenuButton>("#menuButton")!;
+    button.setText(translate("TODO", "Actions")); // the technician's language comes with the first sync
     button.setMenuItems((disableActionMenu !== true && view?.getMenuItems()) || []);
     button.setHidden(hideContextMenu === true);
   }
