@@ -51,6 +51,7 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
     if (input) {
       const Input = input.multiLine ? TextAreaField : TextField;
       this.#input = Input.create({ value: input.value ?? "", clearIcon: false });
+      this.#input.input.autofocus = true; // else a long message would have the keyboard, to be scrolled
       this.#input.input.ariaLabel = text.textContent || (title ?? "");
       this.add(this.#input);
     }

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import { byItemId, type Component, viewport } from "#toolkit/toolkit";
 import type { MessageOptions } from "./popups/messages.ts";
 
@@ -22,11 +22,11 @@ export class NotificationManager extends BaseObject {
     KLOR.Msg.toast({ text, duration, messageType });
   }
 
-  /** Shows the first thing that an error says. */
+  /** Shows the first thing that an error says. It may come from a server, and is text. */
   errorMessage(error?: Failure, title?: string): void {
     if (!error) return;
     const [first] = Array.isArray(error.message) ? error.message : [{ message: error.message }];
-    KLOR.Msg.alert({ text: first?.message, title });
+    KLOR.Msg.alert({ text: escapeMarkup(first?.message ?? ""), title });
   }
 
   showMessage(options?: string | MessageOptions): void {

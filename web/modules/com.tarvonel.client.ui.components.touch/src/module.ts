@@ -6,11 +6,11 @@ import "#toolkit/touch/controls";
 import "#toolkit/touch/data";
 import "#toolkit/touch/form";
 import "#toolkit/touch/navigation";
-import "#toolkit/touch/popups";
 import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
 import { speakAs } from "#toolkit/touch/vocabulary";
 import "./controls/buttons.ts";
 import "./form/date-time-picker.ts";
+import "./popups.ts";
 
 class Module extends ModuleActivator {
   static instance: Module;

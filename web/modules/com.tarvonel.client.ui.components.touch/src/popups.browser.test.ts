@@ -1,0 +1,21 @@
+import { afterEach, beforeAll, expect, it } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { KLOR } from "#lib/utils";
+import { NotificationManager } from "#toolkit/touch/notifications";
+import { clearScreen, prepareWidgets } from "./testing/page.ts";
+
+beforeAll(prepareWidgets);
+afterEach(clearScreen);
+
+it("shows what a server has said as text", async () => {
+  new NotificationManager().errorMessage({ message: [{ message: "<img src=x> is no id" }, { message: "second" }] });
+  await expect.element(page.getByText("<img src=x> is no id")).toBeVisible();
+  await userEvent.click(page.getByRole("button", { name: "OK" }));
+});
+
+it("asks for a text with the keyboard in it, also below a long message", async () => {
+  await page.viewport(640, 200);
+  const answer = KLOR.Msg.prompt({ text: "Why was the visit moved? ".repeat(40), defaultValue: "" });
+  await userEvent.keyboard("No parts{Enter}");
+  expect(await new Promise((done) => answer.then((...given: unknown[]) => done(given)))).toEqual(["OK", "No parts"]);
+});
