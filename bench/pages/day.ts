@@ -5,7 +5,7 @@ import { prepareCalendar } from "#modules/com.tarvonel.client.ui.components.larg
 import { viewport } from "#toolkit/toolkit";
 
 prepareCalendar();
-const card = new CalendarCard("day", { markerDelay: 60_000, onWeekDay: () => {} });
+const card = new CalendarCard("day", { onWeekDay: () => {} });
 viewport().add(card.container);
 const today = DatetimeUtil.getFormattedDatetime(new Date(), "YYYY-MM-DD");
 card.fill(

@@ -186,7 +186,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   }
 
   #createCell(date: Date, now: Date): Cell {
-    const unselectable = Boolean((this.minDate && date < this.minDate) || (this.maxDate && date > this.maxDate));
+    const unselectable = !this.isSelectable(date);
     return {
       date,
       today: isSameDay(date, now),
@@ -196,6 +196,10 @@ export class CalendarGridView extends Container<GridViewOptions> {
       nextMonth: date.getMonth() > this.currentDate.getMonth(),
       weekend: isWeekend(date),
     };
+  }
+
+  protected isSelectable(date: Date): boolean {
+    return !((this.minDate && date < this.minDate) || (this.maxDate && date > this.maxDate));
   }
 
   #draw(): void {
@@ -209,9 +213,13 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const mode = this.getViewMode();
     const classesOf = (cell: Cell) => this.#classesOf(cell);
     if (mode === "MAP") return html`<div class="calendar-map" viewType="map"></div>`;
-    if (mode === "MONTH") return drawMonth(this.cells, this.#reachableDay(), classesOf);
+    if (mode === "MONTH") return this.drawMonth(this.cells, this.#reachableDay(), classesOf);
     const isShown = (date: Date) => mode === "DAY" || this.maxWeekDays === 7 || !isWeekend(date);
     return drawTimes(this.cells, isShown, this.timeSlotDateTpls[mode] ?? hourLabel, classesOf);
+  }
+
+  protected drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
+    return drawMonth(cells, reachable, classesOf);
   }
 
   #reachableDay(): number {

@@ -10,6 +10,8 @@ export interface CalendarEvent {
   event?: string;
   title?: string;
   location?: string;
+  /** Where the event itself says that it is. */
+  place?: string;
   /** Best as text, such as "2016-01-10 09:30:00": a date can't hold a time that the device's own clock skips. */
   start: string | Date;
   end: string | Date;

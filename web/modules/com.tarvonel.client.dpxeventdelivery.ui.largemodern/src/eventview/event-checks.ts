@@ -3,8 +3,8 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { serverTimes } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens/event-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { serverTimes } from "../homeview/event-data.ts";
 
 /** In server time, as records store it. Such texts compare like the times. */
 export interface EventTimes {

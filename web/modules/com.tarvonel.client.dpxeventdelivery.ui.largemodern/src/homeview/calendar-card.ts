@@ -1,4 +1,11 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import {
+  dayTexts,
+  monthTexts,
+  type PeriodTexts,
+  TimeMarker,
+  weekTexts,
+} from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { CalendarCarousel } from "#toolkit/calendar/carousel";
 import { addDays, isSameDay, userNow } from "#toolkit/calendar/days";
@@ -7,8 +14,6 @@ import type { EventsPluginOptions } from "#toolkit/calendar/events/events-plugin
 import type { ItemSettings, Row } from "#toolkit/toolkit";
 import { CalendarPanel } from "../api/calendar-panel.ts";
 import { dayBar, monthLine, weekBar } from "./event-bars.ts";
-import { TimeMarker } from "./time-marker.ts";
-import { dayTexts, monthTexts, type PeriodTexts, weekTexts } from "./titles.ts";
 
 export type CardMode = "day" | "week" | "month" | "map";
 
@@ -46,8 +51,6 @@ const LOOKS: Record<CardMode, Look> = {
 };
 
 export interface CardOptions {
-  /** Milliseconds between two moves of the line at the present time. */
-  markerDelay: number;
   onWeekDay(day: Date): void;
 }
 
@@ -78,7 +81,7 @@ export class CalendarCard {
       }),
     });
     this.container = CalendarPanel.create({ itemId, cls, height: "100%", calendar: this.carousel });
-    if (mode === "day" || mode === "week") this.#marker = new TimeMarker(this.carousel, options.markerDelay);
+    if (mode === "day" || mode === "week") this.#marker = new TimeMarker(this.carousel, 2);
     for (const event of ["painted", "datechange"]) this.carousel.on(event, () => this.#present());
     this.carousel.on("resize", () => this.#showTexts());
     this.#present();

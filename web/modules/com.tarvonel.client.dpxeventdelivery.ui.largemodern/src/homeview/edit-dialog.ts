@@ -1,20 +1,15 @@
-import { escapeMarkup, KLOR, type Outcome, withFallback } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { swallowClick } from "#toolkit/core/gestures";
 import type { Container, Field, Item } from "#toolkit/toolkit";
 import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks.ts";
 
 /** The calendar over which an event is edited. */
-export interface EditedCalendar extends View {
-  readonly deliveryEngine: DeliveryEngineImpl;
+export interface EditedCalendar extends CalendarView {
   __selectedEvent?: CalendarEventRecord;
-  /** Reads all events again. */
-  onUpdateDateCompleted(): void;
 }
 
 /** The times to begin with, in server time. */
@@ -48,7 +43,7 @@ export function editEvent(
     if (!(await isAccepted(view, stored, startDate, endDate)) || dialog.isDestroyed) return;
     const recordId = stored.event_id!;
     const move = request(deliveryEngine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", { recordId, startDate, endDate });
-    void showOutcome(view, move);
+    void view.showOutcome(move);
     close();
   };
   const remove = () => {
@@ -99,19 +94,7 @@ async function deleteEvent(view: EditedCalendar, { event_id }: CalendarEvent): P
     ],
   });
   if (answer !== "DELETE") return;
-  await showOutcome(view, request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: event_id! }));
-}
-
-/** Whether it went well or not, the calendar then shows what is stored. */
-async function showOutcome(view: EditedCalendar, change: Outcome<EventFailure | undefined>): Promise<void> {
-  view.blockApplication();
-  const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
-  if (failure) {
-    view.application.showMessage({ type: "ERROR", text: escapeMarkup(failure.error), buttons: ["OK"] });
-  }
-  if (view.isDestroyed) return;
-  view.onUpdateDateCompleted();
-  view.unblockApplication();
+  await view.showOutcome(request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: event_id! }));
 }
 
 function header(cancel: () => void, save: () => void): Item {

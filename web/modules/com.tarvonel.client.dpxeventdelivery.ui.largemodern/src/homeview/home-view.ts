@@ -1,8 +1,8 @@
 import type { Event as BusEvent } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
-import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PriorityColors } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
@@ -11,10 +11,8 @@ import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/event
 import { type ButtonSet, byItemId, define } from "#toolkit/toolkit";
 import { CalendarCard, type CardMode } from "./calendar-card.ts";
 import { editEvent } from "./edit-dialog.ts";
-import { getCalendarData } from "./event-data.ts";
 import { MapCard } from "./map-card.ts";
 import { type AskForTimes, Rescheduling } from "./rescheduling.ts";
-import { whileUnattended } from "./unattended.ts";
 
 /** In the order of the cards and of the buttons that lead to them. */
 const MODES: CardMode[] = ["day", "week", "month", "map"];
@@ -28,26 +26,19 @@ const LABELS: Record<CardMode, [tag: string, text: string]> = {
 
 /** A notice that comes too early would stand there before the sync's own one. */
 const NOTICE_DELAY = 2000;
-/** Milliseconds, where the deployment says nothing. */
-const MARKER_DELAY = 450;
 
 /** The cards, by what they show. */
 export type Calendar = Record<CardMode, CalendarCard> & { map: MapCard; cards: KLORPanel };
 
-/** The technician's appointments: the first thing that they see in the morning. */
-export class HomeView extends View {
+/** Days, weeks, months and a map of the technician's appointments. */
+export class HomeView extends CalendarView {
   __calendar?: Calendar;
   /** The event that was tapped last. */
   __selectedEvent?: CalendarEventRecord;
   /** The page on which new events are made, if there is one. */
   __createProcessId?: string;
-  /** What was opened from here; whatever it was, it may have changed an event. */
-  __state: "" | "show" | "edit" | "create" = "";
-  /** A tap is being answered; others wait. */
-  __editTapped = false;
   readonly __handleEditDialog = editEvent;
   #rescheduling: Rescheduling[] = [];
-  #today = userNow();
   readonly #picker = {
     xtype: "klor.buttonset",
     itemId: "periodButtons",
@@ -59,10 +50,6 @@ export class HomeView extends View {
       handler: () => this.__handleDatePickerTap(mode),
     })),
   };
-
-  override get deliveryEngine(): DeliveryEngineImpl {
-    return this.getDeliveryEngine() as DeliveryEngineImpl;
-  }
 
   protected override updateOptions(): void {
     this.buildConsoleHeader();
@@ -89,19 +76,14 @@ export class HomeView extends View {
     });
   }
 
-  /** Comes again each time the engine has read the appointments. */
-  override ready(): void {
-    if (!this.__calendar) this.#start();
-    const events = getCalendarData(this.deliveryEngine.getDataModel());
-    for (const mode of MODES) this.__calendar![mode].fill(events);
+  protected override build(): void {
+    this.__buildCalendarCarousels();
+    this.bind(syncManager(), "SYNC_COMPLETED_IMPL", this.__onSyncCompleted, this);
+    void this.#readSettings();
   }
 
-  #start(): void {
-    this.__buildCalendarCarousels();
-    this.bind(syncManager(), "SYNC_STOPPED", this.__handleSyncCompleteEvent, this);
-    this.bind(syncManager(), "SYNC_COMPLETED_IMPL", this.__onSyncCompleted, this);
-    whileUnattended(() => this.#keepUp(), this.lifetime);
-    void this.#readSettings();
+  protected override fill(events: CalendarEvent[]): void {
+    for (const mode of MODES) this.__calendar![mode].fill(events);
   }
 
   async #readSettings(): Promise<void> {
@@ -118,8 +100,7 @@ export class HomeView extends View {
   }
 
   __buildCalendarCarousels(): void {
-    const markerDelay = Number(KLOR.getClient().getApplicationParameter("klor-dpxevent-marker-timeout")) * 1000;
-    const options = { markerDelay: markerDelay || MARKER_DELAY, onWeekDay: (day: Date) => this.#showDay(day) };
+    const options = { onWeekDay: (day: Date) => this.#showDay(day) };
     const create = (mode: CardMode) => new CalendarCard(mode, options);
     const [day, week, month, map] = [create("day"), create("week"), create("month"), new MapCard(options)];
     const cards = KLORPanel.create({
@@ -183,14 +164,11 @@ export class HomeView extends View {
     for (const mode of MODES) this.#showToday(this.__calendar?.[mode]);
   }
 
-  /** In the morning a tablet that was left on shows the new day, and later the present hour. Whoever looked ahead stays there. */
-  #keepUp(): void {
-    const before = this.#today;
-    this.#today = userNow();
+  protected override keepUp(before: Date): void {
     for (const mode of MODES) {
       const card = this.__calendar![mode];
       if (!card.isShowing(before)) continue;
-      if (isSameDay(before, this.#today)) card.showHour();
+      if (isSameDay(before, userNow())) card.showHour();
       else this.#showToday(card);
     }
   }
@@ -208,52 +186,15 @@ export class HomeView extends View {
     });
   }
 
-  /** A second tap waits for the answer to the first. */
-  async #answerTap(event: CalendarEventRecord, tap?: Event): Promise<void> {
-    if (this.__editTapped) return;
-    this.__editTapped = true;
-    this.__selectedEvent = event;
-    try {
-      if (tap && Rescheduling.isMeantBy(tap)) await this.__handleEditDialog(this, event);
-      else await this.__showRecord(event.raw as unknown as CalendarEvent);
-    } finally {
-      this.__editTapped = false;
-    }
+  #answerTap(event: CalendarEventRecord, tap?: Event): Promise<void> {
+    return this.answerTap(() => {
+      this.__selectedEvent = event;
+      return tap && Rescheduling.isMeantBy(tap) ? this.__handleEditDialog(this, event) : this.__showRecord(event);
+    });
   }
 
-  /** Opens what the event is for, or else the event itself. Whoever opens records tells the technician of a failure. */
-  async __showRecord({ what_id, event_id }: CalendarEvent): Promise<void> {
-    this.__state = "show";
-    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
-    await withFallback(opener!.showRecord({ key: (what_id || event_id)! }), () => undefined);
-    if (this.isDestroyed) return;
+  protected override deselectEvents(): void {
     for (const mode of MODES) this.__calendar![mode].carousel.view.deselectEventBars();
-  }
-
-  // When the appointments may have changed
-
-  /** Reads them again; the view hears of it in `ready`. */
-  onUpdateDateCompleted(): void {
-    void this.deliveryEngine.refreshData();
-  }
-
-  onDeleteDataCompleted(): void {
-    this.onUpdateDateCompleted();
-  }
-
-  override onShow(): void {
-    if (this.__state) this.onUpdateDateCompleted();
-    this.__state = "";
-  }
-
-  override restore(response?: RestoreData): void {
-    const left = response?.data as { refreshEvents?: boolean } | undefined;
-    if (left?.refreshEvents) this.onUpdateDateCompleted();
-  }
-
-  __handleSyncCompleteEvent(): void {
-    const type = syncManager().getSyncType();
-    if (type !== "CONFIG" && type !== "LOCATION") this.onUpdateDateCompleted();
   }
 
   __onSyncCompleted({ data }: BusEvent<{ syncType?: string }>): void {

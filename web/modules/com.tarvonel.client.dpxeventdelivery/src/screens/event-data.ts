@@ -29,6 +29,7 @@ function calendarEvent(row: EventRow, techSubject: string) {
     techSubject,
     event: row.Description ?? undefined,
     location: [row.WO_City, row.WO_State].filter(Boolean).join(", "),
+    place: row.Location ?? undefined,
     address: {
       street: row.WO_Street || "",
       city: row.WO_City || "",

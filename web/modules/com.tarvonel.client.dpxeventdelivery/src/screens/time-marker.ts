@@ -1,9 +1,10 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import { userNow } from "#toolkit/calendar/days";
 
-/** How much of what has just been stays in sight. */
-const HOURS_ABOVE = 2;
+/** Milliseconds from one move to the next, where the deployment says nothing. */
+const DELAY = 450;
 
 /** The line that stands at the present time on days and weeks, and moves with it. */
 export class TimeMarker {
@@ -13,10 +14,10 @@ export class TimeMarker {
   /** The hour that would show below the time. */
   #covered?: HTMLElement;
 
-  /** `delay`: milliseconds from one move to the next. */
+  /** `hoursAbove`: how much of what has just been stays in sight. */
   constructor(
     private readonly calendar: CalendarCarousel,
-    private readonly delay: number,
+    private readonly hoursAbove: number,
   ) {
     this.#line.className = "dpxevent-today-time";
     this.#time.className = "dpxevent-today-time-disp";
@@ -42,8 +43,10 @@ export class TimeMarker {
     this.#time.textContent = DatetimeUtil.getFormattedDatetime(now, DatetimeUtil.getDefaultTimeFormat());
     if (this.#line.parentElement !== hours) hours.append(this.#line);
     this.#coverHour(hours, hour);
-    if (isWanted) view.getScrollable()?.scrollTo(null, Math.max(0, ((hour - HOURS_ABOVE) / 24) * hours.offsetHeight));
-    this.#next = setTimeout(() => this.show(), this.delay);
+    if (isWanted)
+      view.getScrollable()?.scrollTo(null, Math.max(0, ((hour - this.hoursAbove) / 24) * hours.offsetHeight));
+    const seconds = Number(KLOR.getClient().getApplicationParameter("klor-dpxevent-marker-timeout"));
+    this.#next = setTimeout(() => this.show(), seconds * 1000 || DELAY);
   }
 
   #coverHour(hours: HTMLElement, hour: number): void {

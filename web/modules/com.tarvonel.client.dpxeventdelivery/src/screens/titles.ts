@@ -1,4 +1,4 @@
-/** How the calendar's cards name the period that they show, and its neighbours. */
+/** How calendars name the period that they show, and its neighbours. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { addDays, addMonths } from "#toolkit/calendar/days";
 
@@ -6,6 +6,11 @@ export interface PeriodTexts {
   title: string;
   previous: string;
   next: string;
+}
+
+/** "Friday, Dec 19": where there is no room for the neighbours and the year. */
+export function dayTitle(day: Date): string {
+  return write(day, inEnglish("dddd, MMM D", "dddd, D MMM"));
 }
 
 export function dayTexts(day: Date): PeriodTexts {

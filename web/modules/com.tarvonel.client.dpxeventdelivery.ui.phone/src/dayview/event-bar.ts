@@ -1,0 +1,17 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { styleMap } from "lit-html/directives/style-map.js";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
+import type { Row } from "#toolkit/toolkit";
+
+/** Who, and where; the colour and the sign tell how urgent it is. */
+export function eventBar(data: Row): TemplateResult {
+  const { priority = "Other", css, account, subject, place, location } = data as Partial<CalendarEvent>;
+  const where = place || location;
+  return html`<div class="klor-event-colorbar" style=${styleMap({ "--priority": css || null })}>
+      <i class="dpxevent-icon-${priority} klor-event-icon-${priority}"></i>
+    </div>
+    <div class="klor-event-container">
+      <div class="klor-event-title">${account || subject}</div>
+      ${where ? html`<div class="klor-event-location">${where}</div>` : nothing}
+    </div>`;
+}

@@ -1,0 +1,53 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import { swallowClick } from "#toolkit/core/gestures";
+import type { Item } from "#toolkit/toolkit";
+
+/** Offers to edit or delete an event; one that is for a record can't be deleted here. Resolves when the sheet has closed. */
+export function changeEvent(view: CalendarView, event: CalendarEventRecord): Promise<void> {
+  const { event_id: id, what_id } = event.raw as unknown as CalendarEvent;
+  const button = (text: string, answer?: () => void, look: object = {}) => {
+    const handler = () => {
+      sheet.destroy();
+      answer?.();
+    };
+    return { xtype: "klor.button", text: translate("TODO", text), handler, ...look } as Item;
+  };
+  const edit = button("Edit Appointment", () => editEvent(view, id!), { iconCls: "icon-edit" });
+  const look = { iconCls: "icon-trashcan", cls: "x-danger-button" };
+  const remove = button("Delete Appointment", () => void deleteEvent(view, id!), look);
+  const items = [edit, ...(what_id ? [] : [remove]), button("Cancel")];
+  const choices = { xtype: "klor.verticalpanel", halign: "full", items } as Item;
+  swallowClick(); // the finger that holds the event is lifted where a button comes to lie
+  const size = { width: "100%", height: "auto" };
+  const sheet = KLOR.showDialog(choices, { cls: "dpx-action-sheet", ...size, hideOnMaskTap: true });
+  return new Promise((resolve) => sheet.on("destroy", () => resolve()));
+}
+
+function editEvent(view: CalendarView, key: string): void {
+  view.__state = "edit";
+  KLOR.getClient()
+    .getServiceInstance("com.tarvonel.client.dpxevent.platformspecifics")!
+    .editRecord({
+      key,
+      callback: (KLOR_processId, KLOR_recordId) =>
+        view.changeConsoleApp({ app: "dpxdelivery", view: "edit", options: { KLOR_processId, KLOR_recordId } }),
+    });
+}
+
+async function deleteEvent(view: CalendarView, recordId: string): Promise<void> {
+  const ui = "klor-button-square";
+  const answer = await KLOR.Msg.confirm({
+    title: translate("TODO", "Delete Appointment?"),
+    text: translate("TODO", "This will remove this appointment from your calendar."),
+    buttons: [
+      { itemId: "btnEventCancel", text: translate("TODO", "Cancel"), ui },
+      { itemId: "btnEventDelete", text: translate("TODO", "Delete"), ui, cls: "x-danger-button" },
+    ],
+  });
+  if (answer !== "btnEventDelete") return;
+  await view.showOutcome(request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId }));
+}

@@ -1,0 +1,106 @@
+import { escapeMarkup, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
+import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { userNow } from "#toolkit/calendar/days";
+import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import { getCalendarData } from "./event-data.ts";
+import { whileUnattended } from "./unattended.ts";
+
+/** The technician's appointments: the first thing that they see in the morning. */
+export abstract class CalendarView extends View {
+  /** What was opened from here; whatever it was, it may have changed an event. */
+  __state: "" | "show" | "edit" | "create" = "";
+  /** A tap is being answered; others wait. */
+  __editTapped = false;
+  #isBuilt = false;
+  #today = userNow();
+
+  /** Makes the calendars, once. */
+  protected abstract build(): void;
+  protected abstract fill(events: CalendarEvent[]): void;
+  /** Brings calendars that show the day of `before` to the present time. */
+  protected abstract keepUp(before: Date): void;
+  /** Takes the mark off the event that was tapped. */
+  protected abstract deselectEvents(): void;
+
+  override get deliveryEngine(): DeliveryEngineImpl {
+    return this.getDeliveryEngine() as DeliveryEngineImpl;
+  }
+
+  /** Comes again each time the engine has read the appointments. */
+  override ready(): void {
+    if (!this.#isBuilt) this.#start();
+    this.fill(getCalendarData(this.deliveryEngine.getDataModel()));
+  }
+
+  #start(): void {
+    this.#isBuilt = true;
+    this.build();
+    this.bind(syncManager(), "SYNC_STOPPED", this.__handleSyncCompleteEvent, this);
+    whileUnattended(() => this.#keepUp(), this.lifetime);
+  }
+
+  /** In the morning a device that was left on shows the new day, and later the present hour. Whoever looked ahead stays there. */
+  #keepUp(): void {
+    const before = this.#today;
+    this.#today = userNow();
+    this.keepUp(before);
+  }
+
+  /** A second tap waits for the answer to the first. */
+  protected async answerTap(answer: () => Promise<void>): Promise<void> {
+    if (this.__editTapped) return;
+    this.__editTapped = true;
+    try {
+      await answer();
+    } finally {
+      this.__editTapped = false;
+    }
+  }
+
+  /** Opens what the event is for, or else the event itself. Whoever opens records tells the technician of a failure. */
+  async __showRecord(event: CalendarEventRecord): Promise<void> {
+    const { what_id, event_id } = event.raw as unknown as CalendarEvent;
+    this.__state = "show";
+    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
+    await withFallback(opener!.showRecord({ key: (what_id || event_id)! }), () => undefined);
+    if (!this.isDestroyed) this.deselectEvents();
+  }
+
+  /** Waits for a change of an event. Whether it went well or not, the calendar then shows what is stored. */
+  async showOutcome(change: Outcome<EventFailure | undefined>): Promise<void> {
+    this.blockApplication();
+    const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
+    if (failure) this.application.showMessage({ type: "ERROR", text: escapeMarkup(failure.error), buttons: ["OK"] });
+    if (this.isDestroyed) return;
+    this.onUpdateDateCompleted();
+    this.unblockApplication();
+  }
+
+  // When the appointments may have changed
+
+  /** Reads them again; the view hears of it in `ready`. */
+  onUpdateDateCompleted(): void {
+    void this.deliveryEngine.refreshData();
+  }
+
+  onDeleteDataCompleted(): void {
+    this.onUpdateDateCompleted();
+  }
+
+  override onShow(): void {
+    if (this.__state) this.onUpdateDateCompleted();
+    this.__state = "";
+  }
+
+  override restore(response?: RestoreData): void {
+    const left = response?.data as { refreshEvents?: boolean } | undefined;
+    if (left?.refreshEvents) this.onUpdateDateCompleted();
+  }
+
+  __handleSyncCompleteEvent(): void {
+    const type = syncManager().getSyncType();
+    if (type !== "CONFIG" && type !== "LOCATION") this.onUpdateDateCompleted();
+  }
+}
