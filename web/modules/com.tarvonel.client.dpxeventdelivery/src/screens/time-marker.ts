@@ -41,7 +41,7 @@ export class TimeMarker {
     const hour = now.getHours() + now.getMinutes() / 60;
     this.#line.style.top = `${(hour / 24) * 100}%`;
     this.#time.textContent = DatetimeUtil.getFormattedDatetime(now, DatetimeUtil.getDefaultTimeFormat());
-    if (this.#line.parentElement !== hours) hours.append(this.#line);
+    if (this.#line.parentElement !== hours) hours.prepend(this.#line);
     this.#coverHour(hours, hour);
     if (isWanted)
       view.getScrollable()?.scrollTo(null, Math.max(0, ((hour - this.hoursAbove) / 24) * hours.offsetHeight));
