@@ -1,10 +1,10 @@
 /** The card above a work order. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { nameSummary } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
 import { wear } from "#toolkit/theme/wear";
-import "./operations.ts";
-import "./summary-card.ts";
 import summary from "./summary.css?inline";
+import { WOSummaryCard } from "./summary-card.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
@@ -12,4 +12,6 @@ class Module extends ModuleActivator {
   }
 }
 
-KLOR.Package("com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.impl").Class("Module", Module);
+const module = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview";
+nameSummary(module, WOSummaryCard);
+KLOR.Package(`${module}.impl`).Class("Module", Module);

@@ -1,7 +1,9 @@
 /** The card of a work order on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { nameSummary } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
 import { wear } from "#toolkit/theme/wear";
+import { WOSummaryCard } from "./summary-card.ts";
 import visit from "./visit.css?inline";
 
 class Module extends ModuleActivator {
@@ -10,4 +12,6 @@ class Module extends ModuleActivator {
   }
 }
 
-KLOR.Package("com.tarvonel.client.dpxdelivery.ui.phone.summaryview.impl").Class("Module", Module);
+const module = "com.tarvonel.client.dpxdelivery.ui.phone.summaryview";
+nameSummary(module, WOSummaryCard);
+KLOR.Package(`${module}.impl`).Class("Module", Module);

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, it } from "vitest";
 import { page } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import { clearScreen, prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import type { PhoneNumber } from "../requests.ts";
+import type { PhoneNumber } from "./requests.ts";
 import "./contact-box.ts";
 
 const MOBILE = { label: "Mobile Phone", value: "+49 170 5550111" };

@@ -1,6 +1,6 @@
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Data, MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { Contact } from "../requests.ts";
+import type { Contact } from "./requests.ts";
 
 type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT">;
 

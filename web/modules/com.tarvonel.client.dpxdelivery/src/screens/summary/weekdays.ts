@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { translate } from "../../translate.ts";
 
 /** From Sunday on. */
 const TAGS = ["035", "029", "030", "031", "032", "033", "034"];

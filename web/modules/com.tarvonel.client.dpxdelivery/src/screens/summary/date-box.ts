@@ -1,11 +1,6 @@
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import {
-  type BoxPanelOptions,
-  KLORLabel,
-  KLORVertPanel,
-} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { define } from "#toolkit/toolkit";
-import type { VisitTime } from "../requests.ts";
+import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/touch/controls";
+import { translate } from "../../translate.ts";
+import type { VisitTime } from "./requests.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -31,6 +26,3 @@ export class DeliveryDateBox extends KLORVertPanel {
     this.#day.toggleCls("klor-empty-editor", !visit);
   }
 }
-
-const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
-define(`${widgets}.DeliveryDateBox`, "dpx.delivery.datebox", DeliveryDateBox);

@@ -1,6 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import type { Place } from "../requests.ts";
+import { translate } from "../../translate.ts";
+import type { Place } from "./requests.ts";
 
 /** The address as markup, in the order of the technician's language. What is missing leaves no gap. */
 export function addressOf({ street = "", city = "", state = "", zipcode = "" }: Place): string {

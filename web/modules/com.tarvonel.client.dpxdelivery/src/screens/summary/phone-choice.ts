@@ -1,6 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import type { PhoneNumber } from "../requests.ts";
+import { translate } from "../../translate.ts";
+import type { PhoneNumber } from "./requests.ts";
 
 /** Lets the technician choose, where there is a choice. Nothing when they leave it. */
 export async function choosePhone(numbers: PhoneNumber[]): Promise<string | undefined> {

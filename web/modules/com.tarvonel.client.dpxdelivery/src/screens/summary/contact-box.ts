@@ -1,10 +1,10 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { KLORIconButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { KLORTextField, linkTo } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
-import { define, type TextFieldOptions } from "#toolkit/toolkit";
-import type { Contact } from "../requests.ts";
+import type { TextFieldOptions } from "#toolkit/toolkit";
+import { KLORIconButton } from "#toolkit/touch/controls";
+import { KLORTextField, linkTo } from "#toolkit/touch/form";
+import { translate } from "../../translate.ts";
 import { choosePhone } from "./phone-choice.ts";
+import type { Contact } from "./requests.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -80,6 +80,3 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
 function phoneButton(iconCls: string, name: string, handler: () => void): KLORIconButton {
   return KLORIconButton.create({ iconCls, ariaLabel: translate("TODO", name), hidden: true, handler });
 }
-
-const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
-define(`${widgets}.DeliveryContactBox`, "dpx.delivery.contactbox", DeliveryContactBox);

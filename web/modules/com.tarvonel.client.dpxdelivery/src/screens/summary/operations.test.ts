@@ -3,8 +3,8 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
-import { GetContact } from "./operations/get-contact.ts";
-import { GetEvent } from "./operations/get-event.ts";
+import { GetContact } from "./get-contact.ts";
+import { GetEvent } from "./get-event.ts";
 
 const ORDER = "a0W000000000001EAA";
 const UNPLANNED_ORDER = "a0W000000000005EAA";

@@ -3,7 +3,7 @@ import { packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import type { VisitTime } from "../requests.ts";
+import type { VisitTime } from "./requests.ts";
 
 type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT">;
 

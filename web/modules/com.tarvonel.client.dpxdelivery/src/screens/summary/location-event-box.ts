@@ -1,13 +1,8 @@
 import { escapeMarkup } from "#lib/utils";
-import {
-  type BoxPanelOptions,
-  KLORLabel,
-  KLORVertPanel,
-} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { define } from "#toolkit/toolkit";
-import type { Place, VisitTime } from "../requests.ts";
+import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/touch/controls";
 import { DeliveryDateBox } from "./date-box.ts";
 import { DeliveryLocationBox, type LocationBoxOptions } from "./location-box.ts";
+import type { Place, VisitTime } from "./requests.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -37,6 +32,3 @@ export class DeliveryLocationEventBox extends KLORVertPanel<LocationBoxOptions> 
     this.#date.setValue(visit);
   }
 }
-
-const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
-define(`${widgets}.DeliveryLocationEventBox`, "dpx.delivery.eventlocation", DeliveryLocationEventBox);

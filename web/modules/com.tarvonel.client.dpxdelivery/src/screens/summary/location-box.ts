@@ -1,13 +1,7 @@
-import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import {
-  type BoxPanelOptions,
-  KLORHorizPanel,
-  KLORIconButton,
-  KLORLabel,
-} from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { define } from "#toolkit/toolkit";
-import type { Place } from "../requests.ts";
+import { type BoxPanelOptions, KLORHorizPanel, KLORIconButton, KLORLabel } from "#toolkit/touch/controls";
+import { translate } from "../../translate.ts";
 import { addressOf } from "./address.ts";
+import type { Place } from "./requests.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -46,6 +40,3 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
     this.#map.setHidden(!address);
   }
 }
-
-const widgets = "com.tarvonel.client.dpxdelivery.ui.largemodern.summaryview.widgets";
-define(`${widgets}.DeliveryLocationBox`, "dpx.delivery.locationbox", DeliveryLocationBox);

@@ -1,0 +1,26 @@
+import type { DeliveryEngineImpl, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
+import { SummaryCard } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
+import type { PanelOptions } from "#toolkit/toolkit";
+
+/** The visit at a glance, beside the other cards of a work order. */
+export class WOSummaryCard extends SummaryCard {
+  static override readonly options: PanelOptions & Record<string, unknown> = {
+    cls: "dpx-summary",
+    scrollable: "vertical",
+  };
+
+  readonly view!: TransactionView;
+  readonly controller!: DeliveryEngineImpl;
+
+  getDeliveryEngine(): DeliveryEngineImpl {
+    return this.controller;
+  }
+
+  /** The order's number says more than the word for orders. */
+  override onDataUpdate(page: DPXPageModel): Promise<void> {
+    const windowTitle = String(page.getData()!.getRawValues().getNameValue() ?? "");
+    if (windowTitle) this.view.setViewInfo({ windowTitle });
+    return super.onDataUpdate(page);
+  }
+}

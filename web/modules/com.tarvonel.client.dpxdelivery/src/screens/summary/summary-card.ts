@@ -1,0 +1,140 @@
+import { packageName } from "#lib/utils";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { PanelOptions, TextFieldOptions } from "#toolkit/toolkit";
+import { KLORPanel } from "#toolkit/touch/controls";
+import { KLORTextAreaField, KLORTextField } from "#toolkit/touch/form";
+import type { DeliveryEngineImpl, DPXPageMetaModel, DPXPageModel, ExtensionDefinition } from "../../engine.ts";
+import { translate } from "../../translate.ts";
+import { openRecord } from "../open-record.ts";
+import { TransactionView } from "../transaction-view.ts";
+import { DeliveryContactBox } from "./contact-box.ts";
+import { DeliveryLocationEventBox } from "./location-event-box.ts";
+import type { Contact, Place } from "./requests.ts";
+import { useWeekdaysOfOrg } from "./weekdays.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "dpx.delivery.summary": typeof SummaryCard;
+  }
+}
+
+export interface SummaryCardOptions extends PanelOptions {
+  extension?: ExtensionDefinition;
+}
+
+/** What a technician at the door wants to know of a work order: when, where, whom to ask and why. */
+export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
+  static override readonly options: PanelOptions & Record<string, unknown> = { cls: "dpx-summary" };
+
+  readonly extension?: ExtensionDefinition;
+  #place!: DeliveryLocationEventBox;
+  #contact!: DeliveryContactBox;
+  #purpose!: KLORTextField;
+  #problem!: KLORTextAreaField;
+  /** Of several loads only the last one's answers count. */
+  #loads = 0;
+
+  /** Only work orders have the card. */
+  static validator(page?: DPXPageMetaModel): boolean {
+    return page?.getHeaderMetaModel().objectName === packageName("Service_Order__c");
+  }
+
+  /** The engine of the page that the card belongs to. */
+  abstract getDeliveryEngine(): DeliveryEngineImpl;
+
+  protected override initialize(): void {
+    super.initialize();
+    useWeekdaysOfOrg();
+    this.#place = DeliveryLocationEventBox.create({ geoHandler: (place: Place) => this.onLocationGEO(place) });
+    this.#contact = DeliveryContactBox.create({
+      label: translate("TAG0038", "Contact"),
+      contactHandler: () => this.onContactSelect(),
+      smsHandler: (phone: string) => this.onContactSMS(phone),
+      telHandler: (phone: string) => this.onContactTEL(phone),
+    });
+    this.#purpose = KLORTextField.create({
+      cls: "dpx-summary-purpose",
+      label: this.#labelOf("Purpose_of_Visit__c"),
+      labelAlign: "top",
+      readOnly: true,
+    });
+    this.#problem = this.createProblem({
+      cls: "dpx-summary-problem",
+      label: this.#labelOf("Problem_Description__c"),
+      labelAlign: "top",
+      readOnly: true,
+    });
+    this.add([this.#place, this.#contact, this.#purpose, this.#problem]);
+  }
+
+  /** The field of the problem, which may be a long story. */
+  protected createProblem(settings: TextFieldOptions): KLORTextAreaField {
+    return KLORTextAreaField.create(settings);
+  }
+
+  /** Shows the order as the page has just read it. */
+  async onDataUpdate(page: DPXPageModel): Promise<void> {
+    const order = page.getData()!;
+    const texts = order.getRawValues({ referenceValue: "value" });
+    const text = (name: string) => String(texts[packageName(name)] ?? "");
+    showText(this.#purpose, this.#choiceOf("Purpose_of_Visit__c", text("Purpose_of_Visit__c")));
+    showText(this.#problem, text("Problem_Description__c"));
+    this.#place.setLocation({
+      name: text("Company__c"),
+      street: text("Street__c"),
+      city: text("City__c"),
+      state: text("State__c"),
+      zipcode: text("Zip__c"),
+      country: text("Country__c"),
+      latitude: text("Latitude__c"),
+      longitude: text("Longitude__c"),
+    });
+
+    const engine = this.getDeliveryEngine();
+    const load = ++this.#loads;
+    const { Id: workOrderId = "", ...stored } = order.getRawValues({ referenceValue: "key" });
+    const contactId = String(stored[packageName("Contact__c")] ?? "");
+    const question = { contactId, contactName: text("Contact__c") };
+    const [visit, contact] = await Promise.all([
+      request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT", { workOrderId }),
+      contactId ? request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT", question) : ({} as Contact),
+    ]);
+    if (load !== this.#loads || this.isDestroyed) return;
+    this.#place.setEventTime(visit);
+    this.#contact.setValue(contact);
+  }
+
+  onContactSelect(): void {
+    const contactId = this.#contact.getValue()?.Id;
+    if (contactId) void openRecord(this.up(TransactionView)!, contactId);
+  }
+
+  onContactSMS(phone: string): void {
+    request(this.getDeliveryEngine(), "DPXDELIVERY.EXTENSION.SUMMARYVIEW.SMS_CONTACT", { phone });
+  }
+
+  onContactTEL(phone: string): void {
+    request(this.getDeliveryEngine(), "DPXDELIVERY.EXTENSION.SUMMARYVIEW.TEL_CONTACT", { phone });
+  }
+
+  onLocationGEO(location: Place): void {
+    request(this.getDeliveryEngine(), "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GEO_LOCATION", { location });
+  }
+
+  #labelOf(fieldName: string): string {
+    const page = this.getDeliveryEngine().getPageMetaData()!;
+    return page.getFieldInfoFromName(packageName("Service_Order__c"), packageName(fieldName))?.label ?? "";
+  }
+
+  /** A choice as the technician's language calls it. */
+  #choiceOf(fieldName: string, stored: string): string {
+    const page = this.getDeliveryEngine().getPageMetaData()!;
+    const choices = page.getPicklistValuesFromFieldName(packageName("Service_Order__c"), packageName(fieldName));
+    return choices.find(({ value }) => value === stored)?.label ?? stored;
+  }
+}
+
+function showText(field: KLORTextField | KLORTextAreaField, text: string): void {
+  field.setValue(text || translate("TAG0063", "Not Entered"));
+  field.toggleCls("klor-empty-editor", !text);
+}
