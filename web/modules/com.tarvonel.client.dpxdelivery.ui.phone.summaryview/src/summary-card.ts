@@ -19,7 +19,7 @@ export class WOSummaryCard extends SummaryCard {
 
   /** The order's number says more than the word for orders. */
   override onDataUpdate(page: DPXPageModel): Promise<void> {
-    const windowTitle = String(page.getData()!.getRawValues().getNameValue() ?? "");
+    const windowTitle = String(page.getReferenceValueFromPath("Name") ?? "");
     if (windowTitle) this.view.setViewInfo({ windowTitle });
     return super.onDataUpdate(page);
   }

@@ -2,13 +2,17 @@ import { afterEach, beforeAll, expect, it } from "vitest";
 import { page } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import { clearScreen, prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { define } from "#toolkit/toolkit";
+import { DeliveryContactBox } from "./contact-box.ts";
 import type { PhoneNumber } from "./requests.ts";
-import "./contact-box.ts";
 
 const MOBILE = { label: "Mobile Phone", value: "+49 170 5550111" };
 const PHONE = { label: "Phone", value: "+49 431 5550111" };
 
-beforeAll(prepareWidgets);
+beforeAll(() => {
+  prepareWidgets();
+  define("test.DeliveryContactBox", "dpx.delivery.contactbox", DeliveryContactBox);
+});
 afterEach(clearScreen);
 
 function showAnna(phoneContacts: PhoneNumber[], platform = "Android") {
