@@ -1,19 +1,14 @@
 import { escapeMarkup, packageField, packageName } from "#lib/utils";
-import type { DPWDetailModel, WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
+import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import { translate as translateConsole } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { ViewProcess } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { menuBlock, menuLabel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { ItemSettings } from "#toolkit/toolkit";
 import type { HomeView } from "./home-view.ts";
 import { RecordActions } from "./record-actions.ts";
 import { treeLauncher } from "./tree-launcher.ts";
-
-interface Entry extends ItemSettings {
-  /** Markup. */
-  text: string;
-  handler(): void;
-}
 
 /** Finds what can be done with the record that is shown. Where nothing was configured for it, there is nothing. */
 export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Promise<ItemSettings[]> {
@@ -27,7 +22,7 @@ export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Prom
 
   const actions = new RecordActions(view);
   const configured = [
-    ...wizards.getWizards().map((wizard) => wizardBlock(wizard, actions)),
+    ...wizards.getWizards().map((wizard) => actions.blockOf(wizard)),
     ...(processes.length > 1 ? [viewsBlock(processes, actions)] : []),
   ];
   if (configured.length === 0) return [];
@@ -37,19 +32,8 @@ export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Prom
     ...(isOnDemand ? [refreshBlock(actions)] : []),
     ...configured,
   ];
-  blocks[0]!.items.unshift(label("klor-actions-menu-label", translate("TODO", "Actions")));
+  blocks[0]!.items.unshift(menuLabel("klor-actions-menu-label", translate("TODO", "Actions")));
   return blocks;
-}
-
-function wizardBlock(wizard: DPWDetailModel, actions: RecordActions) {
-  const entries = wizard.getActions().map((step) => ({
-    text: step.getName(),
-    disabled: !step.enabled,
-    // needs a connection
-    ...(step.actionType === "OTHERS" && { iconCls: "icon-online-dpx", iconAlign: "right" }),
-    handler: () => actions.run(step),
-  }));
-  return block(entries.length > 0 ? wizard.getName() : "", entries);
 }
 
 function viewsBlock(processes: ViewProcess[], actions: RecordActions) {
@@ -58,7 +42,7 @@ function viewsBlock(processes: ViewProcess[], actions: RecordActions) {
     cls: process.isCurrentView ? "dpx-delivery-current-menu-item" : "",
     handler: () => void actions.showOn(process),
   }));
-  return block(translate("TODO", "Views"), entries);
+  return menuBlock(translate("TODO", "Views"), entries);
 }
 
 function workOrderBlock(view: HomeView, actions: RecordActions) {
@@ -71,7 +55,7 @@ function workOrderBlock(view: HomeView, actions: RecordActions) {
   if (canTroubleshoot) {
     entries.push({ text: translate("TODO", "Troubleshooting"), handler: () => actions.troubleshoot() });
   }
-  return [block(translate("TODO", "Work Order"), entries)];
+  return [menuBlock(translate("TODO", "Work Order"), entries)];
 }
 
 function treeBlock(view: HomeView) {
@@ -80,21 +64,10 @@ function treeBlock(view: HomeView) {
   if (!action) return [];
   const text = translateConsole("IPAD014_TAG141", "Open tree view");
   const entry = { text, handler: () => action.gearlensObject.launchGearlens(action) };
-  return [block(translateConsole("IPAD014_TAG140", "Gearlens"), [entry])];
+  return [menuBlock(translateConsole("IPAD014_TAG140", "Gearlens"), [entry])];
 }
 
 function refreshBlock(actions: RecordActions) {
   const text = translate("TODO", "Refresh from Salesforce");
-  return block(text, [{ text, handler: () => actions.refreshFromServer() }]);
-}
-
-/** Headings are markup. */
-function block(heading: string, entries: Entry[]) {
-  const buttons = entries.map((entry) => ({ xtype: "klor.button", ui: "klor-menu-button", ...entry }));
-  const items: ItemSettings[] = [...(heading ? [label("klor-wizard-label", heading)] : []), ...buttons];
-  return { xtype: "klor.verticalpanel", halign: "full" as const, width: "100%", items };
-}
-
-function label(cls: string, text: string): ItemSettings {
-  return { xtype: "klor.label", docked: "top", cls, text };
+  return menuBlock(text, [{ text, handler: () => actions.refreshFromServer() }]);
 }

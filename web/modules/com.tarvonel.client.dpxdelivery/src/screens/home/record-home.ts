@@ -1,0 +1,129 @@
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import {
+  DeliveryEngineImpl as WizardEngine,
+  type WizardInfoModel,
+} from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
+import { type Navigation, syncManager, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { type ItemSettings, viewport } from "#toolkit/toolkit";
+import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
+import { translate } from "../../translate.ts";
+import { TransactionView } from "../transaction-view.ts";
+import type { SummaryCards } from "./summary-cards.ts";
+
+export type ShownRecord = OfflineRecord & { Id: string };
+
+/** A notice that comes too early would stand there before the sync's own one. */
+const NOTICE_DELAY = 2000;
+
+/** Where a technician reads a record, and finds what can be done with it. It follows the record as long as it is open. */
+export abstract class RecordHome extends TransactionView {
+  pageModel?: DPXPageMetaModel;
+  dataModel?: DPXPageModel;
+  readonly dpw = new WizardEngine();
+  /** While the org works on a step of its own. */
+  isAtServer = false;
+  /** What other modules add to the page. */
+  protected cards?: SummaryCards;
+  #isOutdated = false;
+  /** Title and menu as they were drawn last. */
+  readonly #shown: Navigation = {};
+
+  protected override updateOptions(_options: ViewOptions): void {
+    this.setViewInfo({
+      windowTitle: "...",
+      subTitle: "",
+      backText: translate("TODO", "Back"),
+      disableActionMenu: true,
+    });
+  }
+
+  /** The page stays covered until its data are there. */
+  override ready(): void {
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
+    this.followEngine();
+    this.blockApplication();
+    this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
+    this.bind(this.dpw.getEventBus(), "DATA_LOADED", this.dpwDataLoaded, this);
+    this.pageModel = this.deliveryEngine.getPageMetaData();
+  }
+
+  onDataUpdated({ data }: Event<DPXPageModel>): void {
+    this.dataModel = data;
+    this.showData(data!);
+    this.unblockApplication();
+  }
+
+  protected showData(data: DPXPageModel): void {
+    this.cards?.update(data);
+    void this.#findWizards();
+  }
+
+  /** The record that the page shows, as it was read last. */
+  getRecord(): ShownRecord | undefined {
+    return this.dataModel?.getData()?.getRawValues() as ShownRecord | undefined;
+  }
+
+  get objectName(): string {
+    return this.pageModel?.getHeaderMetaModel().objectName ?? "";
+  }
+
+  getObjectLabel(): string {
+    return this.pageModel?.getObjectLabel(this.objectName) ?? "";
+  }
+
+  // When the record may have changed
+
+  /** A page that nobody sees is read anew when the technician comes back to it. */
+  #onSyncStopped({ data }: Event<{ syncType?: string }>): void {
+    if (!syncManager().isDataSync(data?.syncType)) return;
+    this.#isOutdated = true;
+    if (this.isShown) this.#catchUp();
+  }
+
+  override onShow(): void {
+    if (this.#isOutdated) this.#catchUp();
+  }
+
+  #catchUp(): void {
+    this.reload();
+    setTimeout(() => this.isShown && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
+  }
+
+  reload(): void {
+    this.#isOutdated = false;
+    this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
+  }
+
+  protected get isShown(): boolean {
+    return this.application.getCurrentView() === this;
+  }
+
+  // What can be done
+
+  async #findWizards(): Promise<void> {
+    await this.dpw.initAsync({ context: this, getRecord: this.getRecord, handler: () => undefined });
+    void this.dpw.update(this.getRecord()?.Id, this.objectName);
+  }
+
+  /** The entries of the menu. */
+  protected abstract findActions(wizards: WizardInfoModel): ItemSettings[] | Promise<ItemSettings[]>;
+
+  async dpwDataLoaded({ data }: Event<WizardInfoModel>): Promise<void> {
+    const menuItems = await this.findActions(data!);
+    if (!this.isDestroyed) this.showInfo({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
+  }
+
+  /** Nothing changes under the technician's finger: an open menu stays until it is closed, and so does what is the same. */
+  protected showInfo(info: Navigation): void {
+    const menu = viewport().getMenu("right");
+    if (menu && !menu.isHidden()) {
+      menu.on("hide", () => this.isDestroyed || this.showInfo(info), undefined, { single: true });
+      return;
+    }
+    const isNew = Object.entries(info).some(([name, value]) => this.#shown[name as keyof Navigation] !== value);
+    Object.assign(this.#shown, info);
+    if (isNew) this.setViewInfo(info);
+  }
+}

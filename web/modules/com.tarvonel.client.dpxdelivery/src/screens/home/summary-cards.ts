@@ -1,0 +1,44 @@
+import { KLOR } from "#lib/utils";
+import type { Component } from "#toolkit/toolkit";
+import type { DeliveryEngineImpl, DPXPageModel, ExtensionDefinition } from "../../engine.ts";
+
+/** What a card's definition says of it. */
+interface CardOptions {
+  /** Its place among what else there is: the lowest comes first. */
+  "button-sequence"?: number;
+  /** The card's method that takes new data. */
+  updater?: string;
+  /** Where cards have one; a tag of the dictionary, or the title itself. */
+  title?: string;
+}
+
+type Card = Component & Record<string, ((data: DPXPageModel) => void) | undefined>;
+
+const LAST = 10000;
+
+/** What other modules add to the page of a record. */
+export class SummaryCards {
+  /** In their order. */
+  readonly shown: { card: Card; options: CardOptions }[];
+
+  /** Each card is made with the settings, and with its own definition. */
+  constructor(engine: DeliveryEngineImpl, settings: object) {
+    const place = (extension: ExtensionDefinition) => Number(optionsOf(extension)["button-sequence"] ?? LAST);
+    const extensions = engine.getExtensions("MOBILEVIEWSUMMARY").reverse();
+    this.shown = extensions
+      .sort((one, other) => place(one) - place(other))
+      .map((extension, position) => {
+        const own = { ...settings, itemId: `extension-card-${position}`, extension };
+        const card = KLOR.create<Card>(extension.config["class-name"], own);
+        return { card, options: optionsOf(extension) };
+      });
+  }
+
+  update(data: DPXPageModel): void {
+    for (const { card, options } of this.shown) if (options.updater) card[options.updater]?.(data);
+  }
+}
+
+function optionsOf({ config }: ExtensionDefinition): CardOptions {
+  return config.options ?? {};
+}

@@ -1,0 +1,109 @@
+import { KLOR, packageField, withFallback } from "#lib/utils";
+import type { DPWActionModel, DPWDetailModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
+import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import { processIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { ItemSettings } from "#toolkit/toolkit";
+import { translate } from "../../translate.ts";
+import type { RecordHome } from "./record-home.ts";
+
+export interface MenuEntry extends ItemSettings {
+  /** Markup. */
+  text: string;
+  handler(): void;
+}
+
+/** The steps that the office has laid out for a record: their entries in its menu, and what these do. */
+export class WizardSteps<Home extends RecordHome = RecordHome> {
+  constructor(protected readonly view: Home) {}
+
+  blockOf(wizard: DPWDetailModel): MenuBlock {
+    const entries = wizard.getActions().map((step) => ({
+      text: step.getName(),
+      disabled: !step.enabled,
+      // needs a connection
+      ...(step.actionType === "OTHERS" && { iconCls: "icon-online-dpx", iconAlign: "right" }),
+      handler: () => this.run(step),
+    }));
+    return menuBlock(entries.length > 0 ? wizard.getName() : "", entries);
+  }
+
+  run(step: DPWActionModel): void {
+    const { actionType } = step;
+    if (actionType === "DPX") void this.#openTransaction(step);
+    else if (actionType === "OUTPUT_DOCUMENT") void this.#openDocument(step);
+    else if (actionType === "OTHERS") void this.#runCustomStep(step);
+    else this.view.application.showMessage({ text: translate("TAG0087", "This type of wizard is not yet supported") });
+  }
+
+  async #openTransaction(step: DPWActionModel): Promise<void> {
+    const process = await this.#findProcess(step);
+    if (!process) return;
+    this.openPage("edit", { KLOR_processId: process.process_unique_id, KLOR_action: step.actionType });
+  }
+
+  protected openPage(view: string, options: object): void {
+    const KLOR_backButtonText = this.view.getObjectLabel();
+    this.view.changeConsoleApp({
+      app: "dpxdelivery",
+      view,
+      options: { ...this.record, KLOR_backButtonText, ...options },
+    });
+  }
+
+  async #openDocument(step: DPWActionModel): Promise<void> {
+    const process = await this.#findProcess(step);
+    if (!process) return;
+    this.view.application.launchConsoleApp("dpxopdocdelivery", {
+      ...this.record,
+      KLOR_processId: process.process_unique_id,
+      KLOR_processName: process.process_name,
+      KLOR_selectTplAtRuntime: packageField(step.getData().actionDef, "Select_Template_At_Runtime__c"),
+      de: step.getRoot().getDeliveryEngine(),
+    });
+  }
+
+  /** Steps know a process by the server's id. Nothing, once the technician has been told, when it isn't on the device. */
+  async #findProcess(step: DPWActionModel) {
+    const request = { salesforceProcessId: processIdOf(step) };
+    const [process] = await withFallback(MetaData.getProcess(request), () => []);
+    if (process || this.view.isDestroyed) return process;
+    const message = translate("IPAD023_TAG006", "Process not found; check your configuration");
+    this.view.application.notifyApplicationError({ message });
+    return undefined;
+  }
+
+  /** Steps of the org's own: an address that opens, or a web service. */
+  async #runCustomStep(step: DPWActionModel): Promise<void> {
+    const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics")!;
+    if (this.view.isAtServer) return; // the menu can still be opened, and nobody wants to send a bill twice
+    this.view.isAtServer = true;
+    this.view.blockApplication();
+    try {
+      await runner.performAction(step);
+    } catch (message) {
+      this.view.application.showMessage(message as MessageOptions);
+    } finally {
+      this.view.isAtServer = false;
+      this.view.unblockApplication();
+    }
+  }
+
+  protected get record() {
+    const record = this.view.getRecord();
+    return { KLOR_recordId: record?.Id, KLOR_record: record };
+  }
+}
+
+export type MenuBlock = ItemSettings & { items: ItemSettings[] };
+
+/** Entries under a heading, which is markup. */
+export function menuBlock(heading: string, entries: MenuEntry[]): MenuBlock {
+  const buttons = entries.map((entry) => ({ xtype: "klor.button", ui: "klor-menu-button", ...entry }));
+  const items: ItemSettings[] = [...(heading ? [menuLabel("klor-wizard-label", heading)] : []), ...buttons];
+  return { xtype: "klor.verticalpanel", halign: "full" as const, width: "100%", items };
+}
+
+export function menuLabel(cls: string, text: string): ItemSettings {
+  return { xtype: "klor.label", docked: "top", cls, text };
+}
