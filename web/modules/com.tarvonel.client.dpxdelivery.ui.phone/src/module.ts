@@ -4,16 +4,17 @@ import { KLOR } from "#lib/utils";
 import { tellOfLostWork } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { wear } from "#toolkit/theme/wear";
 import "./api.ts";
-import "./editview.ts";
 import "./attachments/attachment-document-view.ts";
+import "./editview.ts";
+import "./homeview.ts";
 import "./lookup/lookup-view.ts";
 import attachments from "./attachments.css?inline";
 import editPage from "./edit-page.css?inline";
+import homeview from "./homeview.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(attachments);
-    wear(editPage);
+    for (const css of [attachments, editPage, homeview]) wear(css);
     KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void tellOfLostWork());
   }
 }

@@ -1,0 +1,111 @@
+import { html, type TemplateResult } from "lit-html";
+import { KLOR } from "#lib/utils";
+import type { DPXPageDetail, DPXPageDetails, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
+import { whenBack } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/tap-guards";
+import { countFiles } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
+import type { BoxPanelOptions } from "#toolkit/touch/controls";
+import { KLORModel, type KLORStore } from "#toolkit/touch/data";
+import { KLORCard } from "#toolkit/touch/navigation";
+
+/** A way on from the record: to the lines of a section, or to its files. */
+export class DeliverySectionsModel extends KLORModel {
+  static override readonly fields = ["name", { name: "count", defaultValue: "" }, "Id", "sectionType"];
+}
+
+interface Contents {
+  view?: TransactionView;
+  /** The line sections of the page. */
+  model?: DPXPageDetails;
+}
+
+interface SectionsOptions extends BoxPanelOptions, Contents {}
+
+/** What belongs to a record besides its fields, and how much there is of it. */
+export interface DeliverySections extends Accessors<Required<Contents>> {}
+export class DeliverySections extends KLORCard<SectionsOptions> {
+  static override readonly options: SectionsOptions & Record<string, unknown> = { view: undefined, model: undefined };
+
+  readonly #store = KLOR.create<KLORStore>("klor.store", { model: DeliverySectionsModel });
+  /** A second tap must not open a second screen. */
+  #isLeaving = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add({
+      xtype: "klor.list",
+      cls: "klor-list dpx-sections",
+      ariaLabel: translate("TAG0080", "Sections"),
+      itemHeight: null,
+      store: this.#store,
+      itemTpl: drawSection,
+      listeners: { select: (_list: unknown, row: Model) => this.onSectionSelect(row) },
+    });
+    whenBack(this, this.getView(), () => {
+      this.#isLeaving = false;
+    });
+  }
+
+  get isEmpty(): boolean {
+    return this.#store.getCount() === 0;
+  }
+
+  protected updateModel(model: DPXPageDetails): void {
+    const lines = model.getChildNode("details") as DPXPageDetail[];
+    const rows: Row[] = lines.map(({ title, layoutId }) => ({ name: title, Id: layoutId, sectionType: "lineitems" }));
+    const hasFiles = !this.getView().deliveryEngine.getMetaModel()!.getHeaderMetaModel().getAttachmentsHidden();
+    if (hasFiles) {
+      const Id = this.getView().getOption("KLOR_recordId") as string | undefined;
+      rows.push({ name: translate("TODO", "Attached Documents"), Id, sectionType: "documentitems" });
+      rows.push({ name: translate("TODO", "Attached Images/Video"), Id, sectionType: "imageitems" });
+      void this.#countFiles(Id);
+    }
+    this.#store.setData(rows);
+  }
+
+  async #countFiles(recordId?: string): Promise<void> {
+    const { documents, images } = await countFiles(this.getView().deliveryEngine, recordId);
+    if (this.isDestroyed) return;
+    this.#count("documentitems", () => documents);
+    this.#count("imageitems", () => images);
+  }
+
+  onDataUpdated(data: DPXPageModel): void {
+    this.#count("lineitems", (row) => data.getDetailValueFromPath(`details.${row.get("Id")}`).lines.length);
+  }
+
+  #count(sectionType: string, count: (row: Model) => number): void {
+    this.#store.each((row) => {
+      if (row.get("sectionType") === sectionType) row.set("count", count(row));
+    });
+  }
+
+  onSectionSelect(row: Model): void {
+    if (this.#isLeaving) return;
+    this.#isLeaving = true;
+    const view = String(row.get("sectionType"));
+    this.getView().changeView({
+      view,
+      options: {
+        detailId: row.get("Id"),
+        showImages: view === "imageitems",
+        showDocuments: view === "documentitems",
+        allowAttachmentDelete: false,
+      },
+    });
+  }
+}
+
+const SIGNS: Record<string, string> = { documentitems: "icon-file", imageitems: "icon-image" };
+
+function drawSection({ name, count, sectionType }: Row): TemplateResult {
+  const sign = SIGNS[String(sectionType)] ?? "icon-lines";
+  return html`<span class="x-sign ${sign}" aria-hidden="true"></span>
+    <div class="x-row-name">${name} (${count})</div>`;
+}
+
+const homeview = "com.tarvonel.client.dpxdelivery.ui.phone.homeview";
+define(`${homeview}.DeliverySectionsModel`, undefined, DeliverySectionsModel);
+define(`${homeview}.DeliverySections`, "dpx.delivery.sections", DeliverySections);

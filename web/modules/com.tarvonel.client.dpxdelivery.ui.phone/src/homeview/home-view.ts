@@ -1,0 +1,89 @@
+import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
+import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { RecordHome, SummaryCards, WizardSteps } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { create, define, type Item, type ItemSettings } from "#toolkit/toolkit";
+import type { KLORButtonSet } from "#toolkit/touch/controls";
+import type { KLORCardPanel } from "#toolkit/touch/navigation";
+import type { DeliveryDetails } from "../api.ts";
+import { DeliverySections } from "./delivery-sections.ts";
+
+/** What a technician reads of a record: its fields, what belongs to it, and the cards that other modules add. */
+export class HomeView extends RecordHome {
+  readonly #steps = new WizardSteps(this);
+  #tabs!: KLORButtonSet;
+  #panel!: KLORCardPanel;
+  #details!: DeliveryDetails;
+  #sections!: DeliverySections;
+
+  /** The screen stands there while its data are on their way. */
+  protected override updateOptions(options: ViewOptions): void {
+    super.updateOptions(options);
+    this.addCls("dpx-home");
+    this.#details = create<DeliveryDetails>("dpx.delivery.details", {
+      itemId: "details-card",
+      view: this,
+      scrollable: "vertical",
+    });
+    this.#sections = DeliverySections.create({ itemId: "sections-card", view: this });
+    this.#tabs = this.add<KLORButtonSet>({
+      xtype: "klor.buttonset",
+      itemId: "tabbar",
+      cls: "x-button-set dpx-console-navbar-buttonset dpx-tabs",
+      pressedIndices: [0],
+      items: [
+        tab("details-button", translate("TAG0095", "Details")),
+        tab("sections-button", translate("TAG0080", "Sections")),
+      ],
+      listeners: { selected: () => this.tabButtonSelected() },
+    });
+    this.#panel = this.add<KLORCardPanel>({
+      xtype: "klor.cards",
+      itemId: "cards",
+      items: [this.#details, this.#sections],
+    });
+  }
+
+  override ready(): void {
+    super.ready();
+    const header = this.pageModel!.getHeaderMetaModel();
+    this.#details.addCls("dpx-delivery-loading-data");
+    this.#details.setModel(header);
+    this.#sections.setModel(this.pageModel!.getDetailMetaModel()!);
+    this.#tabs.down("#sections-button")!.setDisabled(this.#sections.isEmpty);
+    const label = this.getObjectLabel();
+    this.setViewInfo({ windowTitle: label, backText: label });
+    this.cards = new SummaryCards(this.deliveryEngine, { view: this, controller: this.deliveryEngine });
+    // each button takes its own place among those that come after it
+    for (const { card, options } of this.cards.shown.toReversed()) {
+      const { title = "", "button-sequence": place = Number.POSITIVE_INFINITY } = options;
+      this.#panel.add(card);
+      this.#tabs.insert(place, tab(card.getItemId()!.replace("card", "button"), title && translate(title, title)));
+    }
+    this.#tabs.setPressedIndices([0]);
+  }
+
+  tabButtonSelected(): void {
+    const [button] = this.#tabs.getPressedButtons();
+    const card = this.#panel.down(`#${button!.getItemId()!.replace("button", "card")}`);
+    if (card) this.#panel.setActiveItem(card);
+  }
+
+  protected override showData(data: DPXPageModel): void {
+    this.#details.removeCls("dpx-delivery-loading-data");
+    this.#sections.onDataUpdated(data);
+    super.showData(data);
+  }
+
+  protected override findActions(wizards: WizardInfoModel): ItemSettings[] {
+    return wizards.getWizards().map((wizard) => this.#steps.blockOf(wizard));
+  }
+}
+
+/** It shows the card of the same name. */
+function tab(itemId: string, text: string): Item {
+  return { xtype: "klor.button", itemId, flex: 1, text };
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.phone.homeview.HomeView", "dpx.delivery.home", HomeView);

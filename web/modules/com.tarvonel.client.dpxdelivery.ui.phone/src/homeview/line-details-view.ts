@@ -1,0 +1,29 @@
+import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { LineDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
+import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { define } from "#toolkit/toolkit";
+
+export class LineDetailsView extends LineDetails {
+  protected override showFields(section: DPXPageDetail): void {
+    this.setViewInfo({ windowTitle: this.#titleIn(section), menuItems: "wizards" });
+    this.add({
+      xtype: "dpx.delivery.details",
+      itemId: "details",
+      flex: 1,
+      scrollable: "vertical",
+      view: this,
+      model: section,
+    });
+  }
+
+  #titleIn({ title }: DPXPageDetail): string {
+    if (!this.dataModel) return title;
+    return String(this.dataModel["Name"] || translate("TAG0055", "New {{title}}").replace("{{title}}", () => title));
+  }
+}
+
+define(
+  "com.tarvonel.client.dpxdelivery.ui.phone.homeview.LineDetailsView",
+  "dpx.delivery.linedetails",
+  LineDetailsView,
+);

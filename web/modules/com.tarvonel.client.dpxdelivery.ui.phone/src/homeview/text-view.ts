@@ -1,0 +1,18 @@
+import { escapeMarkup } from "#lib/utils";
+import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { define } from "#toolkit/toolkit";
+
+/** Gives a long text the whole screen to be read in. */
+export class TextView extends View {
+  static override readonly options: ViewSettings & Record<string, unknown> = {
+    cls: "dpx-text",
+    scrollable: "vertical",
+  };
+
+  override ready(): void {
+    this.add({ xtype: "klor.label", text: escapeMarkup(String(this.getOption("text") ?? "")) });
+    this.setViewInfo({ windowTitle: String(this.getOption("title") ?? ""), menuItems: "wizards" });
+  }
+}
+
+define("com.tarvonel.client.dpxdelivery.ui.phone.homeview.TextView", "dpx.delivery.textview", TextView);
