@@ -2,6 +2,7 @@ import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/sc
 import {
   type AttachmentOptions,
   attachmentOf,
+  type FileStore,
   RecordFiles,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
@@ -12,6 +13,7 @@ import { FileList } from "./file-list.ts";
 /** The files of a record, of one kind. */
 export class AttachmentDocumentView extends TransactionView {
   #files!: RecordFiles;
+  #isChoosing = false;
 
   get recordId(): string | undefined {
     return this.getOption("detailId") as string | undefined;
@@ -31,7 +33,7 @@ export class AttachmentDocumentView extends TransactionView {
     const button = { xtype: "klor.button", ui: "klor-menu-button" };
     const mayAdd = files.options.allowAttachmentDelete && this.recordId;
     return [
-      { xtype: "klor.label", cls: "klor-actions-menu-label", text: translate("TODO", "Attachment Actions") },
+      { xtype: "klor.label", cls: "klor-wizard-label", text: translate("TODO", "Attachment Actions") },
       { ...button, text: translate("TAG0081", "Select"), handler: () => files.letChoose(true) },
       { ...button, text: translate("TAG0027", "Add"), hidden: !mayAdd, handler: () => void files.add() },
     ];
@@ -52,23 +54,22 @@ export class AttachmentDocumentView extends TransactionView {
         listeners: { select: (_list: FileList, row: Model) => files.tap(attachmentOf(row)) },
       }),
     ]);
-    // who chooses files sees nothing else to do
-    files.store.on("choicechange", () => this.#showMenuBar(!files.store.isChoosing));
+    this.down("#share")!.addCls("x-main-button");
+    files.store.on("choicechange", this.#followChoice, this);
     return files.open();
   }
 
-  #isMenuBarShown = true;
-
-  #showMenuBar(isShown: boolean): void {
-    if (this.#isMenuBarShown === isShown) return;
-    this.#isMenuBarShown = isShown;
-    this.setViewInfo({ hideMenuBar: !isShown });
+  /** Who chooses files sees nothing else to do. */
+  #followChoice({ isChoosing }: FileStore): void {
+    if (isChoosing === this.#isChoosing) return;
+    this.#isChoosing = isChoosing;
+    this.setViewInfo({ hideMenuBar: isChoosing });
   }
 
   override handleHardwareBack(): boolean {
-    const { isChoosing } = this.#files.store;
-    if (isChoosing) this.#files.letChoose(false);
-    return isChoosing;
+    if (!this.#isChoosing) return false;
+    this.#files.letChoose(false);
+    return true;
   }
 }
 
