@@ -3,16 +3,16 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 import { holdAndDrag } from "./finger.ts";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
   await tap("Calendar");

@@ -1,16 +1,16 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   ({ device: tablet } = filled);
   await openChecklists();
 });

@@ -1,14 +1,14 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let device: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   ({ device } = filled);
   page = device.page;
   page.setDefaultTimeout(10_000);

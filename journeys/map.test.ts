@@ -1,12 +1,12 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   page = filled.device.page;
   await page.context().grantPermissions(["geolocation"]);
   await page.context().setGeolocation({ latitude: 54.3165, longitude: 10.1332 });

@@ -2,15 +2,15 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
   page.setDefaultTimeout(10_000);

@@ -1,15 +1,15 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { signIn } from "#org/testing/visitor";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
 const NOT_CHECKED = "Please check entitlement before getting the price.";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   page = filled.device.page;
   page.setDefaultTimeout(15_000);
 }, 120_000);

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { signIn } from "#org/testing/visitor";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 import { HurriedTechnician } from "./hurried-technician.ts";
 
 /** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
@@ -17,10 +17,10 @@ const CHANGING =
 const RECORDS = ["Account", "Contact", "Event", "Task", "ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"];
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
 });
 afterAll(() => filled.throwAway());
 

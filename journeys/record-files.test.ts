@@ -1,16 +1,16 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let org: Org;
 let tablet: Device;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   ({ org, device: tablet } = filled);
 }, 60_000);
 afterAll(() => filled.throwAway());

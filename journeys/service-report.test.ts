@@ -2,12 +2,10 @@ import { readFileSync } from "node:fs";
 import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
-import { signIn } from "#org/testing/visitor";
 import { textOfPages } from "../platform/testing/pdf-pages.ts";
 import { Device } from "./device.ts";
+import { reportsAt } from "./reports.ts";
 import { openBrowser } from "./stage.ts";
-
-const ORDER = "a0W000000000001EAA";
 
 let browser: Browser;
 let org: Org;
@@ -57,21 +55,6 @@ async function closePad(): Promise<void> {
   await device.page.getByRole("dialog").getByRole("button", { name: "Done" }).tap();
 }
 
-/** The PDF files that hang at the order. */
-async function reportsAtOrder(): Promise<Buffer[]> {
-  const { get, token } = await signIn(org);
-  const query = `SELECT Id FROM Attachment WHERE ParentId = '${ORDER}' AND Name LIKE 'WO_REPORT%'`;
-  const { body } = await get<{ records: { Id: string }[] }>(
-    `/services/data/v36.0/query?${new URLSearchParams({ q: query })}`,
-  );
-  const files = body.records.map(async ({ Id }) => {
-    const address = `${org.address}/services/data/v20.0/sobjects/Attachment/${Id}/Body`;
-    const file = await fetch(address, { headers: { Authorization: `OAuth ${token}` } });
-    return Buffer.from(await file.arrayBuffer());
-  });
-  return Promise.all(files);
-}
-
 function expectReport(pdf: Buffer): void {
   const text = textOfPages(pdf).join("\n");
   for (const part of ["Northfield Dairy", "Repair work", "Dosing Pump P-4", "480.00", "Total: 530.00", "Hose set"]) {
@@ -102,7 +85,7 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   await button("Process Now").tap();
   await button("Start Sync").tap();
   await page.getByText("0 Report(s) queued").waitFor();
-  const reports = await reportsAtOrder();
+  const reports = await reportsAt(org);
   expect(reports).toHaveLength(1);
   expectReport(reports[0]!);
 });
@@ -164,6 +147,6 @@ it("makes the PDF itself on a laptop, shows it, and takes it to the org like any
   await file(/^WO_REPORT/).waitFor();
 
   await device.sync();
-  await expect.poll(async () => (await reportsAtOrder()).length).toBe(1);
-  expect((await reportsAtOrder())[0]).toEqual(pdf);
+  await expect.poll(async () => (await reportsAt(org)).length).toBe(1);
+  expect((await reportsAt(org))[0]).toEqual(pdf);
 });

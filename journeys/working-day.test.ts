@@ -2,14 +2,14 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
-import { FilledDevice } from "./filled-device.ts";
+import { FilledTablet } from "./filled-tablet.ts";
 
-let filled: FilledDevice;
+let filled: FilledTablet;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledDevice.start();
+  filled = await FilledTablet.start();
   ({ device: tablet } = filled);
   page = tablet.page;
   page.setDefaultTimeout(20_000);

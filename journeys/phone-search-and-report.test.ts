@@ -1,0 +1,112 @@
+import type { Browser, Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { textOfPages } from "../platform/testing/pdf-pages.ts";
+import { Device } from "./device.ts";
+import { reportsAt } from "./reports.ts";
+import { openBrowser } from "./stage.ts";
+
+let browser: Browser;
+let org: Org;
+let phone: Device;
+let page: Page;
+beforeAll(async () => {
+  [browser, org] = await Promise.all([openBrowser(), startOrg()]);
+  phone = new Device(browser, "phone", org.address);
+  await phone.start();
+  page = phone.page;
+  await phone.signIn();
+  await phone.isOpen();
+}, 60_000);
+afterAll(async () => {
+  await phone.throwAway();
+  await org.stop();
+  await browser.close();
+});
+
+const shown = (selector: string): Locator => page.locator(selector).filter({ visible: true });
+const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });
+const title = () => page.locator(".dpx-console-titlebar").innerText();
+const keyword = () => page.getByLabel("Search", { exact: true }).filter({ visible: true });
+/** The results as they read, with their headings. */
+const results = () => shown(".dpx-search .klor-list").locator(".x-group-header, .x-row-name").allInnerTexts();
+const goBack = () => page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+
+async function openSearch(name: string): Promise<void> {
+  await button("Menu").tap();
+  await button("Search").tap();
+  await shown(".klor-list .x-row").filter({ hasText: name }).dblclick(); // by an unsteady finger
+  await keyword().waitFor();
+}
+
+it("finds a record where there is no signal, by a few letters or its barcode", async () => {
+  phone.container.switches.noNetwork = true;
+  await openSearch("Work Orders");
+  await expect.poll(results).toHaveLength(34); // 25 of 30 orders, 7 machines, and their headings
+  await page.getByText("32 of 37 items found").waitFor();
+
+  await keyword().pressSequentially("03");
+  await expect
+    .poll(results)
+    .toEqual(["Work Orders", "WO-00003", "WO-00030", "WO-00031", "Installed Products", "FM-20 No. 1003"]);
+  await keyword().fill("nobody is called so");
+  await page.getByText("No results found").waitFor();
+  phone.container.switches.scannedText = "WO-00003";
+  await button("Scan").tap();
+  await expect.poll(results).toEqual(["Work Orders", "WO-00003"]);
+
+  await shown(".x-row").filter({ hasText: "WO-00003" }).dblclick();
+  await expect.poll(title).toContain("WO-00003");
+  await phone.editOrder("WO-00003", "Company", "001000000000002AAA");
+  await goBack();
+  await shown(".x-row").filter({ hasText: "Harbour Clinic" }).waitFor();
+  expect(await keyword().inputValue()).toBe("WO-00003");
+  await goBack();
+  await expect.poll(title).toContain("Lists");
+});
+
+it("has a customer sign a report without a connection, and brings it to the order with the next sync", async () => {
+  phone.container.switches.noNetwork = true;
+  await openSearch("Work Orders");
+  await keyword().fill("WO-00001");
+  await shown(".x-row").filter({ hasText: "WO-00001" }).tap();
+  await button("Actions").tap();
+  await button("Service report").tap();
+  await page.setViewportSize({ width: 844, height: 390 }); // as the application turns a phone
+  await page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
+  expect(await button("Done").isDisabled()).toBe(true);
+
+  await sign("Customer signature", "Save");
+  const picture = page.locator("[id^=Customer] img");
+  const first = await picture.getAttribute("src");
+  await sign("Customer signature", "Cancel");
+  expect(await picture.getAttribute("src")).toBe(first);
+  await sign("Customer signature", "Save");
+  await expect.poll(() => picture.getAttribute("src")).not.toBe(first);
+  expect(await picture.count()).toBe(1);
+  await button("Done").dblclick();
+  await expect.poll(title).toContain("WO-00001");
+  await page.setViewportSize({ width: 390, height: 844 });
+  expect(await reportsAt(org)).toEqual([]);
+
+  phone.container.switches.noNetwork = false;
+  await phone.sync();
+  await expect.poll(async () => (await reportsAt(org)).length).toBe(1);
+  const [pdf] = await reportsAt(org);
+  const text = textOfPages(pdf!).join("\n");
+  expect(text).toContain("Total: 530.00");
+  expect(text).not.toMatch(/Customer signature|Technician/); // where to sign is no part of it
+  expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // logo, signature
+});
+
+async function sign(name: string, answer: "Save" | "Cancel"): Promise<void> {
+  await button(name).dblclick();
+  const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
+  await page.mouse.move(x + width / 4, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height / 4, { steps: 5 });
+  await page.mouse.move(x + width + 30, y + height / 2, { steps: 5 }); // beyond the edge
+  await page.mouse.up();
+  await page.touchscreen.tap(x + width + 30, y + height / 2); // where the hand rests
+  await page.getByRole("dialog").getByRole("button", { name: answer }).tap();
+}
