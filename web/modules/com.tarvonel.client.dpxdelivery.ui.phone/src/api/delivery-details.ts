@@ -13,7 +13,10 @@ declare module "#lib/utils" {
 
 /** The fields of a record or of a line, to read or to edit: a frame for each section. */
 export class DeliveryDetails extends SectionDetails {
-  static override readonly options: SectionDetailsOptions & Record<string, unknown> = { cls: "dpx-fields" };
+  static override readonly options: SectionDetailsOptions & Record<string, unknown> = {
+    cls: "dpx-fields",
+    layout: "vbox",
+  };
 
   /** The first section needs no heading: it says what the title of the screen says. */
   override addSectionContent(fieldSet: ItemSettings, { title }: FieldGroup, index: number): void {

@@ -30,7 +30,7 @@ export class HomeView extends RecordHome {
     this.#tabs = this.add<KLORButtonSet>({
       xtype: "klor.buttonset",
       itemId: "tabbar",
-      cls: "x-button-set dpx-console-navbar-buttonset dpx-tabs",
+      cls: "dpx-console-navbar-buttonset dpx-tabs",
       pressedIndices: [0],
       items: [
         tab("details-button", translate("TAG0095", "Details")),
