@@ -1,15 +1,15 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 import { holdAndDrag } from "./finger.ts";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ device: tablet } = filled);
   page = tablet.page;
   // what else stands in the calendar depends on the hour of the day

@@ -3,16 +3,16 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 import { holdAndDrag } from "./finger.ts";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
   await tap("Calendar");

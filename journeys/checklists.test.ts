@@ -1,16 +1,16 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ device: tablet } = filled);
   await openChecklists();
 });

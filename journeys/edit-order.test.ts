@@ -1,14 +1,14 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let device: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ device } = filled);
   page = device.page;
   page.setDefaultTimeout(10_000);

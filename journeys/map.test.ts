@@ -1,12 +1,12 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   page = filled.device.page;
   await page.context().grantPermissions(["geolocation"]);
   await page.context().setGeolocation({ latitude: 54.3165, longitude: 10.1332 });

@@ -1,15 +1,15 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { signIn } from "#org/testing/visitor";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
 const NOT_CHECKED = "Please check entitlement before getting the price.";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   page = filled.device.page;
   page.setDefaultTimeout(15_000);
 }, 120_000);

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { signIn } from "#org/testing/visitor";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 import { HurriedTechnician } from "./hurried-technician.ts";
 
 /** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
@@ -17,10 +17,10 @@ const CHANGING =
 const RECORDS = ["Account", "Contact", "Event", "Task", "ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"];
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
 });
 afterAll(() => filled.throwAway());
 

@@ -1,16 +1,16 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
 }, 60_000);
 afterAll(() => filled.throwAway());

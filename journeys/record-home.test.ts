@@ -2,15 +2,15 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let org: Org;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
 }, 60_000);

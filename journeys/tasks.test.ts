@@ -1,13 +1,13 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { signIn } from "#org/testing/visitor";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ page } = filled.device);
   await button("Tasks").tap();
   await task("Order seal kits").waitFor();

@@ -2,14 +2,14 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { signIn } from "#org/testing/visitor";
 import type { Device } from "./device.ts";
-import { FilledTablet } from "./filled-tablet.ts";
+import { FilledDevice } from "./filled-device.ts";
 
-let filled: FilledTablet;
+let filled: FilledDevice;
 let tablet: Device;
 let page: Page;
 
 beforeAll(async () => {
-  filled = await FilledTablet.start();
+  filled = await FilledDevice.start();
   ({ device: tablet } = filled);
   page = tablet.page;
   page.setDefaultTimeout(20_000);

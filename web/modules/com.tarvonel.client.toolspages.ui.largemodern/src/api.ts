@@ -1,6 +1,4 @@
 /** What the tools' screens are made of: package "com.tarvonel.client.toolspages.ui.largemodern.api". */
-export { confirm } from "#modules/com.tarvonel.client.toolspages/src/screens";
+export { confirm, type DetailedConflict } from "#modules/com.tarvonel.client.toolspages/src/screens";
 export * from "./api/conflict-resolve-box.ts";
-export * from "./api/conflicts-model.ts";
-export * from "./api/status-card.ts";
 export * from "./api/tools-panel.ts";

@@ -1,11 +1,16 @@
 /** The tools on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { SyncProgress, SyncProgressView } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import {
+  Conflicts,
+  SyncConflictDetailView,
+  SyncProgress,
+  SyncProgressView,
+  SyncStatusCard,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import { define } from "#toolkit/toolkit";
 import "./api.ts";
-import "./conflicts/conflict-detail-view.ts";
 import "./conflicts/conflict-list-view.ts";
 import "./home/home-view.ts";
 import "./progress/reset-app-view.ts";
@@ -22,5 +27,8 @@ class Module extends ModuleActivator {
 
 const screens = "com.tarvonel.client.toolspages.ui.largemodern";
 KLOR.Package(`${screens}.impl`).Class("Module", Module);
+define(`${screens}.api.model.Conflicts`, undefined, Conflicts);
 define(`${screens}.api.SyncProgress`, "tools.sync.progress", SyncProgress);
+define(`${screens}.api.SyncStatusCard`, "tools.sync.status", SyncStatusCard);
+define(`${screens}.conflictdetailview.SyncConflictDetailView`, "tools.sync.conflict.detail", SyncConflictDetailView);
 define(`${screens}.syncprogressview.SyncProgressView`, "dpx.tools.sync.progress", SyncProgressView);

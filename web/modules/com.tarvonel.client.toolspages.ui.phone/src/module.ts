@@ -1,10 +1,18 @@
 /** The tools on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { SyncProgressView } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import {
+  Conflicts,
+  SyncConflictDetailView,
+  SyncProgressView,
+  SyncStatusCard,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import { define } from "#toolkit/toolkit";
+import "./conflict-list-view.ts";
+import "./home-view.ts";
 import progress from "./progress.css?inline";
+import "./sync-home-view.ts";
 import { SyncProgress } from "./sync-progress.ts";
 import tools from "./tools.css?inline";
 
@@ -16,5 +24,8 @@ class Module extends ModuleActivator {
 
 const phone = "com.tarvonel.client.toolspages.ui.phone";
 KLOR.Package(`${phone}.impl`).Class("Module", Module);
+define(`${phone}.api.model.conflicts`, undefined, Conflicts);
 define(`${phone}.api.SyncProgress`, "tools.sync.progress", SyncProgress);
+define(`${phone}.api.SyncStatus`, "tools.sync.status", SyncStatusCard);
+define(`${phone}.conflictdetailview.SyncConflictDetailView`, "tools.sync.conflict.detail", SyncConflictDetailView);
 define(`${phone}.syncprogressview.SyncProgressView`, "dpx.tools.sync.progress", SyncProgressView);

@@ -1,8 +1,14 @@
 /** What the tools' screens on tablets and phones have in common. */
 export * from "./screens/confirmation.ts";
+export * from "./screens/conflict-detail-view.ts";
+export * from "./screens/conflict-list-view.ts";
+export * from "./screens/conflict-resolution.ts";
 export * from "./screens/conflict-times.ts";
-export * from "./screens/display-date.ts";
+export * from "./screens/conflicts-model.ts";
 export * from "./screens/run-times.ts";
 export * from "./screens/run-view.ts";
+export * from "./screens/status-card.ts";
+export * from "./screens/sync-home-view.ts";
 export * from "./screens/sync-progress.ts";
 export * from "./screens/sync-progress-view.ts";
+export * from "./screens/unsent-changes.ts";

@@ -1,10 +1,10 @@
 import { LongTextPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
-import { define, type Item } from "#toolkit/toolkit";
+import { define, type ItemSettings } from "#toolkit/toolkit";
 
 /** A long text has the whole screen. */
 class TextView extends LongTextPage {
-  protected build(title: string, editor: Item): void {
+  protected build(title: string, editor: ItemSettings): void {
     this.addCls("dpx-edit-text");
     this.setViewInfo({ windowTitle: title, disableNavMenu: true, hideContextMenu: true });
     const cancel = {
@@ -18,7 +18,10 @@ class TextView extends LongTextPage {
       handler: () => this.update(),
     };
     const items = [cancel, { xtype: "klor.spacer" }, update];
-    this.add([{ xtype: "klor.toolbar", cls: "dpx-thumb-bar", items }, editor]);
+    this.add([
+      { xtype: "klor.toolbar", cls: "dpx-thumb-bar", items },
+      { ...editor, clearIcon: false, enableBarcode: false },
+    ]);
   }
 }
 

@@ -1,12 +1,16 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/platform-specifics";
 import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
-import { convertErrorMessageTimezone } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import {
+  type Choice,
+  convertErrorMessageTimezone,
+  type DetailedConflict,
+  recordOpener,
+  resolutionPanel,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
-import type { DetailedConflict } from "./conflicts-model.ts";
 
 export interface ConflictResolveOptions extends PanelOptions {
   record: DetailedConflict;
@@ -21,11 +25,6 @@ export interface ConflictResolveOptions extends PanelOptions {
   applyHandler?(action: Resolution | null, record: DetailedConflict): void;
 }
 
-interface Choice {
-  label: string;
-  value: Resolution;
-}
-
 const LATER = "You can change the resolution at any time before the next sync.";
 const OUTCOMES: Record<string, string> = {
   CLIENT_OVERRIDE: `Your changes will be kept.</br></br>${LATER}`,
@@ -33,10 +32,6 @@ const OUTCOMES: Record<string, string> = {
   CLIENT_DELETE: `This item will be deleted.</br></br>${LATER}`,
 };
 const UNDECIDED = "This item will remain in conflict.</br></br>Changes will not be synchronized.";
-
-export function recordOpener(): RecordOpener | undefined {
-  return KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
-}
 
 /** Tells why a change was not taken, and asks what the next data sync does with it. Stands in a dialog. */
 export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
@@ -165,32 +160,6 @@ function choicesOf({ error_type, operation }: DetailedConflict): Choice[] | unde
       ? { label: translate("TODO", "Remove record permanently"), value: "CLIENT_DELETE" }
       : { label: translate("TODO", "Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
     { label: translate("IPAD006_TAG151", "Decide Later"), value: "" },
-  ];
-}
-
-/** The choices as radio buttons, below a heading. */
-export function resolutionPanel(
-  choices: Choice[],
-  current: Resolution | null,
-  onChoice: (value: Resolution) => void,
-): Item[] {
-  const items = choices.map(({ label, value }) => ({
-    xtype: "klor.field.radio",
-    name: "conflictOperation",
-    label,
-    value,
-    labelAlign: "right",
-    checked: value === current,
-    listeners: { check: () => onChoice(value) },
-  }));
-  return [
-    { xtype: "klor.label", cls: "tools-subheader", text: translate("IPAD006_TAG180", "Resolution") },
-    { xtype: "klor.container", items } as Item,
-    {
-      xtype: "klor.label",
-      cls: "tools-footnote",
-      text: translate("IPAD006_TAG183", "Resolution will be applied at next sync"),
-    },
   ];
 }
 

@@ -9,7 +9,7 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
-import { confirm } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { confirm, warnOfUnsentChanges } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
@@ -250,9 +250,8 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #startReset(): Promise<boolean> {
-    const engine = this.deliveryEngine as DeliveryEngineImpl;
     const isConfirmed = await confirm({
-      text: resetQuestion(await request(engine, "TOOLSPAGES.COUNT_UNSENT_RECORDS", {})),
+      text: resetQuestion(await warnOfUnsentChanges(this.application)),
       itemId: "toolsSyncWindow",
       cancel: { tag: "IPAD006_TAG166", text: "No" },
       confirm: { tag: "IPAD006_TAG224", text: "Yes" },
@@ -431,20 +430,17 @@ export class HomeView extends View implements ToolActions {
   }
 }
 
-/** Names what would be lost for good; `unsent` is null when nobody can tell. */
-function resetQuestion(unsent: number | null): string {
-  const say = (text: string) => KLOR.string.substitute(translate("TODO", text), { unsent });
-  const warning =
-    unsent === null
-      ? "Changes that were never sent to the server will be lost."
-      : `{{unsent}} record${unsent === 1 ? " has" : "s have"} changes that were never sent to the server. They will be lost.`;
+function resetQuestion(warning: string): string {
   return [
-    say(
+    translate(
+      "TODO",
       "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.",
     ),
-    ...(unsent === 0 ? [] : [`<b>${say(warning)}</b>`]),
-    say("Are you sure you want to do this?"),
-  ].join("<br><br>");
+    warning,
+    translate("TODO", "Are you sure you want to do this?"),
+  ]
+    .filter(Boolean)
+    .join("<br><br>");
 }
 
 define("com.tarvonel.client.toolspages.ui.largemodern.homeview.HomeView", "dpx.tools.home", HomeView);

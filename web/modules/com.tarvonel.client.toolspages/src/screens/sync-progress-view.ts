@@ -25,6 +25,7 @@ export class SyncProgressView extends RunView {
         itemId: "syncMessagePane",
         cls: "tools-first-sync",
         halign: "center",
+        flex: 1,
         hidden: true,
         items: [
           { xtype: "klor.label", cls: "tools-subheader", text: translate("IPAD006_TAG206", "Success!") },

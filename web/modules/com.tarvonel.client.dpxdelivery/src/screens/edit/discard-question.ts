@@ -9,7 +9,7 @@ export function confirmCancel(): Outcome {
     text: translate("TAG0094", "You have unsaved changes. Do you wish to discard the changes or continue editing?"),
     buttons: [
       { text: translate("TAG0039", "Continue Editing"), itemId: "CONTINUE", ui, cls: "x-main-button" },
-      { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui },
+      { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-destroys" },
     ],
   });
 }

@@ -1,13 +1,13 @@
 import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { Item, TextAreaField } from "#toolkit/toolkit";
+import type { ItemSettings, TextAreaField } from "#toolkit/toolkit";
 import { confirmCancel } from "./discard-question.ts";
 import { watchTyping } from "./unsaved-work.ts";
 
 /** Gives a long text room to be typed in. The field gets it back when the technician is done. */
 export abstract class LongTextPage extends View {
   /** Puts the editor and the buttons into the view. */
-  protected abstract build(title: string, editor: Item): void;
+  protected abstract build(title: string, editor: ItemSettings): void;
 
   override ready(): void {
     watchTyping(this);

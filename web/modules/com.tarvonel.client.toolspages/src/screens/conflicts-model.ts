@@ -1,7 +1,7 @@
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DetailedConflict } from "#modules/com.tarvonel.client.sync/src/syncutils/conflicts";
-import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { define, type Row } from "#toolkit/toolkit";
+import type { Row } from "#toolkit/toolkit";
+import { KLORModel } from "#toolkit/touch/data";
 
 export type { DetailedConflict };
 
@@ -19,7 +19,6 @@ export class Conflicts extends KLORModel {
     "label",
     "detailId",
     "error_message",
-    "status_label",
     { name: "displayValue", convert: (_value: unknown, row: Row) => nameOf(row["nameValue"]) },
   ];
 }
@@ -28,5 +27,3 @@ function nameOf(name: unknown): unknown {
   if (name === false) return translate("DPX002_TAG244", "--None--");
   return name || translate("IPAD022_TAG011", "New Record");
 }
-
-define("com.tarvonel.client.toolspages.ui.largemodern.api.model.Conflicts", undefined, Conflicts);

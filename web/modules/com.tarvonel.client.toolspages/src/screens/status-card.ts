@@ -1,6 +1,6 @@
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { type BoxPanelOptions, KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { define } from "#toolkit/toolkit";
+import { type BoxPanelOptions, KLORVertPanel } from "#toolkit/touch/controls";
+import type { Outcome } from "./run-times.ts";
 
 export interface StatusCardOptions extends BoxPanelOptions {
   title?: string;
@@ -52,12 +52,11 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
     this.down("#nextSync")?.setHtml(text);
   }
 
-  setStatus(text: string, isTrouble = false, canTap = false): void {
+  setStatus(text: string, outcome?: Outcome, canTap = false): void {
     const status = this.down("#status")!;
     status.setHtml(text || "-");
-    status.toggleCls("tools-sync-status-conflicts", isTrouble);
+    status.toggleCls("tools-sync-status-success", outcome === "success");
+    status.toggleCls("tools-sync-status-conflicts", outcome === "failure");
     status.setDisabled(!canTap);
   }
 }
-
-define("com.tarvonel.client.toolspages.ui.largemodern.api.SyncStatusCard", "tools.sync.status", SyncStatusCard);

@@ -3,21 +3,21 @@ import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
-/** A tablet of the demonstration's technician after its first sync, with the org that has filled it. */
-export class FilledTablet {
+/** A device of the demonstration's technician after its first sync, with the org that has filled it. */
+export class FilledDevice {
   private constructor(
     readonly org: Org,
     readonly browser: Browser,
     readonly device: Device,
   ) {}
 
-  static async start(): Promise<FilledTablet> {
+  static async start(form: "tablet" | "phone" = "tablet"): Promise<FilledDevice> {
     const [org, browser] = await Promise.all([startOrg(), openBrowser()]);
-    const device = new Device(browser, "tablet", org.address);
+    const device = new Device(browser, form, org.address);
     await device.start();
     await device.signIn();
     await device.isOpen();
-    return new FilledTablet(org, browser, device);
+    return new FilledDevice(org, browser, device);
   }
 
   async throwAway(): Promise<void> {

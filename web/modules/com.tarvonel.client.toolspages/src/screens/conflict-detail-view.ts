@@ -2,10 +2,11 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { View, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { Resolution } from "#modules/com.tarvonel.client.toolspages/src/commands";
-import { define, type Item } from "#toolkit/toolkit";
-import { recordOpener, resolutionPanel } from "../api/conflict-resolve-box.ts";
-import type { DetailedConflict } from "../api/conflicts-model.ts";
+import type { Item } from "#toolkit/toolkit";
+import type { Resolution } from "../commands.ts";
+import { type Choice, recordOpener, resolutionPanel } from "./conflict-resolution.ts";
+import { convertErrorMessageTimezone } from "./conflict-times.ts";
+import type { DetailedConflict } from "./conflicts-model.ts";
 
 interface Row extends DetailedConflict {
   displayValue?: string;
@@ -17,11 +18,11 @@ interface Row extends DetailedConflict {
 /** One conflict on a screen of its own. */
 export class SyncConflictDetailView extends View {
   #row = {} as Row;
-  #choice: Resolution | null = null;
+  #choice: Resolution = "";
 
   protected override updateOptions({ record }: ViewOptions): void {
     this.#row = (record as Row) ?? ({} as Row);
-    this.#choice = (this.#row.override_flag as Resolution) ?? null;
+    this.#choice = (this.#row.override_flag as Resolution) ?? "";
   }
 
   override ready(): void {
@@ -33,13 +34,21 @@ export class SyncConflictDetailView extends View {
       backText: translate("TODO", "Conflict Detail"),
       hideContextMenu: true,
     });
-    this.add([
-      { xtype: "klor.verticalpanel", halign: "full", cls: "tools-panel", items: this.#identity() },
-      {
-        xtype: "klor.verticalpanel",
-        halign: "full",
-        cls: "tools-panel",
-        items: [
+    const panel = (cls: string, items: Item[]): Item => ({
+      xtype: "klor.verticalpanel",
+      halign: "full",
+      cls: `tools-panel ${cls}`,
+      items,
+    });
+    this.add({
+      xtype: "klor.verticalpanel",
+      halign: "full",
+      flex: 1,
+      scrollable: "vertical",
+      cls: "tools-conflict dpx-page",
+      items: [
+        panel("tools-conflict-identity", this.#identity()),
+        panel("tools-resolution", [
           ...resolutionPanel(this.#choices(), this.#choice, (choice) => {
             this.#choice = choice;
           }),
@@ -49,67 +58,75 @@ export class SyncConflictDetailView extends View {
             text: translate("IPAD006_TAG139", "Apply"),
             handler: () => void this.resolveItem(),
           },
-        ],
-      },
-    ]);
+        ]),
+      ],
+    });
   }
 
   #identity(): Item[] {
     const { label = "", displayValue = "", error_type, error_message = "", detailId } = this.#row;
     const isConflict = error_type === "conflict";
-    const [server, device] = isConflict
-      ? error_message.split(";").map((part) => part.slice(part.indexOf(":") + 1))
-      : [];
+    const times = isConflict ? convertErrorMessageTimezone(error_message).split("\n") : [];
+    const [server, device] = times.map((line) => line.slice(line.indexOf(":") + 1).trim());
     const field = (tag: string, text: string, value?: string): Item[] =>
       value
         ? [{ xtype: "klor.field.text", label: translate(tag, text), labelAlign: "top", readOnly: true, value } as Item]
         : [];
-    const details = translate("IPAD006_TAG153", "details");
     const opener = recordOpener();
+    const details = {
+      xtype: "klor.button",
+      cls: "transparent-button",
+      iconCls: "icon-chevron-right",
+      iconAlign: "right",
+      text: translate("IPAD006_TAG153", "details"),
+      handler: () => opener?.showRecord({ key: detailId }),
+    };
     return [
       { xtype: "klor.label", cls: "tools-subheader", text: escapeMarkup(label) },
-      { xtype: "klor.label", text: escapeMarkup(displayValue) },
-      ...(opener
-        ? [{ xtype: "klor.button", text: details, handler: () => opener.showRecord({ key: detailId }) } as Item]
-        : []),
-      ...field("IPAD006_TAG161", "last modified on mobile", device),
+      {
+        xtype: "klor.horizontalpanel",
+        cls: "tools-conflict-name",
+        valign: "center",
+        items: [
+          { xtype: "klor.label", flex: 1, text: escapeMarkup(displayValue) },
+          ...(opener ? [details as Item] : []),
+        ],
+      },
+      ...field("IPAD006_TAG161", "last modified on mobile device", device),
       ...field("IPAD006_TAG162", "last modified on server", server),
       ...field("IPAD006_TAG156", "error message", error_type === "error" ? error_message : undefined),
     ];
   }
 
-  #choices(): { label: string; value: Resolution }[] {
+  #choices(): Choice[] {
     const { error_type, operation } = this.#row;
-    const later = { label: translate("IPAD006_TAG151", "Decide Later"), value: "" as const };
-    const retry = { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" as const };
+    const later: Choice = { label: translate("IPAD006_TAG151", "Decide Later"), value: "" };
     if (error_type === "conflict") {
       return [
         { label: translate("IPAD006_TAG160", "Keep My Changes"), value: "CLIENT_OVERRIDE" },
-        { label: translate("IPAD006_TAG220", "Use Server Version (Lose My Changes)"), value: "SERVER_OVERRIDE" },
+        { label: translate("IPAD006_TAG220", "Use Server Version<br/>(Lose My Changes)"), value: "SERVER_OVERRIDE" },
         later,
       ];
     }
-    return operation === "insert"
-      ? [{ label: translate("IPAD006_TAG152", "Delete record"), value: "CLIENT_DELETE" }, later]
-      : [retry, { label: translate("IPAD006_TAG184", "Restore record from online"), value: "SERVER_OVERRIDE" }, later];
+    if (error_type !== "error") return [];
+    if (operation === "insert") {
+      return [{ label: translate("IPAD006_TAG152", "Delete record"), value: "CLIENT_DELETE" }, later];
+    }
+    return [
+      { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },
+      { label: translate("IPAD006_TAG184", "Restore record from online"), value: "SERVER_OVERRIDE" },
+      later,
+    ];
   }
 
   async resolveItem(): Promise<void> {
-    const isStored = await request(this.application, "TOOLSPAGES.UPDATE_CONFLICT", {
-      action: this.#choice,
-      record: this.#row,
-    });
-    if (isStored) this.done();
-    else
+    const choice = { action: this.#choice, record: this.#row };
+    if (!(await request(this.application, "TOOLSPAGES.UPDATE_CONFLICT", choice))) {
       KLOR.Msg.alert({
         title: translate("TODO", "Error"),
         text: translate("TODO", "Your choice could not be stored. Please try again."),
       });
+    }
+    this.done();
   }
 }
-
-define(
-  "com.tarvonel.client.toolspages.ui.largemodern.conflictdetailview.SyncConflictDetailView",
-  "tools.sync.conflict.detail",
-  SyncConflictDetailView,
-);

@@ -1,0 +1,39 @@
+import { html, type TemplateResult } from "lit-html";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import {
+  type DetailedConflict,
+  SyncConflictView as SharedSyncConflictView,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { define, type Model, type Row } from "#toolkit/toolkit";
+
+/** On a phone what waits for a decision comes first, and each conflict has a screen of its own. */
+export class SyncConflictView extends SharedSyncConflictView {
+  protected override readonly listOptions = { itemTpl: drawConflict, grouped: true };
+  protected override readonly storeOptions = { grouper: { sortProperty: "override_flag", groupFn: groupOf } };
+
+  override ready(): void {
+    super.ready();
+    this.setViewInfo({ windowTitle: translate("IPAD006_TAG209", "Sync Conflicts") });
+  }
+
+  protected override open(conflict: DetailedConflict, index: number): void {
+    const total = this.list?.getStore()?.getCount();
+    this.changeView({ view: "syncconflictdetail", options: { record: { ...conflict, index: index + 1, total } } });
+  }
+}
+
+function groupOf(conflict: Model): string {
+  return conflict.get("override_flag")
+    ? translate("IPAD006_TAG182", "Resolution Selected")
+    : translate("IPAD006_TAG181", "Resolution Needed");
+}
+
+function drawConflict({ label, displayValue }: Row): TemplateResult {
+  return html`<div class="x-row-text">${label}</div><div class="x-row-name">${displayValue}</div>`;
+}
+
+define(
+  "com.tarvonel.client.toolspages.ui.phone.conflictlistview.SyncConflictView",
+  "tools.sync.conflict.list",
+  SyncConflictView,
+);

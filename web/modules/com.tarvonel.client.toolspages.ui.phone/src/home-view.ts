@@ -1,0 +1,157 @@
+import { Event } from "#lib/api";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.phone/src/view";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { type Button, type CheckField, define, type Item } from "#toolkit/toolkit";
+import { enableDebugger, hasDebugger } from "./debugger.ts";
+
+const LOCATION = "LOCATION_TRACKING_ENABLED";
+const VERSIONS = "Client Version: {{version}}, Server Version: {{server_version}}";
+const USER =
+  "Signed into <span class='org'>{{environment}}</span> as <span class='org'>{{user_name}}</span><br/><span class='username'>{{user_login}}</span>";
+const CONFLICTS = "Sync Conflicts ({{conflictCount}})";
+const RUNNING =
+  "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";
+
+/** The tools: the ways to syncs and conflicts, the consent to location tracking, who works with what, and the way out. */
+export class HomeView extends View {
+  override ready(): void {
+    const title = translate("IPAD006_TAG217", "Tools");
+    this.setViewInfo({ windowTitle: title, backText: title, subTitle: "", hideContextMenu: true });
+    this.add({
+      xtype: "klor.verticalpanel",
+      halign: "full",
+      flex: 1,
+      scrollable: "vertical",
+      cls: "dpx-page",
+      items: [
+        leadsOn("", () => this.goToSyncConflictPage(), {
+          itemId: "conflicts",
+          cls: "tools-to-conflicts",
+          hidden: true,
+        }),
+        leadsOn(translate("IPAD006_TAG212", "Sync Status and Actions"), () => this.goToSyncPage()),
+        ...(hasDebugger() ? [leadsOn("Debugger", () => void enableDebugger())] : []),
+        panel(translate("IPAD006_TAG192", "Settings"), [
+          {
+            xtype: "klor.field.checkbox",
+            itemId: "location",
+            label: translate("IPAD006_TAG155", "Enable Location Tracking"),
+            labelAlign: "right",
+            readOnly: true,
+          } as Item,
+        ]),
+        panel(translate("IPAD006_TAG137", "About"), [
+          about(translate("IPAD006_TAG190", "Tarvonel Mobile for Android")),
+          about("", "version"),
+          about("", "user"),
+        ]),
+        {
+          xtype: "klor.button",
+          text: translate("IPAD006_TAG193", "Sign Out"),
+          handler: () => void this.signOut(),
+        },
+      ],
+    });
+    void this.getProgramInformation();
+  }
+
+  override onShow(): void {
+    if (this.down("#location")) void this.getProgramInformation();
+  }
+
+  goToSyncPage(): void {
+    this.changeView({ view: "synchome" });
+  }
+
+  goToSyncConflictPage(): void {
+    this.changeView({ view: "syncconflict" });
+  }
+
+  async getProgramInformation(): Promise<void> {
+    this.blockApplication();
+    const [information, conflictCount, consent] = await Promise.all([
+      this.application.getAppInfo(),
+      countConflicts(),
+      Cache.readFromDBCache(LOCATION),
+    ]);
+    if (this.isDestroyed) return;
+    this.#showAbout({ ...information });
+    this.#showConsent(consent);
+    const conflicts = this.down<Button>("#conflicts")!;
+    conflicts.setText(KLOR.string.substitute(translate("IPAD006_TAG210", CONFLICTS), { conflictCount }));
+    conflicts.setHidden(conflictCount === 0);
+    this.unblockApplication();
+  }
+
+  #showAbout(information: Record<string, string>): void {
+    const { org_tag = "", org_type = "" } = information;
+    const all = { ...information, environment: org_tag && translate(org_tag, org_type) };
+    const escaped = Object.fromEntries(Object.entries(all).map(([name, text]) => [name, escapeMarkup(text ?? "")]));
+    this.down("#version")!.setHtml(KLOR.string.substitute(translate("TODO", VERSIONS), escaped));
+    this.down("#user")!.setHtml(KLOR.string.substitute(translate("IPAD006_TAG195", USER), escaped));
+  }
+
+  /** Whoever was never asked has agreed: so the first sync on a phone takes it. Only a tap writes it down. */
+  #showConsent(consent: unknown): void {
+    const box = this.down<CheckField>("#location")!;
+    box.un("change", storeConsent);
+    box.setChecked((consent || "ALLOW") === "ALLOW");
+    box.on("change", storeConsent);
+    box.setReadOnly(false);
+  }
+
+  async signOut(): Promise<void> {
+    if (syncManager().getIsRunning() && !(await isSure(translate("IPAD006_TAG213", RUNNING)))) return;
+    const offline = "No Internet connection. You will not be able to sign back in.";
+    if (!(await isConnected()) && !(await isSure(translate("IPAD006_TAG167", offline)))) return;
+    const { application } = this;
+    application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: null, responder: null }));
+  }
+}
+
+function leadsOn(text: string, handler: () => void, more: { itemId?: string; cls?: string; hidden?: boolean } = {}) {
+  const cls = `dpx-leads-on ${more.cls ?? ""}`.trim();
+  return {
+    xtype: "klor.button",
+    iconCls: "icon-chevron-right",
+    iconAlign: "right",
+    text,
+    handler,
+    ...more,
+    cls,
+  } as Item;
+}
+
+function panel(title: string, items: Item[]): Item {
+  const heading: Item = { xtype: "klor.label", cls: "x-legend", text: title };
+  return { xtype: "klor.verticalpanel", halign: "full", cls: "dpx-panel", items: [heading, ...items] };
+}
+
+function about(text: string, itemId?: string): Item {
+  return { xtype: "klor.label", cls: "tools-about", text, itemId };
+}
+
+function countConflicts(): Promise<number> {
+  return new Promise((answer) => syncManager().getConflictCount((found) => answer(found?.count ?? 0)));
+}
+
+function storeConsent(_box: CheckField, isAllowed: boolean): void {
+  void Cache.writeToDBCache(LOCATION, isAllowed ? "ALLOW" : "DONTALLOW");
+}
+
+async function isSure(text: string): Promise<boolean> {
+  const answer = await KLOR.Msg.alert({
+    title: translate("IPAD006_TAG221", "Warning"),
+    text,
+    buttons: [
+      { text: translate("IPAD006_TAG140", "Cancel"), itemId: "CANCEL" },
+      { text: translate("IPAD006_TAG193", "Sign Out"), itemId: "SIGNOUT" },
+    ],
+  });
+  return answer === "SIGNOUT";
+}
+
+define("com.tarvonel.client.toolspages.ui.phone.homeview.HomeView", "dpx.tools.home", HomeView);

@@ -1,0 +1,29 @@
+import {
+  SyncHomeView as SharedSyncHomeView,
+  type StatusCardOptions,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
+import { define, type Item } from "#toolkit/toolkit";
+
+/** Phones have the buttons below, where the thumb is. */
+export class SyncHomeView extends SharedSyncHomeView {
+  protected override readonly dataSync = "INCREMENTAL";
+
+  protected override arrange(cards: (Item & StatusCardOptions)[], [main, ...others]: Item[]): Item[] {
+    const buttons = [
+      { ...main, cls: "x-main-button", iconCls: "icon-refresh" } as Item,
+      { xtype: "klor.horizontalpanel", items: others } as Item,
+    ];
+    return [
+      {
+        xtype: "klor.verticalpanel",
+        cls: "tools-sync dpx-page",
+        halign: "full",
+        flex: 1,
+        scrollable: "vertical",
+        items: [...cards, { xtype: "klor.verticalpanel", cls: "tools-sync-buttons", halign: "full", items: buttons }],
+      },
+    ];
+  }
+}
+
+define("com.tarvonel.client.toolspages.ui.phone.synchomeview.SyncHomeView", "dpx.tools.sync.home", SyncHomeView);

@@ -1,0 +1,50 @@
+import { KLOR } from "#lib/utils";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { Model, StoreOptions } from "#toolkit/toolkit";
+import type { KLORList, KLORListOptions } from "#toolkit/touch/data";
+import { Conflicts, type DetailedConflict } from "./conflicts-model.ts";
+
+/** The records whose changes the server has not taken. A tap decides about one of them. */
+export abstract class SyncConflictView extends View {
+  protected list?: KLORList;
+  /** What a row looks like, and what the rows are grouped by. */
+  protected abstract readonly listOptions: KLORListOptions;
+  protected readonly storeOptions: StoreOptions = {};
+
+  override ready(): void {
+    const title = translate("IPAD006_TAG209", "Sync Conflicts");
+    this.setViewInfo({ backText: title, subTitle: "", hideContextMenu: true });
+    this.bind(syncManager(), "SYNC_STOPPED", () => void this.getConflicts());
+    this.list = this.add<KLORList>({
+      xtype: "klor.list",
+      ariaLabel: title,
+      flex: 1,
+      itemHeight: null,
+      cls: "klor-list",
+      emptyText: translate("IPAD006_TAG168", "No results found"),
+      ...this.listOptions,
+    });
+    this.list.on("itemtap", (_list, index, _row, record: Model) =>
+      this.open(record.getData() as unknown as DetailedConflict, index),
+    );
+    void this.getConflicts();
+  }
+
+  protected abstract open(conflict: DetailedConflict, index: number): void;
+
+  override onShow(): void {
+    if (this.list) void this.getConflicts();
+  }
+
+  getConflicts(): Promise<DetailedConflict[]> {
+    this.blockApplication();
+    return new Promise((answer) =>
+      syncManager().getDetailedSyncConflicts((data) => {
+        this.list?.setStore(KLOR.create("klor.store", { model: Conflicts, data, ...this.storeOptions }));
+        this.unblockApplication();
+        answer(data);
+      }),
+    );
+  }
+}

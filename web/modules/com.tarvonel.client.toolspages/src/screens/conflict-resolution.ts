@@ -1,0 +1,40 @@
+import { KLOR } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/platform-specifics";
+import type { Item } from "#toolkit/toolkit";
+import type { Resolution } from "../commands.ts";
+
+export interface Choice {
+  label: string;
+  value: Resolution;
+}
+
+export function recordOpener(): RecordOpener | undefined {
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
+}
+
+/** The choices as radio buttons, below a heading. */
+export function resolutionPanel(
+  choices: Choice[],
+  current: Resolution | null,
+  onChoice: (value: Resolution) => void,
+): Item[] {
+  const items = choices.map(({ label, value }) => ({
+    xtype: "klor.field.radio",
+    name: "conflictOperation",
+    label: label.replace(/<br\s*\/?>/g, "\n"),
+    value,
+    labelAlign: "right",
+    checked: value === current,
+    listeners: { check: () => onChoice(value) },
+  }));
+  return [
+    { xtype: "klor.label", cls: "tools-subheader", text: translate("IPAD006_TAG180", "Resolution") },
+    { xtype: "klor.container", items } as Item,
+    {
+      xtype: "klor.label",
+      cls: "tools-footnote",
+      text: translate("IPAD006_TAG183", "Resolution will be applied at next sync"),
+    },
+  ];
+}

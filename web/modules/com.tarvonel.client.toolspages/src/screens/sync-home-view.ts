@@ -1,0 +1,193 @@
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import type { Item } from "#toolkit/toolkit";
+import { type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
+import { lastRunOf, type Outcome, type RunKind } from "./run-times.ts";
+import type { StatusCardOptions, SyncStatusCard } from "./status-card.ts";
+import { warnOfUnsentChanges } from "./unsent-changes.ts";
+
+const CARDS: [kind: RunKind, itemId: string, title: string][] = [
+  ["DATA", "dataSyncStatus", "data sync"],
+  ["CONFIG", "configSyncStatus", "config sync"],
+  ["PURGE", "purgeSyncStatus", "data purge"],
+];
+const BUTTONS = ["#data_button", "#config_button", "#purge_button", "#reset_button"];
+const OUTCOMES: Partial<Record<Outcome, Text>> = {
+  success: ["IPAD006_TAG205", "Success"],
+  failure: ["IPAD006_TAG158", "Failure"],
+};
+const CANCEL: Text = ["IPAD006_TAG140", "Cancel"];
+const IN_PROGRESS: Text = ["IPAD018_TAG059", "In Progress"];
+const CONFLICTS: Text = ["IPAD006_TAG134", "{{conflictCount}} Sync issues need your attention (view)"];
+/** The sync manager finishes its own work first. */
+const SETTLED = 1000;
+
+/** Syncs on a single screen: three cards that tell how each kind ran last, and four buttons. */
+export abstract class SyncHomeView extends View {
+  /** The type of the data syncs that are started here. */
+  protected abstract readonly dataSync: "ONECALLSYNC" | "INCREMENTAL";
+
+  protected override initialize(): void {
+    super.initialize();
+    const manager = syncManager();
+    this.bind(manager, "SYNC_STARTED", () => this.#onSyncStarted());
+    this.bind(manager, "SYNC_STOPPED", ({ data }: Event<{ syncType?: string }>) => this.#onSyncStopped(data?.syncType));
+    this.bind(manager, "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => this.#onSyncStopped("CANCEL"));
+  }
+
+  protected get synchronizer(): SyncImpl {
+    return this.application.getSyncImpl() as unknown as SyncImpl;
+  }
+
+  override ready(): void {
+    this.setViewInfo({ windowTitle: "Sync Status and Actions", backText: "Sync", subTitle: "", hideContextMenu: true });
+    const button = (itemId: string, [tag, text]: Text, type: "DATA" | LongRun) =>
+      ({ xtype: "klor.button", itemId, text: translate(tag, text), handler: () => void this.startSync(type) }) as Item;
+    const cards = CARDS.map(([kind, itemId, title]) => ({
+      xtype: "tools.sync.status",
+      itemId,
+      title: translate("TODO", title),
+      hideSchedule: true,
+      onStatusTap: kind === "DATA" ? () => this.goToSyncConflictPage() : undefined,
+    }));
+    const buttons = [
+      button("data_button", ["IPAD006_TAG211", "Sync Data"], "DATA"),
+      button("config_button", ["IPAD006_TAG207", "Sync Config"], "CONFIG"),
+      button("purge_button", ["IPAD006_TAG173", "Purge Data"], "PURGE"),
+      button("reset_button", ["IPAD006_TAG176", "Reset App"], "INITIAL"),
+    ];
+    this.add(this.arrange(cards as (Item & StatusCardOptions)[], buttons));
+  }
+
+  /** Where the cards and the buttons stand. */
+  protected abstract arrange(cards: (Item & StatusCardOptions)[], buttons: Item[]): Item[];
+
+  override onShow(): void {
+    if (!this.down("#dataSyncStatus")) return;
+    const isRunning = syncManager().getIsRunning();
+    if (isRunning) {
+      this.disableButtons();
+      this.card("DATA").setStatus(translate(...IN_PROGRESS));
+    }
+    for (const [kind] of CARDS) {
+      this.card(kind).setLastSync(translate("IPAD006_TAG163", "Loading..."));
+      void this.#showLastSync(kind, isRunning);
+    }
+  }
+
+  protected card(kind: RunKind): SyncStatusCard {
+    const [, itemId] = CARDS.find(([each]) => each === kind)!;
+    return this.down<SyncStatusCard>(`#${itemId}`)!;
+  }
+
+  async #showLastSync(kind: RunKind, isRunning: boolean): Promise<void> {
+    const { time, outcome } = await lastRunOf(this.application, kind);
+    if (this.isDestroyed) return;
+    this.card(kind).setLastSync(time);
+    const status = OUTCOMES[outcome] ? translate(...OUTCOMES[outcome]) : " ";
+    if (kind !== "DATA") this.card(kind).setStatus(status, outcome);
+    else if (!isRunning) {
+      syncManager().getConflictCount((found) => {
+        if (this.isDestroyed) return;
+        if (found?.count) this.showConflicts(found.count);
+        else this.card("DATA").setStatus(found ? status : " ", found ? outcome : undefined);
+      });
+    }
+  }
+
+  protected showConflicts(conflictCount: number): void {
+    const text = KLOR.string.substitute(translate(...CONFLICTS), { conflictCount });
+    this.card("DATA").setStatus(text, "failure", true);
+  }
+
+  async startSync(type: "DATA" | LongRun): Promise<void> {
+    this.disableButtons();
+    if (type === "DATA") return this.#startDataSync();
+    const { title, text, start } = QUESTIONS[type];
+    const warning = type === "INITIAL" ? await warnOfUnsentChanges(this.application) : "";
+    const answer = await KLOR.Msg.alert({
+      title: translate(...title),
+      text: [translate(...text), warning].filter(Boolean).join("<br/><br/>"),
+      buttons: [
+        { text: translate(...CANCEL), itemId: "CANCEL" },
+        { text: translate(...start), itemId: "START", cls: type === "INITIAL" ? "x-danger-button" : "x-main-button" },
+      ],
+    });
+    if (answer === "START") void this.synchronizer.performSync(type);
+    else this.enableButtons();
+  }
+
+  async #startDataSync(): Promise<void> {
+    this.application.enableProgressBar();
+    void this.synchronizer.performSync(this.dataSync);
+    if (await Cache.readFromDBCache("SHOWN_SYNC_CONFIRM")) return;
+    await KLOR.Msg.alert({
+      title: translate("IPAD006_TAG203", "Starting Data Sync"),
+      text: translate(
+        "IPAD006_TAG226",
+        "You may continue using Tarvonel during Sync.<br/><br/>This message will not be shown again.",
+      ),
+      buttons: [{ text: translate("IPAD006_TAG170", "OK"), itemId: "OK", cls: "x-main-button" }],
+    });
+    await Cache.writeToDBCache("SHOWN_SYNC_CONFIRM", "true");
+  }
+
+  /** Runs that nobody has started here lead to their progress, too: the application can't be used meanwhile. */
+  #onSyncStarted(): void {
+    this.disableButtons();
+    const manager = syncManager();
+    const type = manager.getSyncType();
+    if (type === "CONFIG") this.goToConfigSyncPage();
+    if (type === "PURGE") this.goToPurgeSyncPage();
+    if (type === "INITIAL") this.goToResetSyncPage();
+    if (manager.isDataSync(type)) this.card("DATA")?.setStatus(translate(...IN_PROGRESS));
+  }
+
+  /** A stop that names no type ended no run: there is nothing new to show. */
+  #onSyncStopped(type?: string): void {
+    this.enableButtons();
+    if (type) setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
+  }
+
+  disableButtons(): void {
+    for (const id of BUTTONS) this.down(id)?.disable();
+  }
+
+  enableButtons(): void {
+    for (const id of BUTTONS) this.down(id)?.enable();
+  }
+
+  goToSyncConflictPage(): void {
+    this.changeView({ view: "syncconflict" });
+  }
+
+  goToConfigSyncPage(): void {
+    this.#goToProgress("CONFIG");
+  }
+
+  goToPurgeSyncPage(): void {
+    this.#goToProgress("PURGE");
+  }
+
+  goToResetSyncPage(): void {
+    this.#goToProgress("INITIAL");
+  }
+
+  #goToProgress(type: LongRun): void {
+    const { title, success, progress } = PROGRESS[type];
+    this.changeView({
+      view: "syncprogress",
+      disableNavMenu: true,
+      windowTitle: translate(...title),
+      options: {
+        successMessage: translate(...success),
+        progressMessage: translate(...progress),
+        resetAppOnFinish: type === "INITIAL",
+      },
+    });
+  }
+}
