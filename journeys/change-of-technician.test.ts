@@ -28,28 +28,34 @@ function workOn(device: Device): Promise<unknown> {
   });
 }
 
-it.each(["tablet", "laptop"] as const)(
+it.each([
+  ["tablet", "Rome"],
+  ["laptop", "Oslo"],
+] as const)(
   "a colleague on the same %s finds nothing, and loses nothing, of what waits",
   {
     timeout: 240_000,
   },
-  async (form) => {
+  async (form, city) => {
     const device = new Device(browser, form, org.address);
     await device.start();
     await device.signIn();
     await device.isFilled();
-    await device.editOrder("WO-00003", "City", "Rome");
-    expect(await workOn(device)).toEqual({ city: "Rome", waiting: 1 });
+    await device.editOrder("WO-00003", "City", city);
+    expect(await workOn(device)).toEqual({ city, waiting: 1 });
 
     await device.signOut();
     await device.signIn("de@demo.example");
     await device.isFilled();
-    expect(await workOn(device)).toEqual({ city: expect.not.stringMatching("Rome"), waiting: 0 });
+    expect(await workOn(device)).toEqual({ city: expect.not.stringMatching(city), waiting: 0 });
 
     await device.signOut();
     await device.signIn();
     await device.isFilled();
-    expect(await workOn(device)).toEqual({ city: "Rome", waiting: 1 });
+    expect(await workOn(device)).toMatchObject({ city });
+    await device.sync();
+    await device.isFilled();
+    expect(await workOn(device)).toEqual({ city, waiting: 0 });
     await device.throwAway();
   },
 );

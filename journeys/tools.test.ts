@@ -165,7 +165,8 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
           const choices = [...buttons].filter((button) => button.checkVisibility());
           const named = (name: string) => choices.find((button) => button.textContent.startsWith(name));
           const isQuestion = dialog?.role === "alertdialog";
-          const wayOut = isQuestion ? choices.at(-1) : (named("Cancel") ?? (dialog ? choices.at(-1) : named("Tools")));
+          const leave = dialog ? choices.at(-1) : (named("Tools") ?? choices[0]);
+          const wayOut = isQuestion ? choices.at(-1) : (named("Cancel") ?? leave);
           const home = document.querySelector<HTMLButtonElement>("#dataSyncButton");
           const isReady = !dialog && home?.checkVisibility() && !home.disabled;
           if (!isReady) wayOut?.click();
