@@ -163,7 +163,8 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
           const [dialog] = [...document.querySelectorAll("dialog[open]")].slice(-1);
           const buttons = (dialog ?? document).querySelectorAll<HTMLElement>("button:enabled");
           const choices = [...buttons].filter((button) => button.checkVisibility());
-          const named = (name: string) => choices.find((button) => button.textContent.startsWith(name));
+          const named = (name: string) =>
+            choices.find((button) => button.textContent.replace(/^\d+/, "").startsWith(name)); // a count may stand before it
           const isQuestion = dialog?.role === "alertdialog";
           const leave = dialog ? choices.at(-1) : (named("Tools") ?? choices[0]);
           const wayOut = isQuestion ? choices.at(-1) : (named("Cancel") ?? leave);
