@@ -98,10 +98,7 @@ it("moves an appointment to where it is dropped, over others only on demand, and
 const VISIT = "00U000000000005EAA";
 
 async function timesAtOffice(event: string): Promise<number[]> {
-  const query = `SELECT StartDateTime, EndDateTime FROM Event WHERE Id = '${event}'`;
   const office = await signIn(org);
-  const { body } = await office.get<{ records: Record<string, string>[] }>(
-    `/services/data/v35.0/query?q=${encodeURIComponent(query)}`,
-  );
-  return ["StartDateTime", "EndDateTime"].map((field) => Date.parse(body.records[0]![field]!));
+  const [times] = await office.query(`SELECT StartDateTime, EndDateTime FROM Event WHERE Id = '${event}'`);
+  return ["StartDateTime", "EndDateTime"].map((field) => Date.parse(times![field]!));
 }

@@ -58,10 +58,7 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
     manager.startSync({ type: "ONECALLSYNC" });
   });
   const technician = await signIn(org);
-  const query = "SELECT Name, BodyLength FROM Attachment WHERE Name = 'cellar.jpg'";
-  const onServer = async () =>
-    (await technician.get<{ records: object[] }>(`/services/data/v35.0/query?q=${encodeURIComponent(query)}`)).body
-      .records;
+  const onServer = () => technician.query("SELECT Name, BodyLength FROM Attachment WHERE Name = 'cellar.jpg'");
   await expect.poll(onServer, { timeout: 40_000 }).toMatchObject([{ BodyLength: 5 }]);
   await laptop.throwAway();
 }, 120_000);

@@ -16,16 +16,31 @@ export async function holdAndDrag(page: Page, appointment: Locator, distance = 0
 }
 
 /** Holds whatever stands there, and drops it some pixels further down. */
-export async function dragFrom(page: Page, { x, y }: { x: number; y: number }, distance: number): Promise<void> {
+export function dragFrom(page: Page, from: Point, distance: number): Promise<void> {
+  return draw(page, from, { x: 0, y: distance }, HOLD);
+}
+
+/** Draws a finger across the middle of the screen: to the left with a negative distance. */
+export function swipe(page: Page, distance: number): Promise<void> {
+  const { width, height } = page.viewportSize()!;
+  return draw(page, { x: (width - distance) / 2, y: height / 2 }, { x: distance, y: 0 });
+}
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+async function draw(page: Page, from: Point, way: Point, hold = 0): Promise<void> {
   const screen = await page.context().newCDPSession(page);
-  const touch = (type: "touchStart" | "touchMove" | "touchEnd", by = 0) =>
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", share = 0) =>
     screen.send("Input.dispatchTouchEvent", {
       type,
-      touchPoints: type === "touchEnd" ? [] : [{ x, y: y + by }],
+      touchPoints: type === "touchEnd" ? [] : [{ x: from.x + way.x * share, y: from.y + way.y * share }],
     });
   await touch("touchStart");
-  await page.waitForTimeout(HOLD);
-  for (let step = 1; distance && step <= STEPS; step++) await touch("touchMove", (distance * step) / STEPS);
+  await page.waitForTimeout(hold);
+  for (let step = 1; (way.x || way.y) && step <= STEPS; step++) await touch("touchMove", step / STEPS);
   await touch("touchEnd");
   await screen.detach();
 }

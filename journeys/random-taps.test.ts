@@ -49,11 +49,8 @@ it("brings what was saved to the org, and holds what the org has", async () => {
   const differing = [];
   for (const object of RECORDS) {
     const here = await execute(`SELECT * FROM ${object}`);
-    const query = `SELECT ${Object.keys(here[0]!)} FROM ${object}`;
-    const { body } = await office.get<{ records: Row[] }>(
-      `/services/data/v35.0/query?${new URLSearchParams({ q: query })}`,
-    );
-    const there = new Map(body.records.map((record) => [record["Id"], record]));
+    const records = await office.query<Row>(`SELECT ${Object.keys(here[0]!)} FROM ${object}`);
+    const there = new Map(records.map((record) => [record["Id"], record]));
     for (const record of here) {
       const known = there.get(record["Id"]);
       const fields = Object.keys(record).filter((field) => textOf(record[field]) !== textOf(known?.[field]));

@@ -7,6 +7,8 @@ export interface Visitor {
   refreshToken: string;
   get<T = Record<string, unknown>>(path: string): Promise<Answer<T>>;
   post<T = Record<string, unknown>>(path: string, body?: unknown, headers?: Record<string, string>): Promise<Answer<T>>;
+  /** The rows that answer a query in the CRM's query language. */
+  query<Row = Record<string, string>>(text: string): Promise<Row[]>;
   /** Goes on with the same session, also at an org that was started anew. */
   renewAt(org: Org): Promise<Visitor>;
 }
@@ -49,6 +51,10 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
     get: (path) => send(path, {}),
     post: (path, body, headers) =>
       send(path, { method: "POST", headers, body: typeof body === "string" ? body : JSON.stringify(body) }),
+    async query<Row>(text: string) {
+      const path = `/services/data/v35.0/query?${new URLSearchParams({ q: text })}`;
+      return (await send<{ records: Row[] }>(path, {})).body.records;
+    },
     async renewAt(other) {
       const grant = new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken });
       const answer = await fetch(`${other.address}/services/oauth2/token?${grant}`, { method: "POST" });

@@ -1,0 +1,143 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { signIn } from "#org/testing/visitor";
+import type { Device } from "./device.ts";
+import { FilledDevice } from "./filled-device.ts";
+import { holdAndDrag, swipe } from "./finger.ts";
+
+let filled: FilledDevice;
+let phone: Device;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledDevice.start("phone");
+  ({ device: phone } = filled);
+  page = phone.page;
+  page.setDefaultTimeout(10_000);
+}, 60_000);
+afterAll(() => filled.throwAway());
+
+const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();
+const field = (label: string) => page.getByLabel(label, { exact: true }).and(page.locator("input"));
+const title = () => page.locator(".dpx-console-titlelabel").innerText();
+
+/** As the title writes a day, some days from now. */
+function day(days: number): string {
+  return write(days, { weekday: "long", month: "short", day: "numeric" });
+}
+
+function write(days: number, format: Intl.DateTimeFormatOptions): string {
+  return new Date(Date.now() + days * 86_400_000).toLocaleDateString("en-US", { timeZone: "Europe/Berlin", ...format });
+}
+
+/** The appointments of the day that is shown; its neighbours stand beside the screen. */
+function appointment(name: string): Locator {
+  return page.locator(".calendar-view:nth-child(2) .event-bar").filter({ hasText: name });
+}
+
+/** From which hour to which one each of them reaches. */
+function hours(name: string): Promise<[from: number, to: number][]> {
+  return appointment(name).evaluateAll((bars) =>
+    bars.map((bar) => {
+      const [top, height] = [bar.style.top, bar.style.height].map(Number.parseFloat);
+      return [top!, top! + height!].map((pixels) => Math.round(pixels / 7.2) / 10) as [number, number];
+    }),
+  );
+}
+
+async function goTo(days: number): Promise<void> {
+  await page.locator(".dpx-console-titlelabel").tap();
+  const month = write(days, { month: "long", year: "numeric" });
+  if (!(await page.locator(".month-header").innerText()).includes(month)) await page.locator(".goto-nextmonth").tap();
+  const [m, d, y] = write(days, { year: "numeric", month: "2-digit", day: "2-digit" }).split("/");
+  await page.locator(`td[datetime="${d}-${m}-${y}"]`).tap();
+  await expect.poll(title).toBe(day(days));
+}
+
+it("begins with today, and goes on from day to day with an appointment that lasts past midnight", async () => {
+  expect(await title()).toBe(day(0));
+  await expect.poll(() => hours("Van check")).toEqual([[15, 15.7]]); // room for a finger
+  await swipe(page, -250);
+  await expect.poll(title).toBe(day(1));
+  await expect.poll(() => hours("Northfield Dairy")).toEqual([[22, 24]]);
+  await swipe(page, -250);
+  await expect.poll(() => hours("Northfield Dairy")).toEqual([[0, 2]]);
+});
+
+it("shows any day of the year, and today again at once", async () => {
+  await goTo(9);
+  expect(await hours("Northfield Dairy")).toEqual([[0, 24]]); // the middle one of three days
+  await goTo(10);
+  expect(await hours("Northfield Dairy")).toEqual([[0, 12]]);
+  await page.locator(".dpx-console-titlelabel").tap();
+  await button("Today").tap();
+  await expect.poll(title).toBe(day(0));
+});
+
+it("leads to the work order behind an appointment, and back", async () => {
+  await appointment("Northfield Dairy").first().tap();
+  await expect.poll(title).toContain("WO-00001");
+  await page.evaluate(() => document.hardwareBackHandler!());
+  await expect.poll(title).toBe(day(0));
+});
+
+it("gives an appointment other times on its own page, and tells the office", async () => {
+  await holdAndDrag(page, appointment("Van check"));
+  await button("Edit Appointment").tap();
+  await choose("End Date Time", { Hour: "4" });
+  await button("Save").tap();
+  await expect.poll(() => hours("Van check")).toEqual([[15, 16.3]]);
+  await phone.sync();
+  expect(await atOffice("Van check")).toEqual([75]);
+});
+
+it("deletes an appointment, unless it is for a work order", async () => {
+  await holdAndDrag(page, appointment("Northfield Dairy").first());
+  await button("Edit Appointment").waitFor();
+  expect(await button("Delete Appointment").count()).toBe(0);
+  await button("Cancel").tap();
+  await holdAndDrag(page, appointment("Van check"));
+  await button("Delete Appointment").tap();
+  await button("Delete").tap();
+  await appointment("Van check").waitFor({ state: "detached" });
+  await phone.sync();
+  expect(await atOffice("Van check")).toEqual([]);
+});
+
+it("plans a new event, which the office hears of", async () => {
+  await button("Actions").tap();
+  await button("New Event").tap();
+  await page.locator(".x-field").filter({ hasText: "Subject" }).getByRole("button").filter({ visible: true }).tap();
+  await page.locator("textarea").filter({ visible: true }).fill("Night watch");
+  await button("Update").tap();
+  await choose("Start Date Time", {});
+  await choose("End Date Time", { Date: write(1, { month: "long", day: "numeric", year: "numeric" }) });
+  await button("Save").tap();
+  await appointment("Night watch").waitFor();
+  await swipe(page, -250);
+  await expect.poll(title).toBe(day(1));
+  expect(await appointment("Night watch").count()).toBe(1);
+  await phone.sync();
+  expect(await atOffice("Night watch")).toEqual([24 * 60]);
+});
+
+/** Rolls the slots of a time, and leaves the others where they stand. */
+async function choose(label: string, parts: Record<string, string>): Promise<void> {
+  await field(label).tap();
+  for (const [slot, value] of Object.entries(parts)) {
+    await page
+      .getByRole("listbox", { name: slot, exact: true })
+      .getByRole("option", { name: value, exact: true })
+      .tap();
+  }
+  await button("Done").tap();
+}
+
+/** How many minutes the events of this subject last that the org knows. */
+async function atOffice(subject: string): Promise<number[]> {
+  const office = await signIn(filled.org);
+  const events = await office.query(`SELECT StartDateTime, EndDateTime FROM Event WHERE Subject = '${subject}'`);
+  return events.map(
+    ({ StartDateTime, EndDateTime }) => (Date.parse(EndDateTime!) - Date.parse(StartDateTime!)) / 60_000,
+  );
+}
