@@ -21,17 +21,21 @@ export function isConnected(): Promise<boolean> {
   });
 }
 
-/** Tells when the connection comes or goes, for as long as the page lives. The first answer always counts. */
-export function watchConnection(tell: (isConnected: boolean) => void): void {
+/**
+ * Tells when the connection comes or goes, for as long as the page lives. The first answer always counts. Answers how to
+ * ask in between: a screen that learns of a short break in this way also hears of its end.
+ */
+export function watchConnection(tell: (isConnected: boolean) => void): typeof checkConnectivity {
   let last: boolean | undefined;
   const hear = (isConnected: boolean) => {
     if (last !== isConnected) tell(isConnected);
     last = isConnected;
   };
-  const timer = setInterval(() => {
-    checkConnectivity()
+  const ask = (params?: { delay?: number }) =>
+    checkConnectivity(params)
       .done(() => hear(true))
       .fail(() => hear(false));
-  }, EVERY);
+  const timer = setInterval(ask, EVERY);
   (timer as { unref?(): void }).unref?.(); // outside a page it keeps nothing alive
+  return ask;
 }

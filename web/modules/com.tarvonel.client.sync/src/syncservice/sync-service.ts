@@ -15,7 +15,7 @@ import * as conflicts from "../syncutils/conflicts.ts";
 import { AttachmentRuns } from "./attachment-runs.ts";
 import { AttachmentsOnDemand } from "./attachments-on-demand.ts";
 import { AutoLock } from "./auto-lock.ts";
-import { checkConnectivity, watchConnection } from "./connection.ts";
+import { watchConnection } from "./connection.ts";
 import { checkEncryption } from "./encryption-check.ts";
 import { FailedRuns } from "./failed-runs.ts";
 import { finishRun } from "./finish-run.ts";
@@ -61,7 +61,6 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   constructor() {
     super();
-    watchConnection((isConnected) => this.dispatchEvent("CONNECTIVITY_CHANGED", { isConnected }));
     this.addPluginMethods();
   }
 
@@ -232,7 +231,9 @@ export class SyncService extends EventDispatcher implements SyncManager {
   readonly isConfigSync = isConfigSync;
   readonly isInitialSync = isInitialSync;
   readonly isDataPurge = isDataPurge;
-  readonly checkConnectivity = checkConnectivity;
+  readonly checkConnectivity = watchConnection((isConnected) =>
+    this.dispatchEvent("CONNECTIVITY_CHANGED", { isConnected }),
+  );
 
   /** Whether a data sync may start. */
   validateDataSyncSequence(): boolean {
