@@ -11,7 +11,7 @@ import { findChromium } from "../tools/chromium.mjs";
 const SCREENS = [
   { name: "tablet", width: 1180, height: 820, hasTouch: true },
   { name: "upright", width: 820, height: 1180, hasTouch: true },
-  { name: "phone", width: 390, height: 844, hasTouch: true },
+  { name: "phone", width: 390, height: 844, hasTouch: true, file: "phone.html" },
   { name: "laptop", width: 1440, height: 900, hasTouch: false },
 ];
 
@@ -21,9 +21,9 @@ const server = await createServer({ logLevel: "error", server: { host: "127.0.0.
 await server.listen();
 const browser = await chromium.launch({ executablePath: findChromium() });
 try {
-  for (const { name, width, height, hasTouch } of SCREENS) {
+  for (const { name, width, height, hasTouch, file = "index.html" } of SCREENS) {
     const page = await browser.newPage({ viewport: { width, height }, hasTouch });
-    await page.goto(`${server.resolvedUrls?.local[0]}gallery/index.html`);
+    await page.goto(`${server.resolvedUrls?.local[0]}gallery/${file}`);
     const content = page
       .locator("[data-scroll]")
       .filter({ has: page.locator(".x-field-set") })
