@@ -1,5 +1,6 @@
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import { idOf, objectOf, readable } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { idOf, objectOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens/merge-results";
+import { readable } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens/values";
 import type {
   SearchResult,
   SearchResultSet,

@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import "#lib/framework";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { packageFields } from "#lib/utils";
+import { DPXSearchMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { foundRows } from "./found-rows.ts";
+
+const object = (Id: string, ...types: string[]) => ({
+  objectDetails: { Id, ...packageFields({ Target_Object_Name__c: "Visit" }) },
+  objectLable: "Visits",
+  fieldsLable: [],
+  fields: types.map((type, at) => ({
+    Id: `${Id} ${at}`,
+    ...packageFields({
+      Field_Name__c: `field${at}`,
+      Display_Type__c: type,
+      Object_Name2__c: "Visit",
+      Sequence__c: at,
+    }),
+  })),
+});
+
+it("puts what was found under a heading for each object, also where two have the same name", () => {
+  DatetimeUtil.setTimezoneOffset("-07:00"); // where a date that is taken for a time becomes the day before
+  const searchDetails = [object("a", "STRING", "DATE"), object("b", "STRING")];
+  const definition = { lstSearchInfo: [{ searchDef: { Id: "search" }, searchDetails }], stringMap: [] };
+  const objects = new DPXSearchMetaModel(undefined as never, definition as never).searchInfo[0]!.searchDetails;
+  const result = (at: number, ...values: string[]) => ({
+    MapStringMap: [
+      {
+        id: `record ${at}`,
+        valueMap: objects[at]!.fields.map((field, index) => ({ key: field.getFullFieldName(), value: values[index] })),
+      },
+    ],
+    stringMap: [{ key: "SEARCH_OBJECT_ID", value: objects[at]!.detailObjectId }],
+    totalCount: 1,
+  });
+  const rows = foundRows(objects, [result(1, "Second"), result(0, "First", "2026-06-16")]);
+  expect(rows).toMatchObject([
+    { Id: "record 0", name: "First", description: expect.stringMatching(/16/), searchName: "Visits", index: 0 },
+    { Id: "record 1", name: "Second", description: "", searchName: "Visits (1)", index: 1 },
+  ]);
+});
