@@ -1,0 +1,100 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { Device } from "./device.ts";
+import { FilledDevice } from "./filled-device.ts";
+
+let filled: FilledDevice;
+let phone: Device;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledDevice.start("phone");
+  phone = filled.device;
+  page = phone.page;
+}, 60_000);
+afterAll(() => filled.throwAway());
+
+const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });
+const seen = (text: string): Locator => page.getByText(text, { exact: true }).filter({ visible: true }).first();
+const rows = (): Promise<string[]> => page.locator(".x-row-body").filter({ visible: true }).allInnerTexts();
+const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").innerText();
+/** The device's own key. */
+const pressBack = () => page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
+
+async function open(order: number): Promise<void> {
+  const name = `WO-${String(order).padStart(5, "0")}`;
+  const key = `a0W${String(order).padStart(12, "0")}EAA`;
+  await page.evaluate((key) => {
+    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
+  }, key);
+  await expect.poll(title).toBe(name);
+}
+
+it("leads from the day to the customer: when, where, and whom to call", async () => {
+  await page.locator(".event-bar").filter({ hasText: "Northfield Dairy" }).first().tap();
+  await expect.poll(title).toBe("WO-00001");
+  await seen("Repair work").waitFor();
+
+  await button("Summary").tap();
+  const summary = page.locator(".dpx-summary");
+  await expect
+    .poll(() => summary.innerText())
+    .toMatch(/8:00 AM.*Northfield Dairy.*Gate 2\nHolstenstrasse 10.*Anna Brandt.*Breakdown.*Machine stops/s);
+  await button("Call").tap();
+  await page.getByRole("button", { name: "+49 170 5550111" }).waitFor();
+  await pressBack();
+  await seen("Select Number").waitFor({ state: "hidden" });
+  await button("Call").tap();
+  await page.getByRole("button", { name: "+49 431 5550111" }).tap();
+  await expect.poll(() => phone.opened).toEqual(["tel:+494315550111"]);
+
+  await summary.getByRole("link", { name: "Anna Brandt" }).tap();
+  await expect.poll(title).toBe("Contact");
+  await pressBack();
+  await expect.poll(title).toBe("WO-00001");
+});
+
+it("leads to the lines of an order, to each line, and back by the device's key", async () => {
+  await button("Sections").tap();
+  await expect.poll(rows).toEqual(["Parts (3)", "Labour (1)", "Attached Documents (3)", "Attached Images/Video (2)"]);
+  await seen("Parts (3)").dblclick(); // by an unsteady finger
+  await expect.poll(title).toBe("Parts");
+  await expect
+    .poll(rows)
+    .toEqual(["Seal Kit SK-1\nComponent:", "Seal Kit SK-1\nComponent:", "Dosing Pump P-4\nComponent: Seal Kit"]);
+
+  await seen("Dosing Pump P-4").dblclick();
+  await expect.poll(title).toBe("WD-00000003");
+  await seen("480.00").first().waitFor();
+  await pressBack();
+  await expect.poll(title).toBe("Parts");
+  await pressBack();
+  await expect.poll(title).toBe("WO-00001");
+  await seen("Labour (1)").waitFor();
+});
+
+it("offers the steps of an order also among its lines, and says which of them a phone can't take", async () => {
+  await seen("Labour (1)").tap();
+  await expect.poll(title).toBe("Labour");
+  await button("Actions").tap();
+  await button("Checklists").tap();
+  await seen("This type of wizard is not yet supported").waitFor();
+  await button("OK").tap();
+  await button("Actions").tap();
+  await button("Edit work order").tap();
+  await button("Cancel").tap();
+  await button("Discard Changes").tap();
+  await expect.poll(title).toBe("Labour");
+});
+
+it("says what is not known of an order, and shows what the office has changed", async () => {
+  await open(5);
+  await button("Summary").tap();
+  await seen("Not Scheduled").waitFor();
+  await seen("Not Entered").waitFor();
+  await open(8);
+  await button("Summary").tap();
+  filled.org.happen("a customer gets a new name");
+  await phone.sync();
+  await seen("Harbour Clinic North").waitFor();
+});
