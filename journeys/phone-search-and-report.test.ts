@@ -87,6 +87,9 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await button("Done").dblclick();
   await expect.poll(title).toContain("WO-00001");
   await page.setViewportSize({ width: 390, height: 844 });
+  await page.getByText("In Progress", { exact: true }).filter({ visible: true }).waitFor();
+  await page.getByText("Sections", { exact: true }).filter({ visible: true }).tap();
+  await page.getByText("Attached Documents (4)").waitFor(); // the report is one of them
   expect(await reportsAt(org)).toEqual([]);
 
   phone.container.switches.noNetwork = false;

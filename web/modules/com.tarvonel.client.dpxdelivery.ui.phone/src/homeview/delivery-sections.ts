@@ -45,6 +45,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
     });
     whenBack(this, this.getView(), () => {
       this.#isLeaving = false;
+      void this.#countFiles(); // by now there may be others
     });
   }
 
@@ -60,12 +61,15 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       const Id = this.getView().getOption("KLOR_recordId") as string | undefined;
       rows.push({ name: translate("TODO", "Attached Documents"), Id, sectionType: "documentitems" });
       rows.push({ name: translate("TODO", "Attached Images/Video"), Id, sectionType: "imageitems" });
-      void this.#countFiles(Id);
     }
     this.#store.setData(rows);
+    void this.#countFiles();
   }
 
-  async #countFiles(recordId?: string): Promise<void> {
+  async #countFiles(): Promise<void> {
+    const files = this.#store.getAll().find((row) => row.get("sectionType") === "documentitems");
+    if (!files) return;
+    const recordId = files.get("Id") as string | undefined;
     const { documents, images } = await countFiles(this.getView().deliveryEngine, recordId);
     if (this.isDestroyed) return;
     this.#count("documentitems", () => documents);
