@@ -126,13 +126,13 @@ function findTargets(): { name: string; x: number; y: number }[] {
   });
 }
 
-/** Covered screens become free again by themselves. */
+/** Covered screens become free again by themselves, or ask something first. */
 async function isFree(page: Page): Promise<boolean> {
   const isOpen = page.waitForFunction(() => {
     const console = KLOR.getCurrentApplication() as unknown as {
       getCurrentView?(): { isApplicationBlocked(): boolean };
     };
-    return console.getCurrentView?.().isApplicationBlocked() === false;
+    return document.querySelector("dialog:modal button") || console.getCurrentView?.().isApplicationBlocked() === false;
   });
   return isOpen.then(
     () => true,
