@@ -27,7 +27,9 @@ function day(days: number): string {
 }
 
 function write(days: number, format: Intl.DateTimeFormatOptions): string {
-  return new Date(Date.now() + days * 86_400_000).toLocaleDateString("en-US", { timeZone: "Europe/Berlin", ...format });
+  const date = new Date(new Date().toLocaleDateString("en-US", { timeZone: "Europe/Berlin" }));
+  date.setDate(date.getDate() + days);
+  return date.toLocaleDateString("en-US", format);
 }
 
 /** The appointments of the day that is shown; its neighbours stand beside the screen. */

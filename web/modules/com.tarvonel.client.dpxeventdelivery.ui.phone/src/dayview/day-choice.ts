@@ -1,12 +1,14 @@
 import { KLOR } from "#lib/utils";
+import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { MonthPicker } from "#modules/com.tarvonel.client.ui.components.touch.calendar/src/month-picker";
 import { userNow } from "#toolkit/calendar/days";
 import { MonthEventDots } from "#toolkit/calendar/events/event-dots";
 import type { Item, Store } from "#toolkit/toolkit";
+import { closeWith } from "./close-with.ts";
 
 /** Shows a month of days, with a dot where something is planned. Answers nothing when it is closed without a choice. */
-export function chooseDay(value: Date, eventStore: Store): Promise<Date | undefined> {
+export function chooseDay(view: View, value: Date, eventStore: Store): Promise<Date | undefined> {
   return new Promise((resolve) => {
     const choose = (day: Date) => {
       resolve(day);
@@ -30,5 +32,6 @@ export function chooseDay(value: Date, eventStore: Store): Promise<Date | undefi
       hideOnMaskTap: true,
     });
     dialog.on("destroy", () => resolve(undefined));
+    closeWith(view, dialog);
   });
 }

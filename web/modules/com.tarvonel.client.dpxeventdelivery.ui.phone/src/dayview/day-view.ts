@@ -55,7 +55,7 @@ export class DayView extends CalendarView {
   }
 
   async #showMonth(): Promise<void> {
-    const day = await chooseDay(this.#calendar.getCurrentDate(), this.#events);
+    const day = await chooseDay(this, this.#calendar.getCurrentDate(), this.#events);
     if (!day || this.isDestroyed) return;
     if (!isSameDay(day, this.#calendar.getCurrentDate())) this.#calendar.setDate(day);
     else this.#marker.show(true);

@@ -5,6 +5,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { swallowClick } from "#toolkit/core/gestures";
 import type { Item } from "#toolkit/toolkit";
+import { closeWith } from "./close-with.ts";
 
 /** Offers to edit or delete an event; one that is for a record can't be deleted here. Resolves when the sheet has closed. */
 export function changeEvent(view: CalendarView, event: CalendarEventRecord): Promise<void> {
@@ -24,6 +25,7 @@ export function changeEvent(view: CalendarView, event: CalendarEventRecord): Pro
   swallowClick(); // the finger that holds the event is lifted where a button comes to lie
   const size = { width: "100%", height: "auto" };
   const sheet = KLOR.showDialog(choices, { cls: "dpx-action-sheet", ...size, hideOnMaskTap: true });
+  closeWith(view, sheet);
   return new Promise((resolve) => sheet.on("destroy", () => resolve()));
 }
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from "vitest";
 import "#lib/framework";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { dayTexts, monthTexts, weekTexts } from "./titles.ts";
+import { dayTexts, dayTitle, monthTexts, weekTexts } from "./titles.ts";
 
 afterEach(() => DatetimeUtil.setLocale("en"));
 
@@ -26,4 +26,13 @@ it("puts days before months for everybody else", () => {
     ["15-21 Nov", "22 - 28 Nov, 2015"],
     ["20-26 Dec", "27 Dec, 2015 - 02 Jan, 2016"],
   ]);
+});
+
+it.each([
+  ["en", "Friday, Dec 4"],
+  ["de", "Freitag, 4. Dez."],
+  ["ja", "12月4日金曜日"],
+])("names a day as it is written in %s", (locale, title) => {
+  DatetimeUtil.setLocale(locale);
+  expect(dayTitle(day("2015-12-04"))).toBe(title);
 });

@@ -10,7 +10,8 @@ export interface PeriodTexts {
 
 /** "Friday, Dec 19": where there is no room for the neighbours and the year. */
 export function dayTitle(day: Date): string {
-  return write(day, inEnglish("dddd, MMM D", "dddd, D MMM"));
+  const parts = { weekday: "long", month: "short", day: "numeric" } as const;
+  return day.toLocaleDateString(DatetimeUtil.getLocale(), parts);
 }
 
 export function dayTexts(day: Date): PeriodTexts {
