@@ -8,6 +8,10 @@ export function holdLandscape(): Promise<void> {
   return turn("LANDSCAPE");
 }
 
+export function holdPortrait(): Promise<void> {
+  return turn("PORTRAIT");
+}
+
 export function releaseOrientation(): Promise<void> {
   return turn((globalThis as Device).isTablet ? "BOTH" : "PORTRAIT");
 }

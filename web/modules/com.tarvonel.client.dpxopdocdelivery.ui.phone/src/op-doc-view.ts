@@ -2,6 +2,7 @@ import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/s
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import { define } from "#toolkit/toolkit";
+import { holdPortrait } from "#toolkit/touch/orientation";
 
 /** Where to sign stands a button, as the engine makes it; what was signed stands above it. */
 export class OPDocView extends DocumentView {
@@ -14,6 +15,10 @@ export class OPDocView extends DocumentView {
       barButton("klor_finalize", translate("IPAD006_TAG154", "Done") || "Done", () => this.finish()),
       barButton("klor_finalize_cancel", translate("TODO", "Cancel"), () => this.exit()),
     ]);
+  }
+
+  protected override turnBack(): Promise<void> {
+    return holdPortrait();
   }
 }
 

@@ -141,12 +141,17 @@ export abstract class DocumentView extends View {
     if (!this.#isFinishing) void this.#leave();
   }
 
+  /** The document lay sideways. */
+  protected turnBack(): Promise<void> {
+    return releaseOrientation();
+  }
+
   async #leave(): Promise<void> {
     if (this.#isLeaving) return;
     this.#isLeaving = true;
     this.blockApplication();
     await this.#purgeSignatures();
-    await releaseOrientation();
+    await this.turnBack();
     if (this.isDestroyed) return;
     this.#clear();
     this.unblockApplication();
@@ -161,7 +166,7 @@ export abstract class DocumentView extends View {
 
   /** Also when a sync or another application takes the place of the document. */
   override onHide(): void {
-    if (!this.#isLeaving) void releaseOrientation();
+    if (!this.#isLeaving) void this.turnBack();
   }
 
   override destroy(): void {
