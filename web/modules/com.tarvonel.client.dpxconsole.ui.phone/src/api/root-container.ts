@@ -18,7 +18,7 @@ const REGIONS: Item[] = [
       {
         xtype: "klor.horizontalpanel",
         itemId: "titleBar",
-        valign: "full",
+        valign: "center",
         cls: "dpx-console-titlebar",
         items: [
           MENU_BUTTON,
