@@ -1,0 +1,178 @@
+import type { Browser, Locator } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
+import { type Org, startOrg } from "#org/org";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+let browser: Browser;
+let org: Org;
+let phone: Device;
+
+beforeAll(async () => {
+  [browser, org] = await Promise.all([openBrowser(), startOrg()]);
+});
+afterAll(async () => {
+  await browser.close();
+  await org.stop();
+});
+
+beforeEach(async () => {
+  phone = new Device(browser, "phone", org.address);
+  await phone.start();
+});
+afterEach(async () => {
+  org.switches.mishaps = [];
+  await phone.throwAway();
+});
+
+const button = (name: string | RegExp): Locator =>
+  phone.page.getByRole("button", { name, exact: true }).filter({ visible: true });
+const seen = (text: string | RegExp): Locator => phone.page.getByText(text).filter({ visible: true }).first();
+
+/** The page hears of it a little later. */
+async function setConnection(isThere: boolean): Promise<void> {
+  phone.container.switches.noNetwork = !isThere;
+  await phone.page.waitForFunction((isThere) => (nativeBridge.connection !== "none") === isThere, isThere);
+}
+
+/** The device's own key. */
+const pressBack = () => phone.page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
+
+/** Which application is on screen, and how many screens lie below it. */
+const place = () =>
+  phone.page.evaluate(() => {
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+    return `${states.getState()?.app} ${states.getIndex()}`;
+  });
+
+/** How many menus, questions and pickers are open. */
+const popups = () => phone.page.locator("dialog:modal").count();
+
+/** Runs until it has ended, or asks the technician something. */
+function sync(type: "ONECALLSYNC" | "CONFIG"): Promise<void> {
+  return phone.page.evaluate((type) => {
+    const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
+    return console.getSyncImpl().performSync(type);
+  }, type);
+}
+
+async function openOrder(): Promise<void> {
+  await phone.page.evaluate(() => {
+    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({
+      key: "a0W000000000003EAA",
+    });
+  });
+  await button("Details").waitFor();
+}
+
+it("begins without a connection, and goes on once it is there", async () => {
+  await phone.signIn();
+  phone.container.switches.noNetwork = true;
+  await phone.page.reload();
+  await seen("Connection Error").waitFor();
+  await pressBack();
+  await seen("Connection Error").waitFor(); // nothing else could be done
+  await button("Retry").tap();
+  await seen("Connection Error").waitFor();
+  phone.container.switches.noNetwork = false;
+  await button("Retry").tap();
+  await phone.isOpen();
+  expect(await place()).toBe("dpxeventdelivery 0");
+});
+
+it("fills itself anew when its first sync was cut off", async () => {
+  await phone.signIn();
+  await seen(/^\d+ . \d+ completed/).waitFor();
+  await phone.page.reload();
+  await phone.signIn();
+  await phone.isOpen();
+  await openOrder();
+});
+
+it("closes by the back key what was opened last, and then goes back", async () => {
+  await phone.signIn();
+  await phone.isOpen();
+  const { page } = phone;
+  const field = (name: string) => page.getByLabel(name).filter({ visible: true }).first();
+  const open: [string, () => Promise<unknown>][] = [
+    ["the menu", () => button("Menu").tap()],
+    ["the actions", () => button("Actions").tap()],
+    ["a question", pressBack],
+  ];
+  const closes = async (what: string, opening: () => Promise<unknown>) => {
+    const before = await place();
+    await opening();
+    await expect.poll(popups, { message: what }).toBe(1);
+    await pressBack();
+    await expect.poll(popups, { message: what }).toBe(0);
+    expect(await place(), what).toBe(before);
+  };
+  for (const [what, opening] of open) await closes(what, opening);
+
+  await openOrder();
+  await button("Actions").tap();
+  await button("Edit work order").tap();
+  await button("Save").waitFor();
+  await closes("choices", () => field("Priority").tap());
+  await closes("a date", () => field("Scheduled Date Time").tap());
+  await field("Problem Description").tap();
+  await button("Update").waitFor();
+  const discard = async (what: string) => {
+    await closes(`the question about ${what}`, pressBack);
+    await pressBack();
+    await button("Discard Changes").tap();
+  };
+  await discard("a text");
+  await field("City").fill("Plön");
+  await discard("an order");
+  await button("Details").waitFor();
+  await pressBack();
+  await expect.poll(place).toBe("dpxeventdelivery 0");
+});
+
+it("tells how a sync has failed, and goes on as the technician decides", async () => {
+  await phone.signIn();
+  await phone.isOpen();
+  await openOrder();
+  const opened = await place();
+
+  org.switches.mishaps = [{ kind: "broken" }];
+  await sync("ONECALLSYNC");
+  await seen("Synchronization failed").waitFor();
+  org.switches.mishaps = [];
+  await button("OK").tap();
+  await phone.sync();
+
+  await setConnection(false);
+  await sync("ONECALLSYNC");
+  await seen("Connection Error").waitFor();
+  await setConnection(true);
+  await button("Retry").tap();
+  await phone.isFilled();
+  expect(await place()).toBe(opened);
+
+  await setConnection(false);
+  await sync("CONFIG");
+  await seen("Connection Error").waitFor();
+  await pressBack(); // as "Cancel"
+  await expect.poll(popups).toBe(0);
+  await setConnection(true);
+  expect(await place()).toBe(opened);
+
+  await sync("CONFIG"); // replaces what the open order is drawn from
+  await expect.poll(place).toBe("dpxeventdelivery 0");
+  await phone.isFilled();
+  await openOrder();
+});
+
+it("says in the menu that the office has changed the same order", async () => {
+  await phone.signIn();
+  await phone.isOpen();
+  await phone.editOrder("WO-00003", "Priority", "High");
+  org.happen("somebody else changes WO-00003");
+  await phone.sync();
+  await button("Menu").tap();
+  await button(/Tools.*1 sync conflicts/).tap();
+  await expect.poll(place).toBe("toolspages-phone 0");
+});
