@@ -41,7 +41,7 @@ export interface MessageOptions {
   title?: string | null;
   /** Markup: whoever gives it has escaped what comes from records. */
   text?: string;
-  /** Keys of `defaultButtons`, other captions, or settings, from left to right. */
+  /** Keys of `defaultButtons` in any case, other captions, or settings, from left to right. */
   buttons?: (string | BoxButton)[];
   /** Found by it as long as the box is there. */
   itemId?: string;
@@ -96,7 +96,7 @@ const Msg = {
   __setupButtons(buttons: (string | BoxButton)[]): BoxButton[] {
     return buttons.map((given, position) => {
       if (typeof given !== "string") return given;
-      const known = Msg.defaultButtons[given] ?? button(`button${position}`, given);
+      const known = Msg.defaultButtons[given.toUpperCase()] ?? button(`button${position}`, given);
       return { ...known, text: translate("TODO", known.text ?? "") };
     });
   },

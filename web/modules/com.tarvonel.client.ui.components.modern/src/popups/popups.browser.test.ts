@@ -72,8 +72,8 @@ describe("a message", () => {
   });
 
   it("has its own buttons where it needs them", () => {
-    const buttons = KLOR.Msg.__setupButtons(["OK", "Later", { text: "Never", itemId: "never" }]);
-    expect(buttons.map(({ itemId }) => itemId)).toEqual(["OK", "button1", "never"]);
+    const buttons = KLOR.Msg.__setupButtons(["OK", "Later", "Cancel", { text: "Never", itemId: "never" }]);
+    expect(buttons.map(({ itemId }) => itemId)).toEqual(["OK", "button1", "CANCEL", "never"]);
   });
 });
 

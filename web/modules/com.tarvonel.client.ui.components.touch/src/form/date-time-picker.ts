@@ -51,7 +51,7 @@ export class KLORDateTimePicker extends MomentPicker {
     const slot = PickerSlot.create({ title, flex, textOf });
     slot.on("slotpick", (_slot, value: number) => {
       write(this.local, value);
-      if (this.dateOnly) this.#showTime(slot); // months have more days or fewer
+      if (this.dateOnly) this.showTime(slot); // months have more days or fewer
     });
     return slot;
   }
@@ -65,11 +65,8 @@ export class KLORDateTimePicker extends MomentPicker {
     this.#given = new Date(this.local);
   }
 
-  protected showTime(): void {
-    this.#showTime();
-  }
-
-  #showTime(moved?: PickerSlot): void {
+  /** All but a slot that is rolling still. */
+  protected showTime(moved?: PickerSlot): void {
     for (const [{ values, read }, slot] of this.#slots) if (slot !== moved) slot.take(values(), read(this.local));
   }
 
