@@ -4,6 +4,12 @@ import { CalendarGridView, type GridViewOptions } from "#toolkit/calendar/view";
 import type { Cell } from "#toolkit/calendar/view/cell";
 import { define } from "#toolkit/toolkit";
 
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.monthpicker": typeof MonthPicker;
+  }
+}
+
 /** A month to choose one of its days from, with the ways to its neighbours above it. */
 export class MonthPicker extends CalendarGridView {
   static override readonly options: GridViewOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
