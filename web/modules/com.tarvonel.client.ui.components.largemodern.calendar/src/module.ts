@@ -5,6 +5,7 @@ import { LAYOUTS } from "#toolkit/calendar/events/layouts";
 import { wearCalendar } from "#toolkit/calendar/look";
 import { speakAs } from "#toolkit/calendar/vocabulary";
 import { wear } from "#toolkit/theme/wear";
+import { DayEventLayout } from "./events/day-layout.ts";
 import { MapEventLayout } from "./events/map-layout.ts";
 import words from "./events/words.css?inline";
 import map from "./map/map.css?inline";
@@ -17,7 +18,7 @@ class Module extends ModuleActivator {
   }
 }
 
-LAYOUTS.MAP = MapEventLayout;
+Object.assign(LAYOUTS, { DAY: DayEventLayout, MAP: MapEventLayout });
 const calendar = "com.tarvonel.client.ui.components.largemodern.calendar";
 speakAs(calendar);
 KLOR.Package(`${calendar}.impl`).Class("Module", Module);

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
-import type { DraggableEvent } from "#toolkit/calendar/events/day-draggable";
 import { drag, fingers, pause, touch } from "#toolkit/testing/finger";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
+import type { DraggableEvent } from "./day-draggable.ts";
 
 let calendar: CalendarCarousel;
 /** What listeners are told, and the last bar that was dragged. */

@@ -1,4 +1,4 @@
-import type { CalendarEventRecord } from "./event-record.ts";
+import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 
 /** An event that a finger has taken up. Those who hear of the drag may refuse it by `disable`, and put the bar back later. */
 export class DraggableEvent {

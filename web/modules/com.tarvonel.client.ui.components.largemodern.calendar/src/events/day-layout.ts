@@ -1,6 +1,6 @@
+import { WeekEventLayout } from "#toolkit/calendar/events/week-layout";
 import type { Store } from "#toolkit/toolkit";
 import { DayDragging } from "./day-dragging.ts";
-import { WeekEventLayout } from "./week-layout.ts";
 
 /** Events of one day, which can be dragged to another time. */
 export class DayEventLayout extends WeekEventLayout {

@@ -1,9 +1,9 @@
+import type { CalendarCarousel } from "#toolkit/calendar/carousel";
+import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import type { CalendarGridView } from "#toolkit/calendar/view";
+import { SLOT_MINUTES, SLOTS_PER_DAY } from "#toolkit/calendar/view/period";
 import { listenToGestures, type Move } from "#toolkit/core/gestures";
-import type { CalendarCarousel } from "../carousel.ts";
-import { SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
-import type { CalendarGridView } from "../view.ts";
 import { DraggableEvent } from "./day-draggable.ts";
-import type { CalendarEventRecord } from "./event-record.ts";
 
 /** Milliseconds after a long press in which a drag can begin. */
 const PATIENCE = 2000;
