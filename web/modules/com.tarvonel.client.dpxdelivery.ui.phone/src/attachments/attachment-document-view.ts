@@ -48,7 +48,7 @@ export class AttachmentDocumentView extends TransactionView {
       FileList.create({
         itemId: "files",
         cls: "klor-list",
-        ariaLabel: translate("TODO", "Attachments"),
+        ariaLabel: translate("TAG0033", "Attachments"),
         emptyText: translate("TAG0062", "No records found"),
         store: files.store,
         listeners: { select: (_list: FileList, row: Model) => files.tap(attachmentOf(row)) },

@@ -6,7 +6,10 @@ import { drawFile } from "./file-row.ts";
 
 /** The files of a store. Which of them are selected is what the technician has chosen there. */
 export class FileList extends KLORList {
-  static override readonly options: KLORListOptions & Record<string, unknown> = { itemHeight: null };
+  static override readonly options: KLORListOptions & Record<string, unknown> = {
+    itemHeight: null,
+    mode: "MULTI",
+  };
 
   get #files(): FileStore {
     return this.getStore() as FileStore;

@@ -29,18 +29,18 @@ function drawCheck(file: Attachment, store: FileStore): TemplateResult {
   return html`<input type="checkbox" class="x-check" inert .disabled=${!isSelectable(file)} .checked=${store.isChosen(file)} />`;
 }
 
-function drawKind({ name, type, isHere, realPath }: Attachment): TemplateResult {
-  const sign = isImage(name)
-    ? "icon-image"
-    : isVideo(name)
-      ? isHere
-        ? "icon-play"
-        : "icon-video"
-      : fileSign(type.toLowerCase());
+function drawKind(file: Attachment): TemplateResult {
+  const { name, isHere, realPath } = file;
   const kind = html`<div class="dpx-attachment-picture ${isHere ? "" : "dpx-attachment-icon-inactive"}">
-    <span class="x-sign ${sign}" aria-hidden="true"></span>
+    <span class="x-sign ${signOf(file)}" aria-hidden="true"></span>
   </div>`;
   return isImage(name) && realPath ? drawPicture(realPath, "dpx-attachment-picture", kind) : kind;
+}
+
+function signOf({ name, type, isHere }: Attachment): string {
+  if (isImage(name)) return "icon-image";
+  if (isVideo(name)) return isHere ? "icon-play" : "icon-video";
+  return fileSign(type.toLowerCase());
 }
 
 function drawStatus({ status }: Attachment, isFaint: boolean): TemplateResult {
