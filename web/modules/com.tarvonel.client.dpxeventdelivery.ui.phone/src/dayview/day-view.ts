@@ -21,7 +21,6 @@ export class DayView extends CalendarView {
   protected override updateOptions(): void {
     this.setViewInfo({
       windowTitle: dayTitle(userNow()),
-      windowTitleTap: () => void this.#showMonth(),
       backText: translate("DPXSEARCH.TAG0012", "Calendar"),
     });
     void this.#readMenu();
@@ -52,6 +51,7 @@ export class DayView extends CalendarView {
     });
     this.#calendar.on("eventlongpress", (event: CalendarEventRecord) => void this.#offerChanges(event));
     this.add(this.#calendar);
+    this.setViewInfo({ windowTitleTap: () => void this.#showMonth() });
   }
 
   async #showMonth(): Promise<void> {
