@@ -113,7 +113,7 @@ it("lets nobody wait for the office, and shows the answer to the last question o
     org.switches.mishaps = [{ kind, on: "DPX_SEARCH" }];
     await search(kind === "cut" ? "WO-00003" : "WO-00004", { online: true });
     await page.getByText("The online search failed.").waitFor();
-    expect(await names()).toEqual([kind === "cut" ? "WO-00003" : "WO-00004"]);
+    await expect.poll(names).toEqual([kind === "cut" ? "WO-00003" : "WO-00004"]);
   }
 }, 60_000);
 
