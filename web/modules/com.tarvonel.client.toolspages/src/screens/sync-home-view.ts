@@ -44,7 +44,8 @@ export abstract class SyncHomeView extends View {
   }
 
   override ready(): void {
-    this.setViewInfo({ windowTitle: "Sync Status and Actions", backText: "Sync", subTitle: "", hideContextMenu: true });
+    const windowTitle = translate("IPAD006_TAG212", "Sync Status and Actions");
+    this.setViewInfo({ windowTitle, backText: "Sync", subTitle: "", hideContextMenu: true });
     const button = (itemId: string, [tag, text]: Text, type: "DATA" | LongRun) =>
       ({ xtype: "klor.button", itemId, text: translate(tag, text), handler: () => void this.startSync(type) }) as Item;
     const cards = CARDS.map(([kind, itemId, title]) => ({

@@ -1,0 +1,214 @@
+import type { Browser, Locator } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { Device } from "./device.ts";
+import { openBrowser } from "./stage.ts";
+
+const ORDER = "a0W000000000003EAA";
+
+let browser: Browser;
+let org: Org;
+let phone: Device;
+
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+
+beforeEach(async () => {
+  org = await startOrg();
+  phone = new Device(browser, "phone", org.address);
+  await phone.start();
+});
+afterEach(async () => {
+  await phone.throwAway();
+  await org.stop();
+});
+
+const button = (name: string | RegExp): Locator =>
+  phone.page.getByRole("button", { name, exact: true }).filter({ visible: true });
+const answer = (name: string): Promise<void> =>
+  phone.page.getByRole("alertdialog").getByRole("button", { name, exact: true }).tap();
+const pressBack = (): Promise<void> => phone.page.evaluate(() => document.hardwareBackHandler!());
+const progress = (): Locator => phone.page.getByText(/^\d+ \/ \d+ completed$/);
+
+async function setConnection(isOn: boolean): Promise<void> {
+  phone.container.switches.noNetwork = !isOn;
+  await phone.page.waitForFunction((isOn) => (nativeBridge.connection !== "none") === isOn, isOn);
+}
+
+async function goToTools(): Promise<void> {
+  await button("Menu").tap();
+  await button(/^Tools/).tap();
+}
+
+async function goToSyncs(): Promise<void> {
+  await phone.isOpen();
+  await goToTools();
+  await button("Sync Status and Actions").last().tap();
+}
+
+async function atOrg(field: string): Promise<unknown> {
+  const { body } = await (await signIn(org)).get(`/services/data/v20.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
+  return body[`ZAVAZ__${field}__c`];
+}
+
+async function onPhone(field: string): Promise<unknown> {
+  return phone.page.evaluate(
+    async ([field, Id]) => {
+      const query = `SELECT ZAVAZ__${field}__c AS value FROM ZAVAZ__Service_Order__c WHERE Id = '${Id}'`;
+      return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query }))[0]!["value"];
+    },
+    [field, ORDER] as const,
+  );
+}
+
+const dataSyncHasSucceeded = () => phone.page.locator(".tools-status-card").first().getByText("Success").waitFor();
+
+it("goes on with the first sync where the connection broke", async () => {
+  phone.container.switches.networkDelay = 50;
+  await phone.signIn();
+  await progress().waitFor();
+  await pressBack();
+  await answer("No"); // stays in the application
+  await setConnection(false);
+  await phone.page.getByText("Connection Error").waitFor();
+  await setConnection(true);
+  phone.container.switches.networkDelay = 0;
+  await answer("Retry");
+  await phone.isOpen();
+  await goToTools();
+});
+
+it("lets a technician decide about conflicts, and brings the decision to the org", async () => {
+  const { page } = phone;
+  await phone.signIn();
+  await goToSyncs();
+  for (const [typed, choice, result] of [
+    ["High", "Keep My Changes", "High"],
+    ["Low", /^Use Server Version/, "Medium"],
+  ] as const) {
+    await phone.editOrder("WO-00003", "Priority", typed);
+    org.happen("somebody else changes WO-00003");
+    await button("Sync Data").tap();
+    if (typed === "High") await answer("OK"); // told once that work can go on
+    await page.getByText("Resolution Needed").waitFor(); // the list comes by itself
+    await page.getByText("WO-00003").filter({ visible: true }).tap();
+    await page.getByLabel(choice).tap();
+    await button("Apply").tap();
+    await page.getByText("Resolution Selected").waitFor();
+    await pressBack();
+    await button("1 Sync issues need your attention (view)").tap();
+    await page.getByText("Resolution Selected").filter({ visible: true }).waitFor();
+    await pressBack();
+    await button("Sync Data").tap();
+    await dataSyncHasSucceeded();
+    expect([await atOrg("Priority"), await onPhone("Priority")]).toEqual([result, result]);
+  }
+});
+
+const SYNCS = {
+  "Sync Config": { start: "Start Sync", end: "Your configuration has been updated." },
+  "Purge Data": { start: "Start Purge", end: "Your data has been purged." },
+  "Reset App": { start: "Reset App", end: "The Tarvonel application is now ready to use." },
+};
+
+it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted", async (name, { start, end }) => {
+  const { container } = phone;
+  await phone.signIn();
+  await goToSyncs();
+  const begin = async () => {
+    await button(name).tap();
+    await answer(start);
+    await progress().waitFor();
+  };
+  container.switches.networkDelay = 50;
+  await begin();
+  await pressBack();
+  await answer("Yes"); // stops it
+  await begin();
+  await setConnection(false);
+  await answer("Cancel");
+  await setConnection(true);
+  await begin();
+  await phone.stop();
+  await phone.start();
+  await goToSyncs();
+  await begin();
+  await phone.page.getByText(end).waitFor();
+  await button("Ok").tap();
+  await phone.editOrder("WO-00003", "City", "Rome");
+  await phone.sync();
+  expect(await atOrg("City")).toBe("Rome");
+});
+
+it("loses nothing that was typed, however often a data sync was interrupted", async () => {
+  const { container, page } = phone;
+  await phone.signIn();
+  await goToSyncs();
+  await phone.editOrder("WO-00003", "City", "Rome");
+  await button("Reset App").tap();
+  await page.getByText("1 record has changes that were never sent").waitFor();
+  await answer("Cancel");
+
+  container.switches.networkDelay = 100;
+  await button("Sync Data").tap();
+  await answer("OK");
+  await setConnection(false);
+  await answer("Cancel");
+  await setConnection(true);
+  await button("Sync Data").tap();
+  await phone.stop();
+  await phone.start();
+  await goToSyncs();
+  await button("Sync Data").tap();
+  await phone.page.getByText("In Progress").waitFor();
+  await dataSyncHasSucceeded();
+  expect([await atOrg("City"), await onPhone("City")]).toEqual(["Rome", "Rome"]);
+});
+
+it("hands the phone over to a German colleague", async () => {
+  const { page } = phone;
+  await phone.signIn();
+  await phone.isOpen();
+  await goToTools();
+  await page.getByText("tech@demo.example").waitFor();
+  await setConnection(false);
+  await button("Sign Out").tap();
+  await page.getByText("You will not be able to sign back in.").waitFor();
+  await answer("Cancel");
+  await setConnection(true);
+  await button("Sign Out").tap();
+
+  await phone.signIn("de@demo.example");
+  await phone.isOpen();
+  await button("Menü").tap();
+  await button("Werkzeuge").tap();
+  await page.getByText("de@demo.example").waitFor();
+  await button("Sync-Status und -Aktionen").last().tap();
+  await button("Daten abgleichen").waitFor();
+});
+
+it("serves who has only a keyboard", async () => {
+  const { page } = phone;
+  const press = async (target: Locator, key = "Enter") => {
+    const focused = target.and(page.locator(":focus"));
+    await target.and(page.locator(":enabled, [role=option]")).waitFor();
+    for (let tabs = 0; tabs < 40 && (await focused.count()) === 0; tabs++) await page.keyboard.press("Tab");
+    await focused.press(key);
+  };
+  await phone.signIn();
+  await phone.isOpen();
+  await press(button("Menu"));
+  await press(button(/^Tools/));
+  await press(button("Sync Status and Actions").last());
+  await phone.editOrder("WO-00003", "Priority", "High");
+  org.happen("somebody else changes WO-00003");
+  await press(button("Sync Data"));
+  await press(button("OK"));
+  await press(page.getByRole("option", { name: "WO-00003" }));
+  await press(page.getByLabel("Decide Later"), "ArrowUp");
+  await press(button("Apply"));
+  await page.getByText("Resolution Selected").waitFor();
+});
