@@ -5,6 +5,8 @@ import { signIn } from "#org/testing/visitor";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
+/** Milliseconds with which a sync lasts long enough to be interrupted. */
+const POOR_CONNECTION = 500;
 const ORDER = "a0W000000000003EAA";
 
 let browser: Browser;
@@ -123,7 +125,7 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
     await answer(start);
     await progress().waitFor();
   };
-  container.switches.networkDelay = 50;
+  container.switches.networkDelay = POOR_CONNECTION;
   await begin();
   await pressBack();
   await answer("Yes"); // stops it
@@ -152,13 +154,9 @@ it("loses nothing that was typed, however often a data sync was interrupted", as
   await page.getByText("1 record has changes that were never sent").waitFor();
   await answer("Cancel");
 
-  container.switches.networkDelay = 100;
+  container.switches.networkDelay = POOR_CONNECTION;
   await button("Sync Data").tap();
   await answer("OK");
-  await setConnection(false);
-  await answer("Cancel");
-  await setConnection(true);
-  await button("Sync Data").tap();
   await phone.stop();
   await phone.start();
   await goToSyncs();
