@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
+import { waitingChanges } from "./waiting-changes.ts";
 
 let filled: FilledDevice;
 let device: Device;
@@ -69,18 +70,6 @@ async function leave(): Promise<void> {
     await button(answer).tap();
   }
   await isHome();
-}
-
-/** What waits for the next sync: the record, what is done with it, and the fields. */
-async function waiting(): Promise<[id: string, operation: string, ...fields: string[]][]> {
-  const rows = await page.evaluate(() =>
-    com.tarvonel.client.offline.sal.model.utils.execQuery({ query: "SELECT * FROM ClientSyncLog ORDER BY Id" }),
-  );
-  return rows.map(({ Id, operation, record_type, new_values }) => [
-    String(Id).replace(/_local_.*/, " new"),
-    `${operation} ${record_type}`,
-    ...Object.keys(JSON.parse(String(new_values) || "{}")).filter((name) => name !== "Id"),
-  ]);
 }
 
 /** Answers what was there before. */
@@ -196,7 +185,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
     ["a0L new", "insert detail"],
     ["a0W000000000001EAA", "update master", "ZAVAZ__Visit_Note__c", "ZAVAZ__Estimated_Total__c"],
   ];
-  expect(await waiting()).toEqual(changes);
+  expect(await waitingChanges(page)).toEqual(changes);
 
   await button("Actions").filter({ visible: true }).first().tap();
   await button("Edit line").tap();
@@ -225,7 +214,10 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await seen("A canceled order can't be edited.").waitFor();
   await button("OK").tap();
   await isHome();
-  expect(await waiting()).toEqual([...changes, ["a0W000000000002EAA", "update master", "ZAVAZ__Estimated_Total__c"]]);
+  expect(await waitingChanges(page)).toEqual([
+    ...changes,
+    ["a0W000000000002EAA", "update master", "ZAVAZ__Estimated_Total__c"],
+  ]);
 }, 240_000);
 
 it("saves an order once every warning is confirmed, whoever has warned", async () => {

@@ -79,7 +79,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     const { input, lifetime: signal } = this;
     input.addEventListener("focus", () => this.handleFocus(), { signal });
     input.addEventListener("blur", (event) => this.#handleBlur(event), { signal });
-    input.addEventListener("input", () => this.takeTyped(), { signal });
+    input.addEventListener("input", () => this.#handleInput(), { signal });
     input.addEventListener("change", () => this.reportTyped(), { signal });
     input.addEventListener("keyup", (event) => this.#handleKey(event), { signal });
     this.icon("x-clear-icon").addEventListener("click", (event) => this.onClearIconTap(event), { signal });
@@ -100,8 +100,13 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     this.fire("inputblur", this);
   }
 
-  #handleKey(event: KeyboardEvent): void {
+  /** Words that are pasted, spoken or completed come without a key. */
+  #handleInput(): void {
+    this.takeTyped();
     if (this.getChangeOnKey()) this.onChange(this as unknown as Field, this.getValue());
+  }
+
+  #handleKey(event: KeyboardEvent): void {
     this.fire("keyup", this, event);
     if (event.key === "Enter") this.fire("action", this, event);
   }

@@ -1,0 +1,234 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { Device } from "./device.ts";
+import { FilledDevice } from "./filled-device.ts";
+import { waitingChanges } from "./waiting-changes.ts";
+
+let filled: FilledDevice;
+let device: Device;
+let page: Page;
+
+beforeAll(async () => {
+  filled = await FilledDevice.start("phone");
+  ({ device } = filled);
+  takePage();
+}, 120_000);
+afterAll(() => filled.throwAway());
+
+function takePage(): void {
+  page = device.page;
+  page.setDefaultTimeout(10_000);
+}
+
+const seen = (text: string | RegExp): Locator =>
+  page.getByText(text, { exact: typeof text === "string" }).filter({ visible: true });
+const button = (name: string | RegExp): Locator =>
+  page.getByRole("button", { name, exact: typeof name === "string" }).filter({ visible: true });
+const field = (label: string): Locator =>
+  page.getByLabel(label, { exact: true }).and(page.locator("input, textarea")).filter({ visible: true });
+/** What can't be changed is no input. */
+const read = (label: string): Promise<string> =>
+  page.locator(".klor-readonly-editor", { hasText: label }).filter({ visible: true }).innerText();
+
+async function edit(order: number): Promise<void> {
+  await device.takeStep(order, "Edit work order");
+  await field("City").tap(); // once nothing covers the page any more
+}
+
+/** The order is shown, and nobody edits it. */
+const isHome = () => button("Summary").waitFor();
+const pressBack = () => page.evaluate(() => document.hardwareBackHandler!());
+
+async function choose(label: string, choice: string): Promise<void> {
+  await field(label).tap();
+  const choices = page.locator(".x-select-overlay").filter({ visible: true });
+  await choices.getByText(choice, { exact: true }).tap();
+  await choices.waitFor({ state: "hidden" });
+}
+
+/** Saves in vain, and reads the only thing that is wrong. */
+async function isRefused(reason: string | RegExp): Promise<void> {
+  await button("Save").tap();
+  await seen("Missing or Incorrect Entry").waitFor();
+  await seen(reason).waitFor();
+  await button("Review and Update").tap();
+}
+
+const openProblem = () =>
+  page
+    .locator(".klor-textarea-extended-editable-indicator", { hasText: "Problem Description" })
+    .filter({ visible: true })
+    .tap();
+
+/** Answers what was there before. */
+async function writeProblem(text: string): Promise<string> {
+  await openProblem();
+  const before = await field("Problem Description").inputValue();
+  await field("Problem Description").fill(text);
+  await button("Update").tap();
+  return before;
+}
+
+async function leave(): Promise<void> {
+  await button("Cancel").tap();
+  await button("Discard Changes").tap();
+  await isHome();
+}
+
+/** Opens the new line, and fills it in from the product. */
+async function addPart(product: string): Promise<void> {
+  await button("Add").tap();
+  await field("Actual Quantity").waitFor();
+  await field("Product").last().tap();
+  await page.getByPlaceholder("Search").filter({ visible: true }).fill(product);
+  await seen(product).tap();
+  await expect.poll(() => field("Actual Price").inputValue()).not.toBe("");
+}
+
+it("edits an order and its lines with one thumb, and leaves exactly that for the next sync", async () => {
+  await edit(1);
+  await choose("Order Status", "--None--");
+  await isRefused("The field Order Status is required");
+  await choose("Order Status", "Closed");
+  const problem = await writeProblem("");
+  await isRefused("A closed order needs a problem description.");
+  await writeProblem(problem);
+  await choose("Order Status", "Open");
+  await field("Customer Down").tap();
+  await expect.poll(() => read("Visit Note")).toContain("Priority High, customer down");
+  await field("Customer Down").tap();
+
+  await button("Parts (3)").tap();
+  for (const [product, price] of [
+    ["Seal Kit SK-1", "12.50"],
+    ["Valve V-10", "65.00"],
+  ] as const) {
+    await addPart(product);
+    expect(await field("Actual Price").inputValue()).toBe(price);
+    expect(await read("From Location")).toContain("Van 7");
+    await button("Update").tap();
+  }
+  await button("Parts (5)").waitFor();
+  await button("Seal Kit SK-1").first().tap();
+  await field("Actual Quantity").fill("150");
+  await button("Update").tap();
+  await isRefused("Parts: At most 100 pieces a line.");
+  await button("Seal Kit SK-1").first().tap();
+  await field("Actual Quantity").fill("4");
+  await button("Update").tap();
+  await button("Save").tap();
+  await isHome();
+  await seen("620.00").waitFor();
+  expect(await waitingChanges(page)).toEqual([
+    ["a0L000000000001EAA", "update detail", "ZAVAZ__Actual_Quantity2__c", "ZAVAZ__Estimated_Line_Total__c"],
+    ["a0L new", "insert detail"],
+    ["a0L new", "insert detail"],
+    ["a0W000000000001EAA", "update master", "ZAVAZ__Visit_Note__c", "ZAVAZ__Estimated_Total__c"],
+  ]);
+}, 120_000);
+
+it("forgets a line that was given up, and removes one that is not wanted any more", async () => {
+  await edit(1);
+  await button("Parts (5)").tap();
+  await addPart("Drive Motor DM-7");
+  await button("Cancel").last().tap();
+  await button("Discard Changes").tap();
+  await button("Parts (5)").waitFor();
+  await button("Valve V-10").tap();
+  await button("Remove").tap();
+  await button("Yes").tap();
+  await button("Parts (4)").waitFor();
+  await leave();
+  await edit(1); // nobody holds the order any more
+  await button("Parts (5)").waitFor();
+  await button("Save").waitFor();
+  await leave();
+}, 60_000);
+
+it("asks about each warning once, and lists issues where there are several", async () => {
+  await edit(2);
+  await choose("Order Status", "--None--");
+  await page.locator(".klor-lookup", { hasText: "Account" }).getByRole("button", { name: "Clear" }).tap();
+  await button("Save").tap();
+  await seen("3 Issues Found").waitFor();
+  await seen("The field Account is required").waitFor();
+  await pressBack();
+  await leave();
+
+  await edit(2);
+  await choose("Priority", "Critical");
+  await button("Save").tap();
+  await seen("Work Detail has no lines.").waitFor();
+  await button("Save").last().tap();
+  await seen(/^Critical order WO-00002/).waitFor();
+  await button("Cancel").last().tap();
+  await seen(/^Critical order WO-00002/).waitFor({ state: "hidden" });
+  await button("Save").tap();
+  await seen(/^Critical order WO-00002/).waitFor();
+  await button("Save").last().tap();
+  await isHome();
+  await seen("Critical").waitFor();
+}, 60_000);
+
+it("keeps what is being typed while a sync brings other news of the same order", async () => {
+  await edit(3);
+  await field("City").fill("Plön");
+  await openProblem();
+  const text = field("Problem Description");
+  await text.fill("Leaks");
+  filled.org.happen("somebody else changes WO-00003");
+  const synced = device.sync();
+  await text.pressSequentially(" at the valve");
+  await synced;
+  await button("Update").tap();
+  await button("Save").tap();
+  await isHome();
+  for (const value of ["Plön", "Leaks at the valve", "Medium"]) await seen(value).waitFor();
+}, 60_000);
+
+it("goes back one screen at a time, whatever is under way", async () => {
+  const depth = () =>
+    page.evaluate(() => KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.getIndex());
+  await edit(1);
+  const page1 = await depth();
+  await button("Parts (5)").tap();
+  await button("Valve V-10").tap();
+  await field("Actual Quantity").waitFor();
+  await field("Component").last().tap();
+  await seen("Find Component").waitFor();
+  await pressBack();
+  await expect.poll(depth).toBe(page1 + 1);
+  await pressBack();
+  await button("Discard Changes").tap();
+  await expect.poll(depth).toBe(page1);
+  await field("City").fill("Preetz");
+  await button("Save").tap();
+  for (let press = 0; press < 3; press++) await pressBack();
+  await isHome();
+  await seen("Preetz").waitFor();
+  expect(await depth()).toBe(page1 - 1);
+}, 60_000);
+
+it("says what was lost when the phone goes off in the middle of an edit, and lets the order be edited again", async () => {
+  const work = {
+    "a field": () => field("City").pressSequentially("Plön"),
+    "a line": async () => {
+      await button(/^Parts/).tap();
+      await button("Add").tap();
+      await field("Actual Quantity").fill("2");
+    },
+    "a text": async () => {
+      await openProblem();
+      await field("Problem Description").pressSequentially("Leaks");
+    },
+  };
+  for (const begin of Object.values(work)) {
+    await edit(6);
+    await begin();
+    await device.stop();
+    await device.start();
+    takePage();
+    await seen('"Edit work order WO-00006" was closed before it was saved. The changes are lost.').waitFor();
+    await button("OK").tap();
+  }
+}, 90_000);
