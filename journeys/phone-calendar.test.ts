@@ -123,6 +123,16 @@ it("plans a new event, which the office hears of", async () => {
   expect(await atOffice("Night watch")).toEqual([24 * 60]);
 });
 
+it("says when the org has no page for new events", async () => {
+  await page.evaluate(() => {
+    const query = "DELETE FROM SFProcess WHERE process_type = 'STANDALONE CREATE'";
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await button("Actions").tap();
+  await button("New Event").tap();
+  await page.getByText("An edit process is not associated with this record.").waitFor();
+});
+
 /** Rolls the slots of a time, and leaves the others where they stand. */
 async function choose(label: string, parts: Record<string, string>): Promise<void> {
   await field(label).tap();
