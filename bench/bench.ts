@@ -6,6 +6,7 @@ import { measureDocuments } from "./documents.ts";
 import { measureEvents } from "./events.ts";
 import { measureFiles } from "./files.ts";
 import { measureInitialSync } from "./initial-sync.ts";
+import { measurePhone } from "./phone.ts";
 import { measurePrices } from "./prices.ts";
 import { measureRecords } from "./records.ts";
 import { measureRestart } from "./restart.ts";
@@ -33,6 +34,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   prices: measurePrices,
   transactions: measureTransactions,
   screens: measureScreens,
+  phone: measurePhone,
   sync: measureInitialSync,
   upload: measureUpload,
   files: measureFiles,

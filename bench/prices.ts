@@ -1,6 +1,6 @@
 import type { Measurement } from "./bench.ts";
+import { onTablet } from "./device.ts";
 import { median } from "./median.ts";
-import { onTablet } from "./tablet.ts";
 
 const LINES = 200;
 

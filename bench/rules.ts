@@ -1,7 +1,7 @@
 import type { Measurement } from "./bench.ts";
+import { onTablet } from "./device.ts";
 import { median } from "./median.ts";
 import { save } from "./records.ts";
-import { onTablet } from "./tablet.ts";
 
 const LINES = 500;
 const SAVED = 20;

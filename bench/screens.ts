@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery.ui.largemodern/src/api";
 import type { Measurement } from "./bench.ts";
+import { onTablet } from "./device.ts";
 import { median } from "./median.ts";
-import { onTablet } from "./tablet.ts";
 import { giveLines } from "./transactions.ts";
 
 const LINES = 200;

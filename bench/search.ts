@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import type { Measurement } from "./bench.ts";
+import { onTablet } from "./device.ts";
 import { median } from "./median.ts";
-import { onTablet } from "./tablet.ts";
 
 const ORDERS = 50_000;
 const KEYWORD = "pump 4711";

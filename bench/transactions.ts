@@ -1,8 +1,8 @@
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { Measurement } from "./bench.ts";
+import { onTablet } from "./device.ts";
 import { median } from "./median.ts";
-import { onTablet } from "./tablet.ts";
 
 const LINES = 200;
 const CHANGED = 20;

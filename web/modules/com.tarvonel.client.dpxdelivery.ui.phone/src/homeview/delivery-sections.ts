@@ -26,7 +26,11 @@ interface SectionsOptions extends BoxPanelOptions, Contents {}
 /** What belongs to a record besides its fields, and how much there is of it. */
 export interface DeliverySections extends Accessors<Required<Contents>> {}
 export class DeliverySections extends KLORCard<SectionsOptions> {
-  static override readonly options: SectionsOptions & Record<string, unknown> = { view: undefined, model: undefined };
+  static override readonly options: SectionsOptions & Record<string, unknown> = {
+    scrollable: "vertical",
+    view: undefined,
+    model: undefined,
+  };
 
   readonly #store = KLOR.create<KLORStore>("klor.store", { model: DeliverySectionsModel });
   /** A second tap must not open a second screen. */
@@ -38,7 +42,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       xtype: "klor.list",
       cls: "klor-list dpx-sections",
       ariaLabel: translate("TAG0080", "Sections"),
-      itemHeight: null,
+      disableContainerScrollable: true, // a few rows need no measuring
       store: this.#store,
       itemTpl: drawSection,
       listeners: { select: (_list: unknown, row: Model) => this.onSectionSelect(row) },

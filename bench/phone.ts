@@ -1,0 +1,59 @@
+import type { Page } from "playwright-core";
+import type { RecordHome } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
+import type { Measurement } from "./bench.ts";
+import { onPhone } from "./device.ts";
+import { median } from "./median.ts";
+
+/** How much slower than this machine a cheap phone is. */
+const SLOWDOWN = 4;
+
+/** A work order as it opens on a phone, against the time that its widgets take to draw the same data from memory. */
+export function measurePhone(): Promise<Measurement[]> {
+  return onPhone(async (page) => {
+    const browser = await page.context().newCDPSession(page);
+    await browser.send("Emulation.setCPUThrottlingRate", { rate: SLOWDOWN });
+    const ratio = await median(9, () => measureOpening(page));
+    return [{ name: "work order on a cheap phone from the tap to its drawn page", ratio, goal: 2 }];
+  });
+}
+
+async function measureOpening(page: Page): Promise<number> {
+  const opening = page.evaluate(timeOpening);
+  await page.locator(".event-bar").filter({ hasText: "Northfield Dairy" }).first().tap();
+  const opened = await opening;
+  await page.waitForTimeout(1500); // what else the page looks for
+  const drawn = await page.evaluate(timeDrawing);
+  await page.waitForTimeout(500);
+  return opened / drawn;
+}
+
+/** From the moment in which the finger leaves the screen. */
+async function timeOpening(): Promise<number> {
+  const console = KLOR.getCurrentApplication() as unknown as { getCurrentView(): RecordHome };
+  const before = console.getCurrentView();
+  const start = await new Promise<number>((tapped) => {
+    addEventListener("pointerup", () => tapped(performance.now()), { capture: true, once: true });
+  });
+  const nextFrame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+  while (console.getCurrentView() === before || console.getCurrentView().isApplicationBlocked()) await nextFrame();
+  return performance.now() - start;
+}
+
+/** The same screen once more, from what is in memory. */
+async function timeDrawing(): Promise<number> {
+  const console = KLOR.getCurrentApplication() as unknown as { getCurrentView(): RecordHome };
+  const view = console.getCurrentView();
+  const start = performance.now();
+  const copy = view.console.createView("home") as RecordHome;
+  view.parent!.add(copy);
+  view.hide();
+  copy.show();
+  copy.setOptions(view.getOptions());
+  copy.__ready();
+  copy.onDataUpdated({ data: view.dataModel } as Parameters<RecordHome["onDataUpdated"]>[0]);
+  await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+  const time = performance.now() - start;
+  copy.destroy();
+  KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.back();
+  return time;
+}
