@@ -154,9 +154,13 @@ it("loses nothing that was typed, however often a data sync was interrupted", as
   await page.getByText("1 record has changes that were never sent").waitFor();
   await answer("Cancel");
 
+  await setConnection(false);
+  await button("Sync Data").tap();
+  await answer("Cancel");
+  await answer("OK");
+  await setConnection(true);
   container.switches.networkDelay = POOR_CONNECTION;
   await button("Sync Data").tap();
-  await answer("OK");
   await phone.stop();
   await phone.start();
   await goToSyncs();
