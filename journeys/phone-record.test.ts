@@ -50,6 +50,7 @@ it("leads from the day to the customer: when, where, and whom to call", async ()
 
   await summary.getByRole("link", { name: "Anna Brandt" }).tap();
   await expect.poll(title).toBe("Contact");
+  expect(await button("Sections").isDisabled()).toBe(true); // nothing belongs to a contact
   await pressBack();
   await expect.poll(title).toBe("WO-00001");
 });

@@ -42,6 +42,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       xtype: "klor.list",
       cls: "klor-list dpx-sections",
       ariaLabel: translate("TAG0080", "Sections"),
+      itemHeight: null,
       disableContainerScrollable: true, // a few rows need no measuring
       store: this.#store,
       itemTpl: drawSection,
