@@ -78,7 +78,9 @@ export class HurriedTechnician {
       await page.evaluate(() => document.hardwareBackHandler!());
       return "back key";
     }
-    if (choice < 0.22) {
+    // a key would press the button that has the keyboard
+    const focused = await page.evaluate(() => document.activeElement?.textContent?.trim() ?? "");
+    if (choice < 0.22 && !this.avoided.test(focused)) {
       const [text, key] = [chance.one(TYPED), chance.one(KEYS)];
       await page.keyboard.type(text);
       await page.keyboard.press(key);
@@ -111,15 +113,21 @@ export class HurriedTechnician {
 }
 
 /** What can be tapped now: nothing below a dialog or beyond the edge of the screen. */
-function findTargets(): { name: string; x: number; y: number }[] {
-  const found = document.querySelectorAll<HTMLElement>(
-    "button, input, textarea, canvas, [role=button], [role=row], [role=option], [tabindex='0']",
-  );
+async function findTargets(): Promise<{ name: string; x: number; y: number }[]> {
+  // a menu that is sliding in would take the tap in the place of what it still leaves free
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  const menus = [...document.querySelectorAll(".x-side-menu")].flatMap((menu) => menu.getAnimations());
+  await Promise.allSettled(menus.map((motion) => motion.finished));
+  const targets = "button, input, textarea, canvas, [role=button], [role=row], [role=option], [tabindex='0']";
+  const found = document.querySelectorAll<HTMLElement>(targets);
   return [...found].flatMap((element) => {
     const { left, top, width, height } = element.getBoundingClientRect();
     const [x, y] = [left + width / 2, top + height / 2];
     const hit = document.elementFromPoint(x, y);
     if (element.matches(":disabled") || !hit || !(element.contains(hit) || hit.contains(element))) return [];
+    // a list would be tapped on one of its rows, whose name says what that does
+    const tapped = hit.closest(targets);
+    if (tapped !== element && element.contains(tapped)) return [];
     const name =
       element.ariaLabel || element.textContent || (element as HTMLInputElement).labels?.[0]?.textContent || "";
     return [{ name: name.replace(/\s+/g, " ").trim().slice(0, 60), x, y }];
