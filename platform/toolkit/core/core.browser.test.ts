@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import "#lib/framework";
+import { pause, touch } from "../testing/finger.ts";
 import { Component, type ComponentOptions } from "./component.ts";
 import { Configurable } from "./configurable.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";
@@ -328,6 +329,29 @@ describe("floating components", () => {
     await new Promise((resolve) => setTimeout(resolve, 400));
     await tapTwice();
     expect(tapped.mock.calls).toEqual([["button"], ["question"]]);
+    button.remove();
+  });
+
+  it.each([
+    { finger: "trembles", after: 80, taps: ["button"] },
+    { finger: "taps twice", after: 180, taps: ["button", "way back"] },
+  ])("have an entry for whoever taps twice: a finger that $finger reaches $taps", async ({ after, taps }) => {
+    const tapped: string[] = [];
+    const style = "position: fixed; inset: 0; width: 100%";
+    const button = viewport().element.appendChild(Object.assign(document.createElement("button"), { style }));
+    const menu = make(Badge.create({ centered: true, modal: true, width: 100, height: 40, cls: "x-second-tap" }));
+    menu.element.addEventListener("click", () => tapped.push("way back"));
+    button.addEventListener("click", () => {
+      tapped.push("button");
+      menu.show();
+    });
+    const start = Date.now();
+    for (const time of [start, start + after]) {
+      await touch("touchStart", time, innerWidth / 2, innerHeight / 2);
+      await touch("touchEnd", time + 40);
+    }
+    await pause(50);
+    expect(tapped).toEqual(taps);
     button.remove();
   });
 

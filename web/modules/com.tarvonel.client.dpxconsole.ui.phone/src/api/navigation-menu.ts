@@ -16,7 +16,7 @@ export const MENU_BUTTON: Item = {
   hidden: true,
   menuType: "klor.navmenu",
   menuOptions: { cls: "dpx-nav-menu" },
-  menuItems: [{ itemId: "backMenuItem", ui, hidden: true }],
+  menuItems: [{ itemId: "backMenuItem", ui, cls: "x-second-tap", hidden: true }],
 };
 
 /** The console apps, and the way back. */
