@@ -55,7 +55,7 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
     this.#isBuilt = true;
     this.#show(this.getExpanded());
     this.#showTitle(this.getTitle());
-    this.getHeader().element.addEventListener("click", () => this.toggleExpanded(), { signal: this.lifetime });
+    this.getHeader().element.addEventListener("click", () => this.#tapHeader(), { signal: this.lifetime });
   }
 
   getHeader(): Container {
@@ -109,6 +109,12 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
 
   setExpanded(isExpanded: boolean): void {
     this.writeOption("expanded", isExpanded);
+  }
+
+  /** What opens at the edge of the screen is wanted in sight. */
+  #tapHeader(): void {
+    this.toggleExpanded();
+    if (this.getExpanded()) this.element.scrollIntoView({ block: "nearest" });
   }
 
   toggleExpanded(): void {

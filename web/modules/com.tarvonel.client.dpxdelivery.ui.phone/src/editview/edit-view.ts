@@ -70,6 +70,11 @@ class EditView extends EditPage {
     return [cancel, { xtype: "klor.spacer" }, ...this.createActions(page), ...(page.isDisplayOnly ? [] : [save])];
   }
 
+  /** Phones have no list of recent records. */
+  protected override get _needTriggerAddRecentsEvent(): boolean {
+    return false;
+  }
+
   /** A single issue needs no list. */
   protected override async showIssues(issues: Issues, goOn?: () => void): Promise<void> {
     const { errors, warnings } = issues;
