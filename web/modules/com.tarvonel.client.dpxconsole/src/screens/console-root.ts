@@ -132,8 +132,24 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   launchConsoleApp(app: string): void {
     const state: NavigationState = { app, options: {} };
     if (this.console.isRepeated(state)) return;
-    this.states.reset();
-    this.states.pushState(state);
+    const begin = () => {
+      this.states.reset();
+      this.states.pushState(state);
+    };
+    const asked = this.#askForInput();
+    if (asked) void asked.then((isAgreed) => isAgreed && begin());
+    else begin();
+  }
+
+  /** A page in the history may hold what was typed there before another screen opened over it. */
+  #askForInput(): PromiseLike<boolean> | undefined {
+    for (let index = this.states.getIndex(); index >= 0; index--) {
+      const { consoleInstanceId, viewInstanceId } = this.states.getState(index) ?? {};
+      const app = this.console.findConsoleAppByWindowId(consoleInstanceId!) as ConcreteConsoleApp | undefined;
+      const asked = app?.getView(viewInstanceId)?.askToGiveUp();
+      if (asked) return asked;
+    }
+    return undefined;
   }
 
   handleTransientState(entry?: TransientState): void {

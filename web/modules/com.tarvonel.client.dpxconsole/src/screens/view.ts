@@ -276,6 +276,11 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     rootView.fire("klor-unmasked", rootView);
   }
 
+  /** Where something was typed that isn't saved: asks whether the view can go all the same. */
+  askToGiveUp(): PromiseLike<boolean> | undefined {
+    return undefined;
+  }
+
   /** True when the view has used the device's back key itself. */
   handleHardwareBack(): boolean {
     return false;

@@ -16,7 +16,7 @@ import { confirmCancel } from "./discard-question.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
-import { forgetUnsavedWork, loseUnsavedWork, noteUnsavedWork, takeInputFor } from "./unsaved-work.ts";
+import { forgetUnsavedWork, hasUnsavedWork, loseUnsavedWork, noteUnsavedWork, takeInputFor } from "./unsaved-work.ts";
 
 /** The page on which a record is edited through a process: what it does, however a device arranges it. */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
@@ -180,6 +180,14 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     forgetUnsavedWork(this);
     this.deliveryEngine.closeProcess();
     await this.__doneCheckNavigationStack();
+  }
+
+  override askToGiveUp(): PromiseLike<boolean> | undefined {
+    if (!hasUnsavedWork(this)) return undefined;
+    return confirmCancel().then((answer) => {
+      if (answer === "DISCARD") forgetUnsavedWork(this);
+      return answer === "DISCARD";
+    });
   }
 
   override handleHardwareBack(): boolean {

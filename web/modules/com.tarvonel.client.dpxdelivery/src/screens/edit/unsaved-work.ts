@@ -35,6 +35,10 @@ export function watchTyping(view: View): void {
   }
 }
 
+export function hasUnsavedWork(page: object): boolean {
+  return titles.has(page);
+}
+
 /** The work has been saved, or given up. */
 export function forgetUnsavedWork(page: object): void {
   if (titles.delete(page)) write();
