@@ -117,6 +117,10 @@ it("closes by the back key what was opened last, and then goes back", async () =
   await closes("choices", () => field("Priority").tap());
   await closes("a date", () => field("Scheduled Date Time").tap());
   await field("Problem Description").tap();
+  const { x, y } = (await button("Update").boundingBox())!;
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20); // "Save" comes in its place
+  await button("Save").waitFor();
+  await field("Problem Description").tap();
   await button("Update").waitFor();
   const discard = async (what: string) => {
     await closes(`the question about ${what}`, pressBack);

@@ -336,6 +336,7 @@ describe("floating components", () => {
     { finger: "trembles", after: 80, taps: ["button"] },
     { finger: "taps twice", after: 180, taps: ["button", "way back"] },
   ])("have an entry for whoever taps twice: a finger that $finger reaches $taps", async ({ after, taps }) => {
+    await pause(300); // else these would count as further taps of the finger before
     const tapped: string[] = [];
     const style = "position: fixed; inset: 0; width: 100%";
     const button = viewport().element.appendChild(Object.assign(document.createElement("button"), { style }));

@@ -4,18 +4,20 @@ import { swallowClick } from "./gestures.ts";
 const FARTHEST = { time: 300, distance: 40 };
 /** Nobody taps twice on purpose in less: a finger has trembled. */
 const TREMOR = 120;
+/** What comes and goes under a finger: dialogs, menus and screens. */
+const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
 
 /**
- * Who taps twice out of habit means what was there first. When that tap has opened a dialog or closed one, the second does
+ * Who taps twice out of habit means what was there first. When that tap has opened or closed a dialog or a screen, the second does
  * nothing to what now lies under the finger, unless that is marked as "x-second-tap": it lies there for whoever taps twice.
  */
 export function missDoubleTaps(signal: AbortSignal): void {
   let last: { touch: PointerEvent; layer: Element | null } | undefined;
   const onTouch = (touch: PointerEvent) => {
     if (!touch.isTrusted) return; // scripts have no habits
-    const layer = (touch.target as Element).closest(".x-floating");
-    const isMissed = last && last.layer !== layer && isUnmeant(touch, last.touch);
-    last = { touch, layer };
+    const layer = (touch.target as Element).closest(LAYERS);
+    const isMissed = last !== undefined && last.layer !== layer && isUnmeant(touch, last.touch);
+    last = { touch, layer: isMissed ? last!.layer : layer }; // a third one is no better
     if (!isMissed) return;
     touch.stopImmediatePropagation();
     swallowClick();
