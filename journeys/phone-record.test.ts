@@ -88,6 +88,42 @@ it("offers the steps of an order also among its lines, and says which of them a 
   await expect.poll(title).toBe("Labour");
 });
 
+it("keeps up with what is saved while somebody reads the lines", async () => {
+  await pressBack();
+  await seen("Parts (3)").tap();
+  await seen("Dosing Pump P-4").tap();
+  await seen("480.00").first().waitFor();
+  await button("Actions").tap();
+  await button("Edit work order").tap();
+  await button("Parts (3)").tap();
+  await button("Dosing Pump P-4").tap();
+  await page.getByLabel("Actual Price").filter({ visible: true }).fill("500");
+  await button("Update").tap();
+  await button("Seal Kit SK-1").first().tap();
+  await button("Remove").tap();
+  await button("Yes").tap();
+  await button("Save").tap();
+  await seen("500.00").first().waitFor();
+  await pressBack();
+  await expect.poll(rows).toEqual(["Seal Kit SK-1\nComponent:", "Dosing Pump P-4\nComponent: Seal Kit"]);
+});
+
+it("leaves a record with its lines when a sync has taken it away", async () => {
+  await open(6);
+  await button("Sections").tap();
+  await seen("Parts (3)").tap();
+  await expect.poll(title).toBe("Parts");
+  await page.evaluate(() => {
+    const query = "DELETE FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'";
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await phone.sync();
+  await seen("This record is not on the device").waitFor();
+  await button("OK").tap();
+  await expect.poll(title).toBe("Parts"); // of the order before
+  await seen("Dosing Pump P-4").waitFor();
+});
+
 it("says what is not known of an order, and shows what the office has changed", async () => {
   await open(5);
   await button("Summary").tap();

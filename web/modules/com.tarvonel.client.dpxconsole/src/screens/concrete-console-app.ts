@@ -123,10 +123,12 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#application.pushState(state);
   }
 
-  /** Leaves the app's state; one that asks late takes nobody else's screen away. */
+  /** Leaves the app with all views that stand over its first one; one that asks late takes nobody else's screen away. */
   popState(): void {
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
-    if (states.getState()?.consoleInstanceId === this.getId()) states.back();
+    let steps = 0;
+    while (states.getState(states.getIndex() - steps)?.consoleInstanceId === this.getId()) steps++;
+    if (steps > 0) states.go(-steps);
   }
 
   showSpinner(target?: object): void {
@@ -152,6 +154,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   /** Entries that several views of the app share. */
   registerMenuItems(name: string, items: ItemSettings[]): void {
     this.#menuItems.set(name, items);
+    for (const view of this.#views.values()) view.renewMenu(name);
   }
 
   getMenuItems(name: string): ItemSettings[] | undefined {

@@ -62,6 +62,8 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   #isShown = false;
   #rootView?: View;
   #dialog?: Component;
+  /** The name of the entries that another view shares with this one. */
+  #sharedMenu?: string;
   readonly #keyboard = new KeyboardPlace(this.element, this.lifetime);
 
   protected override prepare(settings: Settings): Settings {
@@ -221,10 +223,16 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   /** Menu entries carry functions and stay with the view; the rest is navigation. */
   protected handleMenuItems({ menuItems, nameMenuItems, ...state }: Navigation): NavigationState {
     if (menuItems !== undefined) {
+      this.#sharedMenu = typeof menuItems === "string" ? menuItems : undefined;
       this.setMenuItems(typeof menuItems === "string" ? this.console.getMenuItems(menuItems) : menuItems);
       if (nameMenuItems) this.console.registerMenuItems(nameMenuItems, this.getMenuItems() ?? []);
     }
     return state;
+  }
+
+  /** Another view shares other entries now. */
+  renewMenu(name: string): void {
+    if (this.#sharedMenu === name) this.setViewInfo({ menuItems: name });
   }
 
   /** Listens until the view is gone. */

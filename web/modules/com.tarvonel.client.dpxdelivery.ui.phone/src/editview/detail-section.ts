@@ -1,5 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { SectionLines } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -62,7 +63,8 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
 
   #wayTo(line: Model): Item {
     const [first] = this.#lines.fields;
-    const name = String(line.get(first?.fieldName ?? "Name") || translate("TAG0061", "No Name"));
+    const text = first ? cellText(first, line.get(first.fieldName)) : line.get("Name");
+    const name = String(text || translate("TAG0061", "No Name"));
     return {
       xtype: "klor.button",
       cls: "dpx-leads-on",

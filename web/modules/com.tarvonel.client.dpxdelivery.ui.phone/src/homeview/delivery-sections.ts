@@ -68,7 +68,6 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       rows.push({ name: translate("TODO", "Attached Images/Video"), Id, sectionType: "imageitems" });
     }
     this.#store.setData(rows);
-    void this.#countFiles();
   }
 
   async #countFiles(): Promise<void> {
@@ -83,6 +82,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
 
   onDataUpdated(data: DPXPageModel): void {
     this.#count("lineitems", (row) => data.getDetailValueFromPath(`details.${row.get("Id")}`).lines.length);
+    void this.#countFiles();
   }
 
   #count(sectionType: string, count: (row: Model) => number): void {

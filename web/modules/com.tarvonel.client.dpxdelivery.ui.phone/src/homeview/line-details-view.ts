@@ -1,11 +1,10 @@
-import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { DPXPageDetail, FlatLine } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { LineDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define } from "#toolkit/toolkit";
 
 export class LineDetailsView extends LineDetails {
   protected override showFields(section: DPXPageDetail): void {
-    this.setViewInfo({ windowTitle: this.#titleIn(section), menuItems: "wizards" });
     this.add({
       xtype: "dpx.delivery.details",
       itemId: "details",
@@ -16,7 +15,13 @@ export class LineDetailsView extends LineDetails {
     });
   }
 
-  #titleIn({ title }: DPXPageDetail): string {
+  protected override showLine(line?: FlatLine): void {
+    super.showLine(line);
+    this.setViewInfo({ windowTitle: this.#title, menuItems: "wizards" });
+  }
+
+  get #title(): string {
+    const { title } = this.sectionModel!;
     if (!this.dataModel) return title;
     return String(this.dataModel["Name"] || translate("TAG0055", "New {{title}}").replace("{{title}}", () => title));
   }

@@ -1,45 +1,57 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
-import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { DPXPageDetail, DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
+import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define, type Model, type Row } from "#toolkit/toolkit";
-import { KLORModel } from "#toolkit/touch/data";
+import { KLORModel, type KLORStore } from "#toolkit/touch/data";
 
 export class LineItemsModel extends KLORModel {
   static override readonly fields = ["name", "description", "descriptionHeader", "Id", "data"];
 }
 
-/** The lines of a section, each by its first two fields. A tap opens the line. */
+/** The lines that a section has now, each by its first two fields. A tap opens the line. */
 export class LineItemListView extends TransactionView {
+  readonly #store = KLOR.create<KLORStore>("klor.store", { model: LineItemsModel });
+  #section!: DPXPageDetail;
   /** A second tap must not open a second line. */
   #isLeaving = false;
 
   override ready(): void {
-    const path = `details.${this.getOption("detailId")}`;
     const page = this.deliveryEngine.getMetaModel()!;
-    const section = page.getDetailMetaModel()!.getDetail(path)!;
-    const { lines } = this.deliveryEngine.getTargetData()!.getDetailValueFromPath(path);
-    const [first, second] = section.getChildNode("fields") as DPXPageField[];
-    const rows = lines.map((line) => ({
-      name: first && line[first.fieldName],
-      description: second && line[second.fieldName],
-      descriptionHeader: second?.fieldLabel,
-      Id: line.Id,
-      data: line,
-    }));
-    const backText = page.getObjectLabel(section.objectName);
-    this.setViewInfo({ windowTitle: section.title, backText, menuItems: "wizards" });
+    this.#section = page.getDetailMetaModel()!.getDetail(this.#path)!;
+    const { title, objectName } = this.#section;
+    this.setViewInfo({ windowTitle: title, backText: page.getObjectLabel(objectName), menuItems: "wizards" });
+    this.#showLines();
     this.add({
       xtype: "klor.list",
       cls: "klor-list",
-      ariaLabel: section.title,
+      ariaLabel: title,
       itemHeight: null,
-      store: KLOR.create("klor.store", { model: LineItemsModel, data: rows }),
+      store: this.#store,
       itemTpl: drawLine,
       emptyText: translate("TAG0062", "No records found"),
       listeners: { select: (_list: unknown, row: Model) => this.#open(row.get("Id")) },
     });
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#showLines, this);
+  }
+
+  get #path(): string {
+    return `details.${this.getOption("detailId")}`;
+  }
+
+  #showLines(): void {
+    const { lines } = this.deliveryEngine.getTargetData()!.getDetailValueFromPath(this.#path);
+    const [first, second] = this.#section.getChildNode("fields") as DPXPageField[];
+    const rows = lines.map((line) => ({
+      name: first && cellText(first, line[first.fieldName]),
+      description: second && cellText(second, line[second.fieldName]),
+      descriptionHeader: second?.fieldLabel,
+      Id: line.Id,
+      data: line,
+    }));
+    this.#store.setData(rows);
   }
 
   override onShow(): void {

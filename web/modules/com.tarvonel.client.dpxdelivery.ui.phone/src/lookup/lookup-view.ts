@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { cellTexts } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
+import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { RecordLookup, resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define, type Model, type Row } from "#toolkit/toolkit";
@@ -61,11 +61,7 @@ export class LookupView extends RecordLookup {
   }
 
   #drawRow(row: Row): TemplateResult {
-    const texts = this.#fields.map(({ fieldName, datatype, scale }) => {
-      const value = row[fieldName];
-      return cellTexts[datatype]?.(value, scale) ?? value;
-    });
-    const [name, ...others] = texts;
+    const [name, ...others] = this.#fields.map((field) => cellText(field, row[field.fieldName]));
     return html`<div class="x-row-name">${name}</div>
       ${others.filter(Boolean).map((text) => html`<div class="x-row-text">${text}</div>`)}`;
   }

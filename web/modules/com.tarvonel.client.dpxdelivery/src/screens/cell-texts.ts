@@ -1,6 +1,7 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty } from "#lib/utils";
 import { formatNumber } from "#toolkit/fields/number-format";
+import type { DPXPageField } from "../engine.ts";
 import { translate } from "../translate.ts";
 
 /** How the values of a type of field read in a line. Choices and record types come as their labels already. */
@@ -18,6 +19,11 @@ export const cellTexts: Record<string, ((value: unknown, decimals: number) => st
     isEmpty(value) ? "" : DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value as string)),
   boolean: (value) => (value === true || value === "true" ? translate("TODO", "YES") : translate("TODO", "NO")),
 };
+
+/** How a line shows the value of a field; some types have no form of their own. */
+export function cellText({ datatype, scale }: Pick<DPXPageField, "datatype" | "scale">, value: unknown): unknown {
+  return cellTexts[datatype]?.(value, scale) ?? value;
+}
 
 /** Never grouped: it may be a number in a list, or a year. A half goes away from zero. */
 function wholeNumber(value: unknown): string {

@@ -1,26 +1,45 @@
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DPXPageDetail, FlatLine } from "../../engine.ts";
 import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 
-/** All that a line of a record holds. */
+/** All that a line of a record holds, as long as the record has it. */
 export abstract class LineDetails extends TransactionView {
   dataModel?: FlatLine;
   sectionModel?: DPXPageDetail;
 
   override ready(): void {
-    const { detailId, recordId } = this.getOptions() as unknown as LineOptions;
-    const path = `details.${detailId}`;
-    const { lines } = this.deliveryEngine.getTargetData()!.getDetailValueFromPath(path);
-    const section = this.deliveryEngine.getMetaModel()!.getDetailMetaModel()!.getDetail(path)!;
-    this.dataModel = lines.find(({ Id }) => Id === recordId);
-    this.sectionModel = section;
-    this.showFields(section);
-    section.setExtendedEditRowBindingContext(this.dataModel && { data: this.dataModel });
-    section.executeBindings();
+    this.sectionModel = this.deliveryEngine.getMetaModel()!.getDetailMetaModel()!.getDetail(this.#path)!;
+    this.showFields(this.sectionModel);
+    this.showLine(this.#findLine());
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#onDataUpdated, this);
   }
 
   /** Makes the editors, which then get the values of the line. */
   protected abstract showFields(section: DPXPageDetail): void;
+
+  protected showLine(line?: FlatLine): void {
+    this.dataModel = line;
+    this.sectionModel!.setExtendedEditRowBindingContext(line && { data: line });
+    this.sectionModel!.executeBindings();
+  }
+
+  #onDataUpdated(): void {
+    const line = this.#findLine();
+    if (line) this.showLine(line);
+    else if (this.dataModel) this.done();
+  }
+
+  /** A sync may have given the line another id. */
+  #findLine(): FlatLine | undefined {
+    const { recordId } = this.getOptions() as unknown as LineOptions;
+    const { lines } = this.deliveryEngine.getTargetData()!.getDetailValueFromPath(this.#path);
+    return lines.find(({ Id }) => currentIdOf(Id) === currentIdOf(recordId));
+  }
+
+  get #path(): string {
+    return `details.${this.getOption("detailId")}`;
+  }
 
   override destroy(): void {
     this.sectionModel?.resetRowBindingContext();

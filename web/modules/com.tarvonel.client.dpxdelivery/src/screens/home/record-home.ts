@@ -45,6 +45,8 @@ export abstract class RecordHome extends TransactionView {
     this.followEngine();
     this.blockApplication();
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
+    const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
+    this.bind(states, "STATE_CHANGE", this.#catchUp, this);
     this.bind(this.dpw.getEventBus(), "DATA_LOADED", this.dpwDataLoaded, this);
     this.pageModel = this.deliveryEngine.getPageMetaData();
   }
@@ -75,20 +77,18 @@ export abstract class RecordHome extends TransactionView {
 
   // When the record may have changed
 
-  /** A page that nobody sees is read anew when the technician comes back to it. */
   #onSyncStopped({ data }: Event<{ syncType?: string }>): void {
     if (!syncManager().isDataSync(data?.syncType)) return;
     this.#isOutdated = true;
-    if (this.isShown) this.#catchUp();
+    this.#catchUp();
   }
 
-  override onShow(): void {
-    if (this.#isOutdated) this.#catchUp();
-  }
-
+  /** A record that nobody sees is read anew when the technician comes back to its page, or to a view that belongs to it. */
   #catchUp(): void {
+    const isInFront = () => this.application.getCurrentConsoleApp() === this.console;
+    if (!this.#isOutdated || !isInFront()) return;
     this.reload();
-    setTimeout(() => this.isShown && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
+    setTimeout(() => isInFront() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
   }
 
   reload(): void {

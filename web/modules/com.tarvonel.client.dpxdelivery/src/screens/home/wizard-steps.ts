@@ -78,14 +78,15 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics")!;
     if (this.view.isAtServer) return; // the menu can still be opened, and nobody wants to send a bill twice
     this.view.isAtServer = true;
-    this.view.blockApplication();
+    const front = this.view.application.getCurrentView()!; // views that belong to the record offer its steps too
+    front.blockApplication();
     try {
       await runner.performAction(step);
     } catch (message) {
       this.view.application.showMessage(message as MessageOptions);
     } finally {
       this.view.isAtServer = false;
-      this.view.unblockApplication();
+      front.unblockApplication();
     }
   }
 
