@@ -4,6 +4,9 @@ import type { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
+/** "Update", "Save" and "Actions" share a corner, where a tap so soon after a screen has changed is taken for a mistake. */
+const SECOND_TAP = 300;
+
 let filled: FilledDevice;
 let device: Device;
 let page: Page;
@@ -36,7 +39,11 @@ async function edit(order: number): Promise<void> {
 }
 
 /** The order is shown, and nobody edits it. */
-const isHome = () => button("Summary").waitFor();
+async function isHome(): Promise<void> {
+  await button("Summary").waitFor();
+  await page.waitForTimeout(SECOND_TAP);
+}
+
 const pressBack = () => page.evaluate(() => document.hardwareBackHandler!());
 
 async function choose(label: string, choice: string): Promise<void> {
@@ -60,12 +67,17 @@ const openProblem = () =>
     .filter({ visible: true })
     .tap();
 
+async function finishText(): Promise<void> {
+  await button("Update").tap();
+  await page.waitForTimeout(SECOND_TAP);
+}
+
 /** Answers what was there before. */
 async function writeProblem(text: string): Promise<string> {
   await openProblem();
   const before = await field("Problem Description").inputValue();
   await field("Problem Description").fill(text);
-  await button("Update").tap();
+  await finishText();
   return before;
 }
 
@@ -180,7 +192,7 @@ it("keeps what is being typed while a sync brings other news of the same order",
   const synced = device.sync();
   await text.pressSequentially(" at the valve");
   await synced;
-  await button("Update").tap();
+  await finishText();
   await button("Save").tap();
   await isHome();
   for (const value of ["Plön", "Leaks at the valve", "Medium"]) await seen(value).waitFor();
@@ -206,6 +218,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await pressBack();
   await button("Discard Changes").tap();
   await expect.poll(depth).toBe(page1);
+  await field("City").tap();
   await field("City").fill("Preetz");
   await button("Save").tap();
   for (let press = 0; press < 3; press++) await pressBack();
