@@ -76,6 +76,13 @@ it("shows any day of the year, and today again at once", async () => {
   await expect.poll(title).toBe(day(0));
 });
 
+it("goes on by a day with each of several quick swipes", async () => {
+  for (let swipes = 0; swipes < 3; swipes++) await swipe(page, -250);
+  await expect.poll(title).toBe(day(3));
+  for (let swipes = 0; swipes < 3; swipes++) await swipe(page, 250);
+  await expect.poll(title).toBe(day(0));
+});
+
 it("leads to the work order behind an appointment, and back", async () => {
   await appointment("Northfield Dairy").first().tap();
   await expect.poll(title).toContain("WO-00001");

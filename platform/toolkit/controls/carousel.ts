@@ -18,6 +18,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     this.innerElement.tabIndex = 0;
     const { innerElement, lifetime: signal } = this;
     innerElement.addEventListener("scrollend", () => this.#settle(), { signal });
+    innerElement.addEventListener("pointerdown", () => this.#isBrought || this.#settle(), { signal, passive: true });
     for (const event of ["pointerdown", "wheel", "keydown"]) {
       innerElement.addEventListener(event, () => (this.#isBrought = false), { signal, passive: true });
     }
@@ -93,7 +94,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     this.setActiveItem(this.indexOf(this.getActiveItem()!) - 1);
   }
 
-  /** A finger has moved the cards; the one that came to rest is the active one. */
+  /** A finger has moved the cards; the one that came to rest is the active one, or that a hurried finger stops on its way. */
   #settle(): void {
     const { scrollLeft, clientWidth } = this.innerElement;
     const card = this.getAt(Math.round(scrollLeft / (clientWidth || 1)));

@@ -4,26 +4,39 @@ export interface Extent {
   bottom: number;
 }
 
-/** Which columns of its day a bar takes. */
-export interface Columns {
-  /** The first one, from 0. */
-  position: number;
-  /** How many, up to the next bar beside it. */
+/** Which part of its day's width a bar takes, from 0 to 1. */
+export interface Share {
+  left: number;
   width: number;
 }
 
-/** Shares a day among its bars, the earliest first: those that meet or touch stand beside each other, so that none is hidden. */
-export function shareColumns(bars: Extent[]): Columns[] {
-  const positions: number[] = [];
+/**
+ * Shares a day among its bars, the earliest first: those that meet or touch stand beside each other, so that none is hidden. A
+ * crowded hour makes only its own bars narrow.
+ */
+export function shareWidth(bars: Extent[]): Share[] {
+  const columns: number[] = [];
   for (const bar of bars) {
-    const taken = positions.filter((_, index) => doMeet(bars[index]!, bar));
-    positions.push(lowestFree(taken));
+    const taken = columns.filter((_, index) => doMeet(bars[index]!, bar));
+    columns.push(lowestFree(taken));
   }
-  const count = Math.max(0, ...positions) + 1;
-  return positions.map((position, index) => {
-    const isBeside = (other: number, at: number) => other > position && doMeet(bars[at]!, bars[index]!);
-    return { position, width: Math.min(count, ...positions.filter(isBeside)) - position };
-  });
+  const beside = (index: number, isWanted: (column: number) => boolean) =>
+    [...bars.keys()].filter((other) => isWanted(columns[other]!) && doMeet(bars[other]!, bars[index]!));
+  const fromLeft = [...bars.keys()].toSorted((one, other) => columns[one]! - columns[other]!);
+
+  /** How many bars have to share the room from each one to the right edge. */
+  const sharers: number[] = [];
+  for (const index of fromLeft.toReversed()) {
+    const onTheRight = beside(index, (column) => column > columns[index]!);
+    sharers[index] = 1 + Math.max(0, ...onTheRight.map((other) => sharers[other]!));
+  }
+  const shares: Share[] = [];
+  for (const index of fromLeft) {
+    const onTheLeft = beside(index, (column) => column < columns[index]!).map((other) => shares[other]!);
+    const left = Math.max(0, ...onTheLeft.map((other) => other.left + other.width));
+    shares[index] = { left, width: (1 - left) / sharers[index]! };
+  }
+  return shares;
 }
 
 function doMeet(one: Extent, other: Extent): boolean {
@@ -31,7 +44,7 @@ function doMeet(one: Extent, other: Extent): boolean {
 }
 
 function lowestFree(taken: number[]): number {
-  let position = 0;
-  while (taken.includes(position)) position++;
-  return position;
+  let column = 0;
+  while (taken.includes(column)) column++;
+  return column;
 }

@@ -10,9 +10,9 @@ export interface EventBar {
   Date: Date;
   /** How many dates or slots in a row it covers. */
   BarLength: number;
-  /** Its place among the bars of its date, from 0. */
+  /** Its place among the bars of its date, from 0. On days and weeks, the part of the day's width on its left. */
   BarPosition: number;
-  /** How many columns it spans. */
+  /** On days and weeks, which part of the day's width it takes. */
   BarWidth: number;
   Colour?: string;
   Record: CalendarEventRecord;
@@ -23,8 +23,8 @@ export class EventBarRecord extends KLORModel {
     { name: "EventID", type: "string" },
     { name: "Date", type: "date" },
     { name: "BarLength", type: "int" },
-    { name: "BarPosition", type: "int" },
-    { name: "BarWidth", type: "int" },
+    { name: "BarPosition", type: "number" },
+    { name: "BarWidth", type: "number" },
     { name: "Colour", type: "string" },
     { name: "Record" },
   ];

@@ -1,6 +1,6 @@
 import { render } from "lit-html";
 import { type Accessors, Configurable, fill, Store } from "#toolkit/toolkit";
-import { isSameDay, startOfDay } from "../days.ts";
+import { isSameDay } from "../days.ts";
 import { SLOT_MINUTES } from "../view/period.ts";
 import type { CalendarGridView } from "../view.ts";
 import { type EventBar, EventBarRecord } from "./event-bar-record.ts";
@@ -10,8 +10,6 @@ import type { CalendarEventsPlugin } from "./events-plugin.ts";
 export interface EventLayoutOptions {
   calendar?: CalendarGridView;
   plugin?: CalendarEventsPlugin;
-  /** How many columns a day needs, by the time at which it begins. */
-  eventsSlotPerDay?: Map<number, number>;
   eventSortDirection?: "ASC" | "DESC";
 }
 
@@ -21,7 +19,6 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   static override readonly options: EventLayoutOptions = {
     calendar: undefined,
     plugin: undefined,
-    eventsSlotPerDay: undefined,
     eventSortDirection: "DESC",
   };
 
@@ -37,7 +34,6 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   protected override initialize(): void {
     this.startEventField = this.getPlugin().getStartEventField();
     this.endEventField = this.getPlugin().getEndEventField();
-    this.setEventsSlotPerDay(new Map());
   }
 
   /** What comes next looks at the events anew. */
@@ -58,7 +54,6 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   /** One bar for each event and date of the view. */
   generateEventBars(): void {
     if (this.eventBarStore) return;
-    this.getEventsSlotPerDay().clear();
     const events = this.getFilteredEvents();
     if (events.length === 0) return;
     const bars: EventBar[] = [];
@@ -68,7 +63,6 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
       for (const [BarPosition, Record] of ofDate.entries()) {
         bars.push({ EventID: Record.internalId, Date: date, BarLength: 1, BarWidth: 1, BarPosition, Record });
       }
-      if (ofDate.length > 0) this.getEventsSlotPerDay().set(startOfDay(date).getTime(), ofDate.length);
     }
     this.keepBars(bars);
   }

@@ -1,7 +1,7 @@
 import type { Store } from "#toolkit/toolkit";
-import { isSameDay, isWeekend, startOfDay } from "../days.ts";
+import { isSameDay, isWeekend } from "../days.ts";
 import { SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
-import { type Extent, shareColumns } from "./day-columns.ts";
+import { type Extent, shareWidth } from "./day-columns.ts";
 import type { EventBar } from "./event-bar-record.ts";
 import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
@@ -19,7 +19,6 @@ export class WeekEventLayout extends EventLayoutBase {
 
   override generateEventBars(): void {
     if (this.eventBarStore) return;
-    this.getEventsSlotPerDay().clear();
     const bars = this.#daysShown().flatMap((day) => this.#barsOfDay(day));
     if (bars.length > 0) this.keepBars(bars);
   }
@@ -35,14 +34,13 @@ export class WeekEventLayout extends EventLayoutBase {
       .filter((event) => isSameDay(day, this.startOf(event)))
       .map((event) => ({ event, extent: this.#extentOf(event) }))
       .toSorted((one, other) => one.extent.top - other.extent.top);
-    const columns = shareColumns(events.map(({ extent }) => extent));
-    this.getEventsSlotPerDay().set(day.getTime(), Math.max(0, ...columns.map(({ position }) => position)) + 1);
+    const shares = shareWidth(events.map(({ extent }) => extent));
     return events.map(({ event }, index) => ({
       EventID: event.internalId,
       Date: this.startOf(event),
       BarLength: 1,
-      BarPosition: columns[index]!.position,
-      BarWidth: columns[index]!.width,
+      BarPosition: shares[index]!.left,
+      BarWidth: shares[index]!.width,
       Record: event,
     }));
   }
@@ -72,12 +70,11 @@ export class WeekEventLayout extends EventLayoutBase {
 
   /** In shares of the width, so that the bars follow the screen when it turns. */
   protected place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
-    const columns = this.getEventsSlotPerDay().get(startOfDay(bar.Date).getTime()) ?? 1;
     const { top, bottom } = this.#extentOf(bar.Record);
     const shareOfDays = (share: number) => `(100% - ${BESIDE_DAYS}px) * ${share / days}`;
     element.style.top = `${top}px`;
     element.style.height = `${bottom - top}px`;
-    element.style.left = `calc(${HOURS}px + ${shareOfDays(day + bar.BarPosition / columns)})`;
-    element.style.width = `calc(${shareOfDays(bar.BarWidth / columns)} - ${this.getPlugin().getEventBarSpacing()}px)`;
+    element.style.left = `calc(${HOURS}px + ${shareOfDays(day + bar.BarPosition)})`;
+    element.style.width = `calc(${shareOfDays(bar.BarWidth)} - ${this.getPlugin().getEventBarSpacing()}px)`;
   }
 }

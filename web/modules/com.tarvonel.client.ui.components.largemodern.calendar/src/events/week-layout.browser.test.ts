@@ -102,3 +102,16 @@ it("puts events under their days, also from Monday to Friday", async () => {
     [2.5, 0.5],
   ]);
 });
+
+it("makes only the bars of a crowded hour narrow", async () => {
+  const hours = [...Array.from({ length: 8 }, () => 8), 12, 12, 15];
+  const events = hours.map((hour) => ({
+    title: String(hour),
+    start: `2026-06-15 ${time(hour * 60)}`,
+    end: `2026-06-15 ${time(hour * 60 + 60)}`,
+  }));
+  const bars = await look(new Date(2026, 5, 15), "day", events);
+  const whole = bars.at(-1)!.box.width;
+  const sharers = bars.map(({ title, box }) => [Number(title), Math.round(whole / box.width)]);
+  expect(sharers).toEqual(hours.map((hour) => [hour, hour === 8 ? 8 : hour === 12 ? 2 : 1]));
+});
