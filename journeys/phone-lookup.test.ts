@@ -104,11 +104,13 @@ it("fetches, takes, shares and deletes the pictures of a work order", async () =
   await row("photo.JPG").tap();
   await button("Share").tap();
   await expect.poll(() => opened.length).toBe(2);
+  await page.waitForTimeout(300); // a quicker tap in the same corner would be a double tap
   await button("Actions").tap();
   await button("Select").tap();
   await row("photo.JPG").tap();
   await button("Delete").tap();
   await page.getByText(/removed from WO-00001/).waitFor();
+  await page.waitForTimeout(300);
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).tap();
   await expect.poll(names).toEqual(["cellar.jpg", "clip.mp4"]);
   await phone.sync();
