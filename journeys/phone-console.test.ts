@@ -57,12 +57,10 @@ function sync(type: "ONECALLSYNC" | "CONFIG"): Promise<void> {
   }, type);
 }
 
-async function openOrder(): Promise<void> {
-  await phone.page.evaluate(() => {
-    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({
-      key: "a0W000000000003EAA",
-    });
-  });
+async function openOrder(key = "a0W000000000003EAA"): Promise<void> {
+  await phone.page.evaluate((key) => {
+    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
+  }, key);
   await button("Details").waitFor();
 }
 
@@ -168,6 +166,44 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
   await expect.poll(place).toBe("dpxeventdelivery 0");
   await phone.isFilled();
   await openOrder();
+});
+
+it("cleans up only when nothing typed would go with it, and lets nobody leave meanwhile", async () => {
+  await phone.signIn();
+  await phone.isOpen();
+  const { page, container } = phone;
+  const beDue = () =>
+    page.evaluate(() => {
+      const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
+      console.getSyncImpl().triggerScheduledBackgroundSync("PURGE");
+    });
+  await openOrder();
+  await button("Actions").tap();
+  await button("Edit work order").tap();
+  await page.getByLabel("City").filter({ visible: true }).fill("Plön");
+  await openOrder("a0W000000000006EAA"); // as a link on the page does
+  await beDue();
+  await page.waitForFunction(async () => {
+    const query = "SELECT value FROM ClientCache WHERE key = 'IS_DATA_PURGE_DUE'";
+    const [isDue] = await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    return isDue?.["value"] === "true";
+  });
+  expect(await popups()).toBe(0);
+  await pressBack();
+  await button("Save").waitFor();
+  await pressBack();
+  await button("Discard Changes").tap();
+  await button("Details").waitFor();
+
+  container.switches.networkDelay = 500;
+  await beDue();
+  await button("Clean Up Now").tap();
+  await seen("Purge Data in Progress").waitFor();
+  await pressBack();
+  expect(await popups()).toBe(1);
+  container.switches.networkDelay = 0;
+  await expect.poll(popups).toBe(0);
+  expect(await place()).toBe("dpxeventdelivery 0");
 });
 
 it("says in the menu that the office has changed the same order", async () => {

@@ -125,8 +125,12 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
     await answer(start);
     await progress().waitFor();
   };
+  await button(name).tap();
+  const scheduled = phone.sync(); // comes between, and goes first
+  await answer(start);
+  await scheduled;
   container.switches.networkDelay = POOR_CONNECTION;
-  await begin();
+  await progress().waitFor();
   await pressBack();
   await answer("Yes"); // stops it
   await begin();

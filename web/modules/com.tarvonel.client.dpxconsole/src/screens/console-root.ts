@@ -163,7 +163,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
       this.enableHardwareBack = true;
       return;
     }
-    if (this.#popups.nextState() || this.console.getCurrentView()?.handleHardwareBack()) return;
+    if (this.#popups.nextState() || isCovered() || this.console.getCurrentView()?.handleHardwareBack()) return;
     if (this.states.getIndex() > 0 && !this.isAtExit) this.back();
     else if (this.isAtExit) void this.showExitDialog();
   }
@@ -185,4 +185,9 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     viewport().un("transientState", this.handleTransientState, this);
     super.destroy();
   }
+}
+
+/** Behind a box that only its own button closes, such as the progress of a sync, nothing may move. */
+function isCovered(): boolean {
+  return document.querySelector("dialog:modal") !== null;
 }

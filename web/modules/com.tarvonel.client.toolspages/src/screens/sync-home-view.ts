@@ -30,6 +30,8 @@ const SETTLED = 1000;
 export abstract class SyncHomeView extends View {
   /** The type of the data syncs that are started here. */
   protected abstract readonly dataSync: "ONECALLSYNC" | "INCREMENTAL";
+  /** Was refused because another sync had begun before the technician answered. */
+  #postponed?: LongRun;
 
   protected override initialize(): void {
     super.initialize();
@@ -118,8 +120,14 @@ export abstract class SyncHomeView extends View {
         { text: translate(...start), itemId: "START", cls: type === "INITIAL" ? "x-danger-button" : "x-main-button" },
       ],
     });
-    if (answer === "START") void this.synchronizer.performSync(type);
+    if (answer === "START") void this.#startLongRun(type);
     else this.enableButtons();
+  }
+
+  async #startLongRun(type: LongRun): Promise<void> {
+    await this.synchronizer.performSync(type);
+    const manager = syncManager();
+    if (manager.getIsRunning() && manager.getSyncType() !== type) this.#postponed = type;
   }
 
   async #startDataSync(): Promise<void> {
@@ -150,6 +158,9 @@ export abstract class SyncHomeView extends View {
 
   /** A stop that names no type ended no run: there is nothing new to show. */
   #onSyncStopped(type?: string): void {
+    const postponed = this.#postponed;
+    this.#postponed = undefined;
+    if (postponed && this.application.getCurrentView() === this) return void this.#startLongRun(postponed);
     this.enableButtons();
     if (type) setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
   }

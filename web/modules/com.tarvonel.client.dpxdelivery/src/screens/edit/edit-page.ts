@@ -16,7 +16,14 @@ import { confirmCancel } from "./discard-question.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
-import { forgetUnsavedWork, hasUnsavedWork, loseUnsavedWork, noteUnsavedWork, takeInputFor } from "./unsaved-work.ts";
+import {
+  forgetUnsavedWork,
+  hasUnsavedWork,
+  isAnythingUnsaved,
+  loseUnsavedWork,
+  noteUnsavedWork,
+  takeInputFor,
+} from "./unsaved-work.ts";
 
 /** The page on which a record is edited through a process: what it does, however a device arranges it. */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
@@ -150,16 +157,16 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.deliveryEngine.blockSyncPopUp();
   }
 
-  /** What opens over the page in the same app belongs to its work. */
+  /** What opens over the page in the same app belongs to its work, and a record that is only looked up must not end it. */
   override onHide(): void {
     this.logger.info("Edit View hiding");
-    if (this.application.getCurrentView()?.console !== this.console) this.#endEditing();
+    if (this.application.getCurrentView()?.console !== this.console && !hasUnsavedWork(this)) this.#endEditing();
   }
 
   #endEditing(): void {
     if (!this.#isEditing) return;
     this.#isEditing = false;
-    this.deliveryEngine.allowSyncPopUp();
+    if (!isAnythingUnsaved()) this.deliveryEngine.allowSyncPopUp(); // another page may wait below
   }
 
   override restore(response?: RestoreData): void {
@@ -196,8 +203,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   override destroy(): void {
-    this.#endEditing();
     loseUnsavedWork(this);
+    this.#endEditing();
     super.destroy();
   }
 
