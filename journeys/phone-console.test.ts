@@ -180,7 +180,9 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   await openOrder();
   await button("Actions").tap();
   await button("Edit work order").tap();
-  await page.getByLabel("City").filter({ visible: true }).fill("Plön");
+  const city = page.getByLabel("City").filter({ visible: true });
+  await city.tap(); // once the page is there
+  await city.fill("Plön");
   await openOrder("a0W000000000006EAA"); // as a link on the page does
   await beDue();
   await page.waitForFunction(async () => {

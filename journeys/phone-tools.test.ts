@@ -125,6 +125,7 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
     await answer(start);
     await progress().waitFor();
   };
+  container.switches.networkDelay = POOR_CONNECTION / 5;
   await button(name).tap();
   const scheduled = phone.sync(); // comes between, and goes first
   await answer(start);
