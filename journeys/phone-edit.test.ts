@@ -187,7 +187,7 @@ it("keeps what is being typed while a sync brings other news of the same order",
   await field("City").fill("Plön");
   await openProblem();
   const text = field("Problem Description");
-  await text.fill("Leaks");
+  await text.fill(`${"More than the screen can show.\n".repeat(50)}Leaks`);
   filled.org.happen("somebody else changes WO-00003");
   const synced = device.sync();
   await text.pressSequentially(" at the valve");
@@ -195,7 +195,7 @@ it("keeps what is being typed while a sync brings other news of the same order",
   await finishText();
   await button("Save").tap();
   await isHome();
-  for (const value of ["Plön", "Leaks at the valve", "Medium"]) await seen(value).waitFor();
+  for (const value of ["Plön", /Leaks at the valve$/, "Medium"]) await seen(value).waitFor();
 }, 60_000);
 
 it("goes back one screen at a time, whatever is under way", async () => {
@@ -225,6 +225,23 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await isHome();
   await seen("Preetz").waitFor();
   expect(await depth()).toBe(page1 - 1);
+}, 60_000);
+
+it("doesn't ask whether to discard what a tap on Save is about to store", async () => {
+  await edit(1);
+  await field("City").fill("Kappeln");
+  await page.evaluate(() => {
+    const tap = (name: string) =>
+      [...document.querySelectorAll("button")]
+        .find((each) => each.checkVisibility() && each.textContent === name)!
+        .click();
+    tap("Start work");
+    tap("Save"); // has to wait
+    document.hardwareBackHandler!();
+  });
+  await isHome();
+  for (const value of ["Kappeln", "In Progress"]) await seen(value).waitFor();
+  expect(await button("Discard Changes").count()).toBe(0);
 }, 60_000);
 
 it("says what was lost when the phone goes off in the middle of an edit, and lets the order be edited again", async () => {

@@ -66,12 +66,16 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #keepDecimals({ data }: InputEvent): void {
     if (data !== numberFormat.decimal || data === ".") return;
     const taken = new AbortController();
-    this.input.addEventListener("input", () => taken.abort(), { signal: taken.signal });
-    setTimeout(() => {
-      if (!taken.signal.aborted && document.activeElement === this.input)
-        document.execCommand("insertText", false, ".");
+    const { signal } = taken;
+    const insert = () => {
+      if (signal.aborted) return;
       taken.abort();
-    });
+      if (document.activeElement === this.input) document.execCommand("insertText", false, ".");
+    };
+    this.input.addEventListener("input", () => taken.abort(), { signal });
+    // on a busy device the next digit comes before any timer
+    this.input.addEventListener("keydown", insert, { signal });
+    setTimeout(insert);
   }
 
   /** Shows all decimals, unless somebody is typing. What can't be changed reads like any other number on the screen. */

@@ -5,7 +5,7 @@ import { define, type ItemSettings } from "#toolkit/toolkit";
 /** A long text has the whole screen. */
 class TextView extends LongTextPage {
   protected build(title: string, editor: ItemSettings): void {
-    this.addCls("dpx-edit-text");
+    this.addCls("dpx-edit dpx-edit-text");
     this.setViewInfo({ windowTitle: title, disableNavMenu: true, hideContextMenu: true });
     const cancel = {
       xtype: "klor.declinebutton",
@@ -20,7 +20,7 @@ class TextView extends LongTextPage {
     const items = [cancel, { xtype: "klor.spacer" }, update];
     this.add([
       { xtype: "klor.toolbar", cls: "dpx-thumb-bar", items },
-      { ...editor, clearIcon: false, enableBarcode: false },
+      { ...editor, cls: "dpx-edit-sections", clearIcon: false, enableBarcode: false },
     ]);
   }
 }

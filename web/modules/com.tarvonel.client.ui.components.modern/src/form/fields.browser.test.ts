@@ -36,7 +36,7 @@ describe("numbers", () => {
     numberFormat.decimal = ",";
     const field = show("klor.field.currency", {});
     await userEvent.click(field.input);
-    for (const keys of ["12", ",", "5"]) await userEvent.keyboard(keys);
+    await userEvent.keyboard("12,5"); // in a hurry
     numberFormat.decimal = ".";
     expect(field.getValue()).toBe(12.5);
   });

@@ -57,8 +57,9 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #isSaving = false;
   #next?: () => void;
 
+  /** Also while a save waits for its turn: it would go on under a question whether to discard. */
   get isSaving(): boolean {
-    return this.#isSaving;
+    return this.#isSaving || this.#next !== undefined;
   }
 
   /** What differs on other pages. */
