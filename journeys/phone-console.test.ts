@@ -213,7 +213,10 @@ it("says in the menu that the office has changed the same order", async () => {
   await phone.isOpen();
   await phone.editOrder("WO-00003", "Priority", "High");
   org.happen("somebody else changes WO-00003");
+  await openOrder();
+  await button("Actions").tap(); // goes with its screen
   await phone.sync();
+  await seen("Resolution Needed").waitFor();
   await button("Menu").tap();
   await button(/Tools.*1 sync conflicts/).tap();
   await expect.poll(place).toBe("toolspages-phone 0");

@@ -74,6 +74,10 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     }
   }
 
+  closeMenu(): void {
+    this.#menu?.closeMenu();
+  }
+
   override destroy(): void {
     this.#menu?.destroy();
     super.destroy();

@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { SyncService } from "#modules/com.tarvonel.client.sync/src/syncservice/sync-service";
 import { type Component, type Item, viewport } from "#toolkit/toolkit";
+import type { KLORContextMenuButton } from "#toolkit/touch/controls";
 import { type CardPanelOptions, KLORCardPanel } from "#toolkit/touch/navigation";
 import type { TransientState } from "#toolkit/touch/transient-state";
 import type { Synchronizer } from "../impl/application.ts";
@@ -61,6 +62,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     isNew = false,
     restored?: RestoreData,
   ): void {
+    this.down<KLORContextMenuButton>("#menuButton")?.closeMenu(); // a sync may have brought the screen under a finger
     this.#attempt(() => view?.activate());
     // the cards change once this call is over, and a view is told that it is shown before it gets what was left for it
     setTimeout(() => {
