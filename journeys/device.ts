@@ -9,7 +9,19 @@ import { json, ScriptedOrg } from "#container/testing/scripted-org";
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
 export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
-const SCREENS = { phone: [390, 844], tablet: [1180, 820], laptop: [1280, 720] } as const;
+/** Width and height: first as technicians mostly hold them, then other devices and other ways to hold them. */
+const SCREENS = {
+  phone: [
+    [390, 844],
+    [360, 640],
+    [844, 390],
+  ],
+  tablet: [
+    [1180, 820],
+    [820, 1180],
+  ],
+  laptop: [[1280, 720]],
+} as const;
 
 /** How scripts of the page reach the container's requests. */
 export type Requests = {
@@ -43,7 +55,7 @@ export class Device {
       webFolder: WEB,
       open: async (place) => void this.opened.push(place),
     });
-    const [width, height] = SCREENS[this.form];
+    const [width, height] = SCREENS[this.form][0];
     // the demonstration's days begin where its customers are
     const timezoneId = "Europe/Berlin";
     const { locale } = this;
@@ -51,6 +63,13 @@ export class Device {
     this.page = await this.#context.newPage();
     await prepare?.(this.page);
     await this.page.goto(this.container.entrance);
+  }
+
+  /** Holds it in another way, or has one of another size: 0 is the usual screen. */
+  async turn(screen: number): Promise<void> {
+    const screens = SCREENS[this.form];
+    const [width, height] = screens[screen % screens.length]!;
+    await this.page.setViewportSize({ width, height });
   }
 
   async stop(): Promise<void> {

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Device } from "./device.ts";
-import { dragFrom } from "./finger.ts";
+import { dragFrom, swipe } from "./finger.ts";
 
 const TYPED = ["Pump", "12.5", "-1", "%", "Kühlraum <b>3</b>", "'; DROP TABLE Account; --"];
 const KEYS = ["Enter", "Tab", "Escape", "ArrowDown"];
@@ -11,6 +11,8 @@ const ORDERS = [1, 2, 3, 6].map((order) => `a0W${String(order).padStart(12, "0")
 const NAVIGATION = /^(Calendar|Search|Create New|Recents|Tasks|Tools|Back|Cancel|No|Scan)$/;
 /** What leads deeper. */
 const WORK = /^(Actions|Save|Submit|OK|\+ (New|Add)|WO-.*)$/;
+/** Is said when a page goes with what was typed there. */
+const LOST_WORK = "Changes Not Saved";
 
 /** Somebody who taps, types and drags without looking, while the connection comes and goes and the tablet is switched off. */
 export class HurriedTechnician {
@@ -30,17 +32,34 @@ export class HurriedTechnician {
   async work(steps: number): Promise<void> {
     const { tablet, chance } = this;
     for (let step = 0; step < steps && this.faults.length === 0; step++) {
-      const { switches } = tablet.container;
-      if (chance.happens(0.03)) switches.noNetwork = !switches.noNetwork;
+      if (chance.happens(0.03)) this.#switchNetwork();
       if (chance.happens(0.01) || (await this.#isClosed())) await this.#switchOffAndOn();
       if (chance.happens(0.03)) await this.#startSync();
       this.diary.push(await this.#act());
       if (chance.happens(0.1)) await tablet.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
       if (!(await isFree(tablet.page))) this.faults.push("The screen stays covered");
+      if (await tablet.page.getByText(LOST_WORK).isVisible()) this.faults.push("Unsaved work was lost");
     }
     tablet.container.switches.noNetwork = false;
     await tablet.page.waitForTimeout(500); // the last tap may have closed the application
     if (await this.#isClosed()) await this.#switchOffAndOn();
+  }
+
+  /** Answers whatever is still asked, until the device is ready for work. */
+  async comeToRest(): Promise<void> {
+    const { tablet } = this;
+    const isAnswered = async () => {
+      if (await this.#isClosed()) await this.#switchOffAndOn();
+      return tablet.page.evaluate(() => {
+        const question = [...document.querySelectorAll("dialog:modal")].at(-1);
+        const answers = question?.querySelectorAll<HTMLElement>("button:enabled") ?? [];
+        if (question?.role === "alertdialog") [...answers].at(-1)?.click();
+        else if (question) document.hardwareBackHandler?.();
+        return !question && globalThis.KLOR?.getCurrentApplication?.() !== undefined;
+      });
+    };
+    while (!(await isAnswered())) await tablet.page.waitForTimeout(200);
+    await tablet.isOpen();
   }
 
   async #switchOffAndOn(): Promise<void> {
@@ -49,6 +68,17 @@ export class HurriedTechnician {
     await this.tablet.start();
     this.#listen();
     await this.tablet.isOpen();
+    await this.#hearOfLostWork();
+  }
+
+  /** What was typed last has gone with the power: the application says so, once. */
+  async #hearOfLostWork(): Promise<void> {
+    const { page } = this.tablet;
+    await page.waitForFunction(async () => {
+      const query = "SELECT value FROM ClientCache WHERE key = 'UNSAVED_WORK' AND value <> '[]'";
+      return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length === 0;
+    });
+    if (await page.getByText(LOST_WORK).isVisible()) await page.getByRole("button", { name: "OK" }).tap();
   }
 
   #listen(): void {
@@ -58,6 +88,12 @@ export class HurriedTechnician {
   /** The back key leads out of the application in the end. */
   #isClosed(): Promise<boolean> {
     return this.tablet.page.evaluate(() => document.body.textContent === "The application is closed.");
+  }
+
+  #switchNetwork(): void {
+    const { switches } = this.tablet.container;
+    switches.noNetwork = !switches.noNetwork;
+    this.diary.push(`the connection ${switches.noNetwork ? "goes" : "comes"}`);
   }
 
   /** As the schedule does: work goes on beside it. */
@@ -73,23 +109,53 @@ export class HurriedTechnician {
     const { chance } = this;
     const { page } = this.tablet;
     const choice = chance.next();
-    if (choice < 0.04) return this.#open(chance.one(ORDERS));
-    if (choice < 0.1) {
+    if (choice < 0.02) return this.#turn();
+    if (choice < 0.04) return this.#swipe();
+    if (choice < 0.06) return this.#open(chance.one(ORDERS));
+    if (choice < 0.12) {
       await page.evaluate(() => document.hardwareBackHandler!());
       return "back key";
     }
     // a key would press the button that has the keyboard
     const focused = await page.evaluate(() => document.activeElement?.textContent?.trim() ?? "");
-    if (choice < 0.22 && !this.avoided.test(focused)) {
+    if (choice < 0.24 && !this.avoided.test(focused)) {
       const [text, key] = [chance.one(TYPED), chance.one(KEYS)];
       await page.keyboard.type(text);
+      if (chance.happens(0.3)) await this.#disturb();
       await page.keyboard.press(key);
       return `types ${text} and ${key}`;
     }
     return this.#tap();
   }
+
+  /** What happens by itself while somebody types, and must leave the field as it is. */
+  async #disturb(): Promise<void> {
+    const { page } = this.tablet;
+    const field = await page.evaluateHandle(() => document.activeElement as HTMLInputElement);
+    const read = () => field.evaluate(({ isConnected, value }) => (isConnected ? value : "nothing"));
+    const typed = await read();
+    await this.chance.one([() => this.#switchNetwork(), () => this.#startSync(), () => this.#turn()])();
+    await page.waitForTimeout(this.chance.next() * 1000);
+    const left = await read();
+    if (typed && left !== typed) this.faults.push(`What was typed, "${typed}", has become "${left}"`);
+  }
+
+  async #turn(): Promise<string> {
+    const screen = this.chance.one([0, 1, 2]);
+    await this.tablet.turn(screen);
+    return `turns to screen ${screen}`;
+  }
+
+  async #swipe(): Promise<string> {
+    const way = this.chance.one([-200, 200]);
+    await swipe(this.tablet.page, way);
+    return `swipes ${way}`;
+  }
+
+  /** From where other records can be reached: pages that are edited have to be left first. */
   async #open(key: string): Promise<string> {
     await this.tablet.page.evaluate((key) => {
+      if (KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.getState()?.disableNavMenu) return;
       void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
     }, key);
     return `opens ${key}`;
