@@ -73,6 +73,7 @@ export default defineConfig({
           name: "journeys",
           include: ["journeys/**/*.test.ts"],
           fileParallelism: false,
+          maxConcurrency: 6,
         },
       },
     ],

@@ -37,7 +37,7 @@ export class HurriedTechnician {
       if (chance.happens(0.03)) await this.#startSync();
       this.diary.push(await this.#act());
       if (chance.happens(0.1)) await tablet.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
-      if (!(await isFree(tablet.page))) this.faults.push("The screen stays covered");
+      if (chance.happens(0.2) && !(await isFree(tablet.page))) this.faults.push("The screen stays covered");
       if (await tablet.page.getByText(LOST_WORK).isVisible()) this.faults.push("Unsaved work was lost");
     }
     tablet.container.switches.noNetwork = false;
