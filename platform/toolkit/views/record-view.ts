@@ -65,6 +65,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #scroller?: Scroller;
   #selected: Model[] = [];
   #rowToFocus?: number;
+  /** Where a finger was put down last. */
+  #pressed?: Model;
   /** Where the keyboard was last. */
   #focusedRow?: number;
   /** Before that nothing says how many rows are in view. */
@@ -77,6 +79,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.viewElement.append(this.bodyElement);
     this.element.append(this.viewElement);
     const { lifetime: signal } = this;
+    this.bodyElement.addEventListener("pointerdown", (event) => this.#rememberPress(event), { signal });
+    this.bodyElement.addEventListener("click", (event) => this.#refuseOthers(event), { signal, capture: true });
     this.initializeRows();
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
@@ -273,6 +277,18 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return element && record ? { element, index, record } : undefined;
   }
 
+  #rememberPress({ target }: PointerEvent): void {
+    this.#pressed = this.rowOf(target)?.record;
+  }
+
+  /** New records may come under a finger before it is lifted. Nobody has chosen the one that stands there then. */
+  #refuseOthers(event: MouseEvent): void {
+    const [meant, tapped] = [this.#pressed, this.rowOf(event.target)?.record].map((record) => record && idOf(record));
+    if (event.detail === 0 || !meant || !tapped || meant === tapped) return; // keys click, too
+    event.stopImmediatePropagation();
+    event.preventDefault();
+  }
+
   #tap(event: MouseEvent): void {
     const row = this.rowOf(event.target);
     if (!row || event.cancelBubble || !this.isForRow(event.target as HTMLElement)) return;
@@ -372,6 +388,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     store?.un("update", this.draw, this);
     super.destroy();
   }
+}
+
+function idOf(record: Model): unknown {
+  return record.get("Id") ?? record.get("id");
 }
 
 /** Whether the element, or something around it, can be scrolled sideways. */

@@ -9,6 +9,7 @@ export class FileList extends KLORList {
   static override readonly options: KLORListOptions & Record<string, unknown> = {
     itemHeight: null,
     mode: "MULTI",
+    scrollToTopOnRefresh: false, // each download draws it anew
   };
 
   get #files(): FileStore {

@@ -29,6 +29,7 @@ export class LineItemListView extends TransactionView {
       cls: "klor-list",
       ariaLabel: title,
       itemHeight: null,
+      scrollToTopOnRefresh: false, // nobody has asked for the news
       store: this.#store,
       itemTpl: drawLine,
       emptyText: translate("TAG0062", "No records found"),
