@@ -36,7 +36,8 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     super.initialize();
     this.element.ariaHasPopup = "menu";
     this.setMenuItems([...(this.settings.menuItems ?? []), ...this.items]);
-    this.on("tap", () => this.#menu?.showMenu(), undefined, { own: true });
+    // a tap counts a moment after the finger has left: the entries may have gone meanwhile
+    this.on("tap", () => this.getDisabled() || this.#menu?.showMenu(), undefined, { own: true });
   }
 
   protected override takeMember(name: string, value: unknown): void {
@@ -47,6 +48,7 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     if (this.#menu) this.#menu.setItems(entries);
     else if (entries.length > 0) this.#menu = this.#createMenu(entries);
     this.setDisabled(entries.length === 0);
+    if (entries.length === 0) this.#menu?.closeMenu(); // another screen has come, which an empty menu would cover
     return entries;
   }
 

@@ -54,6 +54,10 @@ describe("a button", () => {
     await userEvent.keyboard("{Enter}");
     await vi.waitFor(() => expect(states).toEqual(["open", "close"]));
     expect(handler).toHaveBeenCalledTimes(1);
+    await userEvent.click(button.element);
+    await vi.waitFor(() => expect(states).toHaveLength(3));
+    button.setMenuItems([]); // it would cover the screen
+    await vi.waitFor(() => expect(states).toEqual(["open", "close", "open", "close"]));
   });
 
   it("in a set releases the others", async () => {
