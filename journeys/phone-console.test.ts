@@ -177,6 +177,15 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
       const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
       console.getSyncImpl().triggerScheduledBackgroundSync("PURGE");
     });
+  const isPutOff = async () => {
+    await beDue();
+    await page.waitForFunction(async () => {
+      const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+      const query = "DELETE FROM ClientCache WHERE key = 'IS_DATA_PURGE_DUE' AND value = 'true' RETURNING key";
+      return (await execQuery({ query })).length > 0;
+    });
+    await expect.poll(popups).toBe(0); // no question, once the menu has closed
+  };
   await openOrder();
   await button("Actions").tap();
   await button("Edit work order").tap();
@@ -184,13 +193,14 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   await city.tap(); // once the page is there
   await city.fill("Plön");
   await openOrder("a0W000000000006EAA"); // as a link on the page does
-  await beDue();
-  await page.waitForFunction(async () => {
-    const query = "SELECT value FROM ClientCache WHERE key = 'IS_DATA_PURGE_DUE'";
-    const [isDue] = await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
-    return isDue?.["value"] === "true";
-  });
-  expect(await popups()).toBe(0);
+  await isPutOff();
+  await button("Actions").tap();
+  await button("Service report").tap();
+  await page.getByRole("heading", { name: "Service report WO-00006" }).waitFor();
+  await isPutOff();
+  await pressBack();
+  await button("Details").waitFor();
+  await isPutOff();
   await pressBack();
   await button("Save").waitFor();
   await pressBack();

@@ -1,3 +1,4 @@
+import { Event } from "#lib/api";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
@@ -164,8 +165,14 @@ export abstract class DocumentView extends View {
     if (this.root && this.element.contains(this.root)) this.root.replaceChildren();
   }
 
+  /** Nothing that a sync has to say may come between a customer and what they sign. */
+  override onShow(): void {
+    this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_IN", this, {}));
+  }
+
   /** Also when a sync or another application takes the place of the document. */
   override onHide(): void {
+    this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_OUT", this, {}));
     if (!this.#isLeaving) void this.turnBack();
   }
 

@@ -88,8 +88,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #isStarting = false;
   #box?: ProgressBox;
   #nextPass?: ReturnType<typeof setTimeout>;
-  /** False while the technician edits a record. */
-  allowsPopUps = true;
+  /** Where something is being edited, also below the screen that is shown. */
+  readonly #editors = new Set<unknown>();
 
   constructor(private readonly console: Console) {
     super();
@@ -429,12 +429,13 @@ export class SyncImpl extends AbstractSync<SyncService> {
   }
 
   bindPopUpEvents(): void {
-    this.bind("EDITMODE_IN", () => {
-      this.allowsPopUps = false;
-    });
-    this.bind("EDITMODE_OUT", () => {
-      this.allowsPopUps = true;
-    });
+    this.bind("EDITMODE_IN", ({ target }) => void this.#editors.add(target));
+    this.bind("EDITMODE_OUT", ({ target }) => void this.#editors.delete(target));
+  }
+
+  /** False while the technician edits something. */
+  get allowsPopUps(): boolean {
+    return this.#editors.size === 0;
   }
 
   #tellUnreadable(): void {

@@ -16,14 +16,7 @@ import { confirmCancel } from "./discard-question.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
-import {
-  forgetUnsavedWork,
-  hasUnsavedWork,
-  isAnythingUnsaved,
-  loseUnsavedWork,
-  noteUnsavedWork,
-  takeInputFor,
-} from "./unsaved-work.ts";
+import { forgetUnsavedWork, hasUnsavedWork, loseUnsavedWork, noteUnsavedWork, takeInputFor } from "./unsaved-work.ts";
 
 /** The page on which a record is edited through a process: what it does, however a device arranges it. */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
@@ -166,7 +159,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   #endEditing(): void {
     if (!this.#isEditing) return;
     this.#isEditing = false;
-    if (!isAnythingUnsaved()) this.deliveryEngine.allowSyncPopUp(); // another page may wait below
+    this.deliveryEngine.allowSyncPopUp();
   }
 
   override restore(response?: RestoreData): void {
@@ -203,8 +196,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   override destroy(): void {
-    loseUnsavedWork(this);
     this.#endEditing();
+    loseUnsavedWork(this);
     super.destroy();
   }
 

@@ -39,10 +39,6 @@ export function hasUnsavedWork(page: object): boolean {
   return titles.has(page);
 }
 
-export function isAnythingUnsaved(): boolean {
-  return titles.size > 0;
-}
-
 /** The work has been saved, or given up. */
 export function forgetUnsavedWork(page: object): void {
   if (titles.delete(page)) write();
