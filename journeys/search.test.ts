@@ -35,6 +35,7 @@ async function openSearch(name: string): Promise<void> {
   await goTo("Search");
   await shown(".klor-list .x-row").filter({ hasText: name }).tap();
   await keyword().waitFor();
+  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
 }
 
 async function search(text: string, { online = false } = {}): Promise<void> {

@@ -1,4 +1,5 @@
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { type Model, Store } from "#toolkit/toolkit";
 import type { Attachment, FoundFile } from "./attachment.ts";
 
@@ -53,14 +54,16 @@ export class FileStore extends Store {
     return this.files.filter((file) => this.isChosen(file));
   }
 
+  /** A sync may have given the file another id since. */
   isChosen({ Id }: Attachment): boolean {
-    return this.#chosen?.has(Id) === true;
+    return allIdsOf(Id).some((id) => this.#chosen?.has(id));
   }
 
   /** Chooses a file, or leaves it again. */
   choose(file: Attachment): void {
     if (!isSelectable(file)) return;
-    if (!this.#chosen?.delete(file.Id)) this.#chosen?.add(file.Id);
+    if (this.isChosen(file)) for (const id of allIdsOf(file.Id)) this.#chosen?.delete(id);
+    else this.#chosen?.add(file.Id);
     this.#tellChoice();
   }
 
