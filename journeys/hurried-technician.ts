@@ -30,19 +30,27 @@ export class HurriedTechnician {
   }
 
   async work(steps: number): Promise<void> {
-    const { tablet, chance } = this;
+    const { tablet } = this;
     for (let step = 0; step < steps && this.faults.length === 0; step++) {
-      if (chance.happens(0.03)) this.#switchNetwork();
-      if (chance.happens(0.01) || (await this.#isClosed())) await this.#switchOffAndOn();
-      if (chance.happens(0.03)) await this.#startSync();
-      this.diary.push(await this.#act());
-      if (chance.happens(0.1)) await tablet.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
-      if (chance.happens(0.2) && !(await isFree(tablet.page))) this.faults.push("The screen stays covered");
-      if (await tablet.page.getByText(LOST_WORK).isVisible()) this.faults.push("Unsaved work was lost");
+      await this.#step().catch((error) => {
+        if (!/context was destroyed/.test(error.message)) throw error;
+        this.diary.push("the page loads anew"); // as after a reset
+      });
     }
     tablet.container.switches.noNetwork = false;
     await tablet.page.waitForTimeout(500); // the last tap may have closed the application
     if (await this.#isClosed()) await this.#switchOffAndOn();
+  }
+
+  async #step(): Promise<void> {
+    const { tablet, chance } = this;
+    if (chance.happens(0.03)) this.#switchNetwork();
+    if (chance.happens(0.01) || (await this.#isClosed())) await this.#switchOffAndOn();
+    if (chance.happens(0.03)) await this.#startSync();
+    this.diary.push(await this.#act());
+    if (chance.happens(0.1)) await tablet.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
+    if (chance.happens(0.2) && !(await isFree(tablet.page))) this.faults.push("The screen stays covered");
+    if (await tablet.page.getByText(LOST_WORK).isVisible()) this.faults.push("Unsaved work was lost");
   }
 
   /** Answers whatever is still asked, until the device is ready for work. */
@@ -100,8 +108,8 @@ export class HurriedTechnician {
   async #startSync(): Promise<void> {
     this.diary.push("a sync starts");
     await this.tablet.page.evaluate(() => {
-      const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
-      void console.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" });
+      const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl } | undefined;
+      void console?.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" });
     });
   }
 
@@ -113,7 +121,7 @@ export class HurriedTechnician {
     if (choice < 0.04) return this.#swipe();
     if (choice < 0.06) return this.#open(chance.one(ORDERS));
     if (choice < 0.12) {
-      await page.evaluate(() => document.hardwareBackHandler!());
+      await page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
       return "back key";
     }
     // a key would press the button that has the keyboard
@@ -155,7 +163,7 @@ export class HurriedTechnician {
   /** From where other records can be reached: pages that are edited have to be left first. */
   async #open(key: string): Promise<string> {
     await this.tablet.page.evaluate((key) => {
-      if (KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.getState()?.disableNavMenu) return;
+      if (KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")?.getState()?.disableNavMenu) return;
       void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
     }, key);
     return `opens ${key}`;
@@ -203,10 +211,12 @@ async function findTargets(): Promise<{ name: string; x: number; y: number }[]> 
 /** Covered screens become free again by themselves, or ask something first. */
 async function isFree(page: Page): Promise<boolean> {
   const isOpen = page.waitForFunction(() => {
-    const console = KLOR.getCurrentApplication() as unknown as {
+    const console = globalThis.KLOR?.getCurrentApplication?.() as unknown as {
       getCurrentView?(): { isApplicationBlocked(): boolean };
     };
-    return document.querySelector("dialog:modal button") || console.getCurrentView?.().isApplicationBlocked() === false;
+    return (
+      document.querySelector("dialog:modal button") || console?.getCurrentView?.().isApplicationBlocked() === false
+    );
   });
   return isOpen.then(
     () => true,
