@@ -182,6 +182,22 @@ it("asks about each warning once, and lists issues where there are several", asy
   await seen("Critical").waitFor();
 }, 60_000);
 
+it("keeps the field in sight that is being filled in, when the phone is turned or its keyboard comes up", async () => {
+  await edit(3);
+  const upright = page.viewportSize()!;
+  for (const size of [
+    { width: upright.height, height: upright.width },
+    { width: upright.width, height: upright.height / 2 },
+  ]) {
+    await page.setViewportSize(size);
+    const place = async () => (await field("City").boundingBox())!.y;
+    await expect.poll(place).toBeGreaterThan(56);
+    await expect.poll(place).toBeLessThan(size.height - 64);
+  }
+  await page.setViewportSize(upright);
+  await leave();
+}, 60_000);
+
 it("keeps what is being typed while a sync brings other news of the same order", async () => {
   await edit(3);
   await field("City").fill("Plön");

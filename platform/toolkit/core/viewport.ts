@@ -1,6 +1,7 @@
 import type { Component, Edge } from "./component.ts";
 import { Container } from "./container.ts";
 import { missDoubleTaps } from "./double-taps.ts";
+import { keepFieldInSight } from "./field-in-sight.ts";
 import { define } from "./registry.ts";
 
 const SLIDE = 200;
@@ -74,6 +75,7 @@ export function viewport(): Viewport {
   if (!current || current.isDestroyed) {
     current = Viewport.create();
     missDoubleTaps(current.lifetime);
+    keepFieldInSight(current.lifetime);
     document.body.append(current.element);
   }
   return current;
