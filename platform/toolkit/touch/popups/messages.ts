@@ -140,6 +140,7 @@ const Msg = {
       input: hasInput || multiLine !== undefined ? { multiLine: multiLine === true, value: defaultValue } : undefined,
       items,
       answer: (buttonId, typed) => {
+        if (isClosed) return; // the back key was quicker than the tap
         try {
           options.handler?.(buttonId, typed);
         } finally {

@@ -60,6 +60,15 @@ describe("a message", () => {
     expect([await asked, byItemId("question").length, open.length]).toEqual(["NO", 0, 0]);
   });
 
+  it("answers once, also when the back key comes between a tap and what it does", () => {
+    const handler = vi.fn();
+    KLOR.Msg.alert({ text: "Prices can't be determined", handler, backAnswers: true });
+    const [ok] = byItemId("OK");
+    pressBack();
+    ok!.fireAction("tap", [ok]);
+    expect(handler).toHaveBeenCalledOnce();
+  });
+
   it("can be made with its buttons, and shown again and again", async () => {
     const handler = vi.fn();
     const box = show("klor.messagebox", { title: "API Key", buttons: [{ text: "Copy", handler }] });
