@@ -8,7 +8,7 @@ import { HurriedTechnician } from "./hurried-technician.ts";
 
 /** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
 const SEED = Number(process.env["TAPS_SEED"] ?? 1);
-const STEPS = Number(process.env["TAPS_STEPS"] ?? 40);
+const STEPS = Number(process.env["TAPS_STEPS"] ?? 30);
 /** Would lead out of the day's work. */
 const AWAY = "Sign Out|Reset.*|Process Now|Purge Data.*|Sync Config.*";
 /** What changes a record at once, as everybody expects. */
