@@ -1,4 +1,4 @@
-import SignaturePad from "signature_pad";
+import SignaturePad, { type PointGroup } from "signature_pad";
 import type { ContainerOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 import { KLORContainer } from "./panels.ts";
@@ -28,15 +28,50 @@ export class Signature extends KLORContainer<SignatureOptions> {
   #pad?: SignaturePad;
   #canvas = document.createElement("canvas");
   #scale = 1;
+  /** What had been drawn when the device was turned, and on how large a pad. */
+  #drawn?: { strokes: PointGroup[]; width: number; height: number };
 
   protected override initialize(): void {
     super.initialize();
     this.on("painted", this.#paint, this, { own: true });
+    this.on("resize", this.#turn, this, { own: true });
+  }
+
+  /** The device was turned: what is drawn stays, as large as it fits, and all of the pad can be signed on. */
+  #turn(): void {
+    if (!this.#pad) return;
+    const strokes = this.#pad.toData();
+    // turned to and fro, a signature must not get smaller each time
+    const drawn =
+      this.#drawn?.strokes.length === strokes.length
+        ? this.#drawn
+        : { strokes, width: this.#width, height: this.#height };
+    this.#paint();
+    this.#drawn = drawn;
+    const { minWidth, maxWidth } = this.#pad;
+    const share = Math.min(this.#width / drawn.width, this.#height / drawn.height);
+    const [left, top] = [(this.#width - drawn.width * share) / 2, (this.#height - drawn.height * share) / 2];
+    const fitted = drawn.strokes.map(({ points, ...pen }) => ({
+      ...pen,
+      minWidth,
+      maxWidth,
+      points: points.map((point) => ({ ...point, x: left + point.x * share, y: top + point.y * share })),
+    }));
+    if (fitted.length > 0) this.#pad.fromData(fitted, { clear: false });
+  }
+
+  get #width(): number {
+    return Number.parseFloat(this.#canvas.style.width);
+  }
+
+  get #height(): number {
+    return Number.parseFloat(this.#canvas.style.height);
   }
 
   #paint(): void {
     const { offsetWidth: width, offsetHeight: height } = this.element;
     this.#pad?.off();
+    this.#drawn = undefined;
     const frame = block("klor-signature-pad", width, height - 2);
     const body = block("klor-signature-pad-body", width - 2 * SIDE, height - 2);
     this.#canvas = this.#createCanvas(width - 2 * SIDE, height - 2);
@@ -83,6 +118,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
   clearSignature(): void {
     if (!this.#pad) return;
     this.#pad.clear();
+    this.#drawn = undefined;
     this.#drawWaterMark();
   }
 

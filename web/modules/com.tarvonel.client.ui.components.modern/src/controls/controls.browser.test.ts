@@ -274,6 +274,41 @@ describe("a signature", () => {
     pad.clearSignature();
     expect(pad.getSignature()).toBeUndefined();
   });
+
+  it("stays whole when the device is turned, and can go on wherever there is room then", async () => {
+    const pad = show("klor.signature", { width: 342, height: 602 });
+    const canvas = () => pad.element.querySelector("canvas")!;
+    await vi.waitUntil(canvas);
+    const draw = (from: number, to: number) => {
+      const { x, y, height } = canvas().getBoundingClientRect();
+      touch("pointerdown", canvas(), x + from, y + height - 40);
+      touch("pointermove", canvas(), x + to, y + height - 20);
+      touch("pointerup", canvas(), x + to, y + height - 20);
+    };
+    /** The columns between which something is drawn. */
+    const extent = () => {
+      const { width, height } = canvas();
+      const { data } = canvas().getContext("2d")!.getImageData(0, 0, width, height);
+      const columns = [...data.keys()].filter((index) => index % 4 === 3 && data[index]! > 0);
+      const xs = columns.map((index) => ((index - 3) / 4) % width);
+      return [xs.reduce((a, b) => Math.min(a, b)), xs.reduce((a, b) => Math.max(a, b))].map((x) => Math.round(x / 20));
+    };
+    const turn = async (width: number, height: number) => {
+      pad.setWidth(width);
+      pad.setHeight(height);
+      await vi.waitFor(() => expect([canvas().width, canvas().height]).toEqual([width - 42, height - 2]));
+    };
+    draw(40, 280);
+    for (let turns = 0; turns < 2; turns++) {
+      await turn(742, 302);
+      expect(extent()).toEqual([15, 21]); // half as large, in the middle
+      await turn(342, 602);
+      expect(extent()).toEqual([2, 14]);
+    }
+    await turn(742, 302);
+    draw(500, 600);
+    expect(extent()[1]).toBeGreaterThanOrEqual(25);
+  });
 });
 
 describe("folding sections", () => {
