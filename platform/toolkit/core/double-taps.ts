@@ -23,6 +23,10 @@ export function missDoubleTaps(signal: AbortSignal): void {
     swallowClick();
   };
   window.addEventListener("pointerdown", onTouch, { signal, capture: true });
+  const onKey = () => {
+    last = undefined; // who has typed in between means each tap
+  };
+  window.addEventListener("keydown", onKey, { signal, capture: true });
 }
 
 function isUnmeant(second: PointerEvent, first: PointerEvent): boolean {
