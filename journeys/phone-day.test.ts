@@ -5,6 +5,9 @@ import { signIn } from "#org/testing/visitor";
 import { Device } from "./device.ts";
 import { openBrowser } from "./stage.ts";
 
+/** The milliseconds that a thumb needs for a second tap in the same corner that isn't a double tap. */
+const THUMB = 300;
+
 let browser: Browser;
 let org: Org;
 let phone: Device;
@@ -36,6 +39,7 @@ const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").inn
 const pressBack = (): Promise<void> => page.evaluate(() => document.hardwareBackHandler!());
 
 async function takeStep(name: string): Promise<void> {
+  await page.waitForTimeout(THUMB); // "Save" stood in the same corner
   await visible(page.locator(".ui-klor-contextmenu")).tap();
   await button(name).tap();
 }
@@ -101,6 +105,7 @@ it.each([
     await button(apply).tap();
     await button(apply).waitFor({ state: "hidden" });
     await pressBack();
+    await page.waitForTimeout(THUMB);
     await button(/^(Sync Data|Daten abgleichen)$/).tap();
     const query = "SELECT ZAVAZ__City__c, ZAVAZ__Priority__c FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'";
     const office = await signIn(org);
