@@ -12,8 +12,8 @@ vi.setConfig({ testTimeout: 300_000 });
 
 const ORDER = "a0W000000000001EAA";
 
-/** What belongs to the device alone, what a run only builds, and the files, which come in a run of their own. */
-const OWN = /^(sqlite_|TEMP__|Client|SynchronousCache|SFRecordName|SFAttachments)|^TarvonelEventIdMapping$/;
+/** What belongs to the device alone, what a run only builds or notes, and the files, which come in a run of their own. */
+const OWN = /^(sqlite_|TEMP__|Client|SynchronousCache|SFRecordName|SFAttachments|TarvonelEventIdMapping)/;
 
 type Contents = Record<string, string[]>;
 
