@@ -14,14 +14,14 @@ const WORK = /^(Actions|Save|Submit|OK|\+ (New|Add)|WO-.*)$/;
 /** Is said when a page goes with what was typed there. */
 const LOST_WORK = "Changes Not Saved";
 
-/** Somebody who taps, types and drags without looking, while the connection comes and goes and the tablet is switched off. */
+/** Somebody who taps, types and drags without looking, while the connection comes and goes and the device is switched off. */
 export class HurriedTechnician {
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
   readonly faults: string[] = [];
 
   constructor(
-    private readonly tablet: Device,
+    private readonly device: Device,
     private readonly chance: Chance,
     /** The names of what is never tapped. */
     private readonly avoided: RegExp,
@@ -30,35 +30,35 @@ export class HurriedTechnician {
   }
 
   async work(steps: number): Promise<void> {
-    const { tablet } = this;
+    const { device } = this;
     for (let step = 0; step < steps && this.faults.length === 0; step++) {
       await this.#step().catch((error) => {
         if (!/context was destroyed/.test(error.message)) throw error;
         this.diary.push("the page loads anew"); // as after a reset
       });
     }
-    tablet.container.switches.noNetwork = false;
-    await tablet.page.waitForTimeout(500); // the last tap may have closed the application
+    device.container.switches.noNetwork = false;
+    await device.page.waitForTimeout(500); // the last tap may have closed the application
     if (await this.#isClosed()) await this.#switchOffAndOn();
   }
 
   async #step(): Promise<void> {
-    const { tablet, chance } = this;
+    const { device, chance } = this;
     if (chance.happens(0.03)) this.#switchNetwork();
     if (chance.happens(0.01) || (await this.#isClosed())) await this.#switchOffAndOn();
     if (chance.happens(0.03)) await this.#startSync();
     this.diary.push(await this.#act());
-    if (chance.happens(0.1)) await tablet.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
-    if (chance.happens(0.2) && !(await isFree(tablet.page))) this.faults.push("The screen stays covered");
-    if (await tablet.page.getByText(LOST_WORK).isVisible()) this.faults.push("Unsaved work was lost");
+    if (chance.happens(0.1)) await device.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
+    if (chance.happens(0.2) && !(await isFree(device.page))) this.faults.push("The screen stays covered");
+    if (await device.page.getByText(LOST_WORK).isVisible()) this.faults.push("Unsaved work was lost");
   }
 
   /** Answers whatever is still asked, until the device is ready for work. */
   async comeToRest(): Promise<void> {
-    const { tablet } = this;
+    const { device } = this;
     const isAnswered = async () => {
       if (await this.#isClosed()) await this.#switchOffAndOn();
-      return tablet.page.evaluate(() => {
+      return device.page.evaluate(() => {
         const question = [...document.querySelectorAll("dialog:modal")].at(-1);
         const answers = question?.querySelectorAll<HTMLElement>("button:enabled") ?? [];
         if (question?.role === "alertdialog") [...answers].at(-1)?.click();
@@ -66,22 +66,22 @@ export class HurriedTechnician {
         return !question && globalThis.KLOR?.getCurrentApplication?.() !== undefined;
       });
     };
-    while (!(await isAnswered())) await tablet.page.waitForTimeout(200);
-    await tablet.isOpen();
+    while (!(await isAnswered())) await device.page.waitForTimeout(200);
+    await device.isOpen();
   }
 
   async #switchOffAndOn(): Promise<void> {
-    this.diary.push("switches the tablet off and on");
-    await this.tablet.stop();
-    await this.tablet.start();
+    this.diary.push("switches the device off and on");
+    await this.device.stop();
+    await this.device.start();
     this.#listen();
-    await this.tablet.isOpen();
+    await this.device.isOpen();
     await this.#hearOfLostWork();
   }
 
   /** What was typed last has gone with the power: the application says so, once. */
   async #hearOfLostWork(): Promise<void> {
-    const { page } = this.tablet;
+    const { page } = this.device;
     await page.waitForFunction(async () => {
       const query = "SELECT value FROM ClientCache WHERE key = 'UNSAVED_WORK' AND value <> '[]'";
       return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length === 0;
@@ -90,16 +90,16 @@ export class HurriedTechnician {
   }
 
   #listen(): void {
-    this.tablet.page.on("pageerror", ({ message }) => this.faults.push(message));
+    this.device.page.on("pageerror", ({ message }) => this.faults.push(message));
   }
 
   /** The back key leads out of the application in the end. */
   #isClosed(): Promise<boolean> {
-    return this.tablet.page.evaluate(() => document.body.textContent === "The application is closed.");
+    return this.device.page.evaluate(() => document.body.textContent === "The application is closed.");
   }
 
   #switchNetwork(): void {
-    const { switches } = this.tablet.container;
+    const { switches } = this.device.container;
     switches.noNetwork = !switches.noNetwork;
     this.diary.push(`the connection ${switches.noNetwork ? "goes" : "comes"}`);
   }
@@ -107,7 +107,7 @@ export class HurriedTechnician {
   /** As the schedule does: work goes on beside it. */
   async #startSync(): Promise<void> {
     this.diary.push("a sync starts");
-    await this.tablet.page.evaluate(() => {
+    await this.device.page.evaluate(() => {
       const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl } | undefined;
       void console?.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" });
     });
@@ -115,7 +115,7 @@ export class HurriedTechnician {
 
   async #act(): Promise<string> {
     const { chance } = this;
-    const { page } = this.tablet;
+    const { page } = this.device;
     const choice = chance.next();
     if (choice < 0.02) return this.#turn();
     if (choice < 0.04) return this.#swipe();
@@ -138,7 +138,7 @@ export class HurriedTechnician {
 
   /** What happens by itself while somebody types, and must leave the field as it is. */
   async #disturb(): Promise<void> {
-    const { page } = this.tablet;
+    const { page } = this.device;
     const field = await page.evaluateHandle(() => document.activeElement as HTMLInputElement);
     const read = () => field.evaluate(({ isConnected, value }) => (isConnected ? value : "nothing"));
     const typed = await read();
@@ -150,19 +150,19 @@ export class HurriedTechnician {
 
   async #turn(): Promise<string> {
     const screen = this.chance.one([0, 1, 2]);
-    await this.tablet.turn(screen);
+    await this.device.turn(screen);
     return `turns to screen ${screen}`;
   }
 
   async #swipe(): Promise<string> {
     const way = this.chance.one([-200, 200]);
-    await swipe(this.tablet.page, way);
+    await swipe(this.device.page, way);
     return `swipes ${way}`;
   }
 
   /** From where other records can be reached: pages that are edited have to be left first. */
   async #open(key: string): Promise<string> {
-    await this.tablet.page.evaluate((key) => {
+    await this.device.page.evaluate((key) => {
       if (KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")?.getState()?.disableNavMenu) return;
       void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
     }, key);
@@ -171,7 +171,7 @@ export class HurriedTechnician {
 
   async #tap(): Promise<string> {
     const { chance } = this;
-    const { page } = this.tablet;
+    const { page } = this.device;
     const targets = (await page.evaluate(findTargets)).filter(({ name }) => !this.avoided.test(name));
     if (targets.length === 0) return "finds nothing to tap";
     const work = targets.filter(({ name }) => WORK.test(name));

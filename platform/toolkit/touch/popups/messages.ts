@@ -70,6 +70,9 @@ export interface ToastOptions {
 
 /** How screens speak to the technician. Each box answers with the id of the pressed button, and with what was typed. */
 const Msg = {
+  /** The answers to a question, from left to right. */
+  confirmButtons: ["NO", "YES"],
+
   defaultButtons: {
     OK: mainButton("OK", "OK"),
     CANCEL: button("CANCEL", "Cancel"),
@@ -86,7 +89,7 @@ const Msg = {
   },
 
   confirm(options: MessageOptions = {}): Outcome {
-    return Msg.__showMessageBox(options, Msg.defaultTitles["CONFIRM"], ["NO", "YES"], false);
+    return Msg.__showMessageBox(options, Msg.defaultTitles["CONFIRM"], Msg.confirmButtons, false);
   },
 
   prompt(options: MessageOptions = {}): Outcome {

@@ -1,13 +1,12 @@
 /** The console on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { ConcreteConsoleApp, TransientStateService } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { ConcreteConsoleApp, TransientStateService, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { wear } from "#toolkit/theme/wear";
 import { define } from "#toolkit/toolkit";
 import "./api/root-container.ts";
 import css from "./console.css?inline";
 import { Application } from "./impl/application.ts";
-import { View } from "./view.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {

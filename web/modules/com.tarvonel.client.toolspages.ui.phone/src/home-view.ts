@@ -1,8 +1,7 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { countConflicts, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole.ui.phone/src/view";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { type Button, type CheckField, define, type Item } from "#toolkit/toolkit";
 import { enableDebugger, hasDebugger } from "./debugger.ts";
@@ -72,6 +71,14 @@ export class HomeView extends View {
 
   async getProgramInformation(): Promise<void> {
     this.blockApplication();
+    try {
+      await this.#showInformation();
+    } finally {
+      this.unblockApplication();
+    }
+  }
+
+  async #showInformation(): Promise<void> {
     const [information, conflictCount, consent] = await Promise.all([
       this.application.getAppInfo(),
       countConflicts(),
@@ -83,7 +90,6 @@ export class HomeView extends View {
     const conflicts = this.down<Button>("#conflicts")!;
     conflicts.setText(KLOR.string.substitute(translate("IPAD006_TAG210", CONFLICTS), { conflictCount }));
     conflicts.setHidden(conflictCount === 0);
-    this.unblockApplication();
   }
 
   #showAbout(information: Record<string, string>): void {
@@ -132,10 +138,6 @@ function panel(title: string, items: Item[]): Item {
 
 function about(text: string, itemId?: string): Item {
   return { xtype: "klor.label", cls: "tools-about", text, itemId };
-}
-
-function countConflicts(): Promise<number> {
-  return new Promise((answer) => syncManager().getConflictCount((found) => answer(found?.count ?? 0)));
 }
 
 function storeConsent(_box: CheckField, isAllowed: boolean): void {

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { SyncFeedback } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { countConflicts, SyncFeedback } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { DPXConsoleRootContainer } from "./root-container.ts";
@@ -17,7 +17,7 @@ export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
 
   protected override async onCompleted(): Promise<void> {
     if (!this.isDataSync || !this.isFollowing) return;
-    if (await this.countConflicts()) return; // they speak for themselves
+    if (await countConflicts()) return; // they speak for themselves
     KLOR.Msg.toast({ text: translate("IPAD006_TAG256", "Data sync completed successfully") });
   }
 
@@ -33,9 +33,7 @@ export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
   /** The badge counts conflicts, and the syncs that are due. */
   async showConflicts(): Promise<void> {
     const due = DUE.map(async (key) => Number((await Cache.readFromDBCache(key)) === "true"));
-    const counts = await Promise.all(
-      [this.countConflicts(), ...due].map((count) => Promise.resolve(count).catch(() => 0)),
-    );
+    const counts = await Promise.all([countConflicts(), ...due].map((count) => Promise.resolve(count).catch(() => 0)));
     const total = counts.reduce((sum, count) => sum + count, 0);
     for (const button of this.root.launchButtons) {
       if (button.showConflictBadge) button.setBadgeText(total > 0 ? String(total) : "");

@@ -1,4 +1,4 @@
-import { SyncFeedback } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { countConflicts, SyncFeedback } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type NavigationState, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { NavigationMenu } from "./navigation-menu.ts";
 import type { DPXConsoleRootContainer } from "./root-container.ts";
@@ -17,6 +17,6 @@ export class PhoneSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
   }
 
   async showConflicts(): Promise<void> {
-    this.menu.showConflicts(await this.countConflicts());
+    this.menu.showConflicts(await countConflicts());
   }
 }

@@ -90,10 +90,6 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
     states.pushState({ app: "initialsyncui", disableNavMenu: true, options, ...this.firstSync });
   }
 
-  protected countConflicts(): Promise<number> {
-    return new Promise((answer) => syncManager().getConflictCount((found) => answer(Number(found?.count) || 0)));
-  }
-
   /** Tells the buttons that lead to conflicts how many there are. */
   abstract showConflicts(): Promise<void>;
 }

@@ -76,6 +76,7 @@ describe("a message", () => {
       box.show();
       await press("Copy");
       await vi.waitFor(() => expect([box.isHidden(), handler.mock.calls.length]).toEqual([true, times]));
+      await new Promise((resolve) => setTimeout(resolve, 300)); // sooner it would be a double tap
     }
     box.destroy();
   });
