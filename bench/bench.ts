@@ -4,6 +4,7 @@ import { measureBridge } from "./bridge.ts";
 import { measureCalendar } from "./calendar.ts";
 import { measureDocuments } from "./documents.ts";
 import { measureEvents } from "./events.ts";
+import { measureExplorer } from "./explorer.ts";
 import { measureFiles } from "./files.ts";
 import { measureInitialSync } from "./initial-sync.ts";
 import { measurePhone } from "./phone.ts";
@@ -42,9 +43,15 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   calendar: measureCalendar,
   search: measureSearch,
   documents: measureDocuments,
+  explorer: measureExplorer,
 };
 
 const chosen = process.argv.slice(2);
+const unknown = chosen.filter((name) => !(name in measurements));
+if (unknown.length > 0) {
+  console.error(`There is no ${unknown.join(", ")}. Choose of these: ${Object.keys(measurements).join(", ")}`);
+  process.exit(1);
+}
 
 for (const [name, measure] of Object.entries(measurements)) {
   if (chosen.length > 0 && !chosen.includes(name)) continue;

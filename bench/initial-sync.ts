@@ -104,7 +104,10 @@ function answerWith(org: ScriptedOrg, records: number): void {
   org.answers.set(`${SERVICE}/MetaSyncRequest`, (response, { body }) => {
     const { value } = JSON.parse(body) as { value?: string };
     const objects = value === "CONFIGURATION" ? [{ key: "OBJECTS", values: [OBJECT] }] : [];
-    json(200, { values: ["a1G1"], valueMap: [...objects, { key: "CALL_BACK", value: "false" }] })(response, never);
+    json(200, {
+      values: ["a1G1"],
+      valueMap: [{ key: "TABLES", values: [] }, ...objects, { key: "CALL_BACK", value: "false" }],
+    })(response, never);
   });
   org.answers.set(`${SERVICE}/DataSyncRequest`, (response, { body }) => {
     json(200, { valueMap: entriesFor(JSON.parse(body), records) })(response, never);

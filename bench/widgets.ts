@@ -4,10 +4,12 @@ import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
 type Rows = typeof import("./pages/rows.ts");
+type Drawing = () => Promise<import("./pages/rows.ts").Times>;
 
 const PAGE = "/bench/pages/rows.ts";
+const TREE = "/bench/pages/tree.ts";
 
-/** A grid of 50,000 rows against the bare virtualiser, and what a form leaves behind that was opened a hundred times. */
+/** A grid and a tree of 50,000 rows against the bare virtualiser, and what a form leaves that was opened a hundred times. */
 export async function measureWidgets(): Promise<Measurement[]> {
   const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();
@@ -16,15 +18,17 @@ export async function measureWidgets(): Promise<Measurement[]> {
     const page = await browser.newPage({ viewport: { width: 1180, height: 820 } });
     await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);
     await page.evaluate((address) => import(address), PAGE);
-    const time = (place: "inOurGrid" | "inBareRows", what: "paint" | "scroll") => () =>
-      page.evaluate(async ([address, place, what]) => ((await import(address)) as Rows)[place]().then((t) => t[what]), [
-        PAGE,
-        place,
-        what,
-      ] as const);
+    const time = (address: string, place: string, what: "paint" | "scroll") =>
+      page.evaluate(
+        async ([address, place, what]) => {
+          const drawings = (await import(address)) as Record<string, Drawing>;
+          return (await drawings[place]!())[what];
+        },
+        [address, place, what] as const,
+      );
     // in turn: a machine that is busy for a while then slows both
-    const against = (what: "paint" | "scroll") =>
-      median(9, async () => (await time("inOurGrid", what)()) / (await time("inBareRows", what)()));
+    const against = (address: string, place: string, what: "paint" | "scroll") =>
+      median(9, async () => (await time(address, place, what)) / (await time(address, "inBareRows", what)));
 
     const developer = await page.context().newCDPSession(page);
     await developer.send("Performance.enable");
@@ -40,14 +44,18 @@ export async function measureWidgets(): Promise<Measurement[]> {
         times,
       ] as const);
 
-    const paint = await against("paint");
-    const scroll = await against("scroll");
+    const paint = await against(PAGE, "inOurGrid", "paint");
+    const scroll = await against(PAGE, "inOurGrid", "scroll");
+    const treePaint = await against(TREE, "inOurTree", "paint");
+    const treeScroll = await against(TREE, "inOurTree", "scroll");
     await openForms(20);
     const before = await count();
     await openForms(100);
     return [
       { name: "first paint of a grid with 50,000 rows against its bare virtualiser", ratio: paint, goal: 1.3 },
       { name: "scrolling through it", ratio: scroll, goal: 1.3 },
+      { name: "first paint of a tree with 50,000 open nodes against the same", ratio: treePaint, goal: 1.3 },
+      { name: "scrolling through it", ratio: treeScroll, goal: 1.3 },
       { name: "elements and listeners after a hundred forms", ratio: (await count()) / before, goal: 1 },
     ];
   } finally {

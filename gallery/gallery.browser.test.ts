@@ -5,6 +5,7 @@ import { clearScreen } from "#toolkit/testing/page";
 describe.each([
   ["tablet", () => import("./gallery.ts")],
   ["phone", () => import("./phone.ts")],
+  ["page of the explorer", () => import("./explorer.ts")],
 ])("a %s", (_face, open) => {
   beforeAll(async () => {
     clearScreen();

@@ -12,6 +12,7 @@ const SCREENS = [
   { name: "tablet", width: 1180, height: 820, hasTouch: true },
   { name: "upright", width: 820, height: 1180, hasTouch: true },
   { name: "phone", width: 390, height: 844, hasTouch: true, file: "phone.html" },
+  { name: "explorer", width: 1180, height: 820, hasTouch: true, file: "explorer.html" },
   { name: "laptop", width: 1440, height: 900, hasTouch: false },
 ];
 

@@ -70,6 +70,8 @@ export function showWidgets(pageType: string): Container {
     ],
   });
   viewport().add(page);
+  // else the browser scrolls to the calendar, whose day asks for the keyboard as if in a dialog
+  page.element.querySelector<HTMLElement>("button:enabled")?.focus();
   page.down<Progressbar>("#progress")?.updateProgress(45);
   return page;
 }

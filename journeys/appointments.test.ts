@@ -35,11 +35,12 @@ function execute(query: string) {
   return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
 }
 
-it("keeps what was typed of a new event until it is stored", async () => {
+it("keeps what was typed of a new event until it is stored, and then shows its order's time", async () => {
   await page.evaluate(() => {
     const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
-    void opener!.showRecord({ key: "a0W000000000001EAA" });
+    void opener!.showRecord({ key: "a0W000000000005EAA" });
   });
+  await see(page.getByText("Not Scheduled"));
   await button("Actions").tap();
   await button("New Event").tap();
   await button("Save").tap();
@@ -61,8 +62,9 @@ it("keeps what was typed of a new event until it is stored", async () => {
   await execute("DROP TRIGGER full");
   await button("Save").tap();
   await see(button("Actions"));
+  await page.getByText("Not Scheduled").waitFor({ state: "detached" });
   const stored = await execute("SELECT Subject, WhatId FROM Event WHERE Subject LIKE 'Fetch%'");
-  expect(stored).toEqual([{ Subject: "Fetch <b>seals</b>", WhatId: "a0W000000000001EAA" }]);
+  expect(stored).toEqual([{ Subject: "Fetch <b>seals</b>", WhatId: "a0W000000000005EAA" }]);
 });
 
 it("opens an event that is for no record, and deletes it", async () => {
@@ -88,6 +90,17 @@ it("is planned from the calendar by keyboard alone", async () => {
   await button("Delete Event").waitFor();
   await page.keyboard.press("Escape");
   await page.getByText("Select New Start/End Times").waitFor({ state: "detached" });
+});
+
+it("stays where the office has moved it, when its times are looked at and saved as they were", async () => {
+  const times = () => execute("SELECT StartDateTime FROM Event WHERE Subject = 'Clean the van'");
+  await appointment("Clean the van").press("Shift+F10");
+  await button("Delete Event").waitFor();
+  await execute("UPDATE Event SET StartDateTime = '2026-01-02 03:00:00' WHERE Subject = 'Clean the van'");
+  await button("Save").tap();
+  await button("Delete Event").waitFor({ state: "detached" });
+  await tablet.sync(); // by then everything is written
+  expect(await times()).toEqual([{ StartDateTime: "2026-01-02 03:00:00" }]);
 });
 
 it("doesn't drag an event of several days, but asks for its times", async () => {

@@ -55,6 +55,12 @@ it("leads from a day of the month and of the week to its appointments, and back 
   await tap("Week");
   await shown().getByRole("button", { name: "Training" }).waitFor();
   await tap("Today");
+  await tap("+ New"); // begins on the day that a technician would come to
+  const proposed = page.getByLabel("Start Date and Time");
+  const date = await page.evaluate(() => new Date().toLocaleDateString("en-US", { dateStyle: "short" }));
+  await expect.poll(() => proposed.inputValue()).toContain(date);
+  await tap("Cancel");
+  await tap("Discard Changes");
   await page.locator(".dpxevent-nav-weekday-button.today").tap();
   await expect.poll(title).toBe(today);
 });

@@ -1,19 +1,9 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
+import { beforeAll, expect, it } from "vitest";
+import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
-let browser: Browser;
-let org: Org;
-
-beforeAll(async () => {
-  [browser, org] = await Promise.all([openBrowser(), startOrg()]);
+beforeAll(() => {
   org.happen("an appointment goes to a colleague"); // from now on both know its work order
-});
-afterAll(async () => {
-  await browser.close();
-  await org.stop();
 });
 
 /** Where a work order is, and what waits for the next sync. */
@@ -92,3 +82,31 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   await page.getByRole("button", { name: "Sign in" }).waitFor();
   await tablet.throwAway();
 }, 120_000);
+
+it.each(["tablet", "laptop"] as const)("a session that the org ends leaves time to save on a %s", async (form) => {
+  const device = new Device(browser, form, org.address);
+  await device.start();
+  await device.signIn();
+  await device.isOpen();
+  const { page } = device;
+  await device.takeStep(6, "Edit work order");
+  const city = page.getByRole("textbox", { name: "City", exact: true }).filter({ visible: true });
+  await city.tap();
+  await city.fill("Plön");
+  org.happen("everybody is signed out");
+  await device.sync();
+
+  const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
+  await button("Save").tap();
+  await button("Summary").waitFor();
+  const told = page.waitForEvent("dialog");
+  void device.sync().catch(() => undefined); // the page goes away under it
+  await (await told).accept();
+  await device.signIn();
+  await device.isOpen();
+  const query = "SELECT ZAVAZ__City__c AS city FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'";
+  expect(
+    await page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query),
+  ).toEqual([{ city: "Plön" }]);
+  await device.throwAway();
+});

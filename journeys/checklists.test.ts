@@ -106,6 +106,7 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   await page.getByText("Save Changes?").waitFor();
   await goBack(); // the question goes, the checklist stays
   await page.getByText("Save Changes?").waitFor({ state: "detached" });
+  await page.waitForTimeout(100); // no hand presses the key again in the millisecond in which the question ends
   await goBack();
   await tap("Discard Changes");
   await row("Van stock").waitFor();

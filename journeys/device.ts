@@ -1,13 +1,16 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import type { Browser, BrowserContext, Page } from "playwright-core";
+import type { Browser, BrowserContext, FrameLocator, Page } from "playwright-core";
 import { type Container, startContainer } from "#container/container";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
 
 /** The application as it was built. */
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
 export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
+
+/** A first sync takes seconds, and many times that beside others on a busy machine. */
+const FIRST_SYNC = 120_000;
 
 /** Width and height: first as technicians mostly hold them, then other devices and other ways to hold them. */
 const SCREENS = {
@@ -20,7 +23,10 @@ const SCREENS = {
     [1180, 820],
     [820, 1180],
   ],
-  laptop: [[1280, 720]],
+  laptop: [
+    [1280, 720],
+    [960, 1040],
+  ],
 } as const;
 
 /** How scripts of the page reach the container's requests. */
@@ -39,7 +45,7 @@ export class Device {
 
   constructor(
     private readonly browser: Browser,
-    private readonly form: "phone" | "tablet" | "laptop",
+    readonly form: "phone" | "tablet" | "laptop",
     private readonly org: string,
     /** How the device writes dates and numbers. */
     private readonly locale = "en-US",
@@ -77,6 +83,13 @@ export class Device {
     await this.container.stop();
   }
 
+  /** The page outlives the container, and says so. */
+  async loseContainer(): Promise<void> {
+    await this.container.stop();
+    await this.page.getByText("The application has stopped").waitFor();
+    await this.#context.close();
+  }
+
   async throwAway(): Promise<void> {
     await this.stop();
     rmSync(this.#folder, { recursive: true });
@@ -109,11 +122,12 @@ export class Device {
   /** Waits until the first sync is over, or was over long ago. */
   async isFilled(): Promise<void> {
     await this.isRunning();
-    await this.page.waitForFunction(() => {
+    const isFilled = () => {
       const console = KLOR.getCurrentApplication() as { getUserInfo?(): { UserId?: string } } | undefined;
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
       return Boolean(console?.getUserInfo?.().UserId) && !manager?.getIsRunning();
-    });
+    };
+    await this.page.waitForFunction(isFilled, undefined, { timeout: FIRST_SYNC });
   }
 
   /** Waits until the start app has taken the place of the first sync: what is opened earlier would go with it. */
@@ -125,14 +139,29 @@ export class Device {
     });
   }
 
+  showRecord(key: string): Promise<void> {
+    return this.page.evaluate((key) => {
+      void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
+    }, key);
+  }
+
+  /** The explorer in the application's window. */
+  get explorer(): FrameLocator {
+    return this.page.frameLocator("iframe[name=GearlensWindow]");
+  }
+
+  /** A laptop's explorer of its own. Without a page for it, it takes the application's place. */
+  async openOwnExplorer(page = this.page): Promise<void> {
+    this.container.switches.hasExplorer = true;
+    await page.goto(`${this.container.entrance}#asterwell-index.html`);
+  }
+
   /** Opens "WO-00006" for 6, and then a step of its menu. */
   async takeStep(order: number, step: string): Promise<void> {
     const { page } = this;
     const visible = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
     const key = `a0W${String(order).padStart(12, "0")}EAA`;
-    await page.evaluate((key) => {
-      void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
-    }, key);
+    await this.showRecord(key);
     const name = page.getByText(`WO-${String(order).padStart(5, "0")}`, { exact: true }).filter({ visible: true });
     await name.first().waitFor();
     await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();

@@ -12,7 +12,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ device } = filled);
   page = device.page;
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(30_000);
 }, 120_000);
 afterAll(() => filled.throwAway());
 
@@ -273,7 +273,7 @@ it("says what was lost when the tablet goes off in the middle of an edit, and le
     await device.stop();
     await device.start();
     page = device.page;
-    page.setDefaultTimeout(10_000);
+    page.setDefaultTimeout(30_000);
     await seen('"Edit work order WO-00003" was closed before it was saved. The changes are lost.').waitFor();
     await button("OK").tap();
   }

@@ -1,32 +1,19 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
-import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-let org: Org;
-let browser: Browser;
-
-beforeAll(async () => {
-  org = await startOrg();
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser.close();
-  await org.stop();
-});
-
-/** How many files the device has, and how many it knows of. */
+/** How many files of the order the device has, and how many it knows of. */
 async function filesOn({ page }: Device): Promise<[there: number, known: number]> {
-  return page.evaluate(async () => {
+  return page.evaluate(async (order) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
-    const rows = await execQuery<{ downloaded: string }>({ query: "SELECT downloaded FROM SFAttachments" });
+    const query = `SELECT downloaded FROM SFAttachments WHERE parent_id = '${order}'`;
+    const rows = await execQuery<{ downloaded: string }>({ query });
     return [rows.filter(({ downloaded }) => downloaded === "true").length, rows.length];
-  });
+  }, ORDER);
 }
 
 it("a laptop takes files by itself, and brings the photos of a cellar to the org", async () => {
@@ -34,7 +21,7 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   await laptop.start();
   await laptop.signIn();
   await laptop.isFilled();
-  await expect.poll(() => filesOn(laptop), { timeout: 40_000 }).toEqual([6, 6]);
+  await expect.poll(() => filesOn(laptop), { timeout: 40_000 }).toEqual([5, 5]);
 
   await laptop.page.evaluate(async (parent_id) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -68,11 +55,11 @@ it("a tablet knows all files and fetches the one that somebody taps", async () =
   await tablet.start();
   await tablet.signIn();
   await tablet.isFilled();
-  await expect.poll(async () => (await filesOn(tablet))[1], { timeout: 40_000 }).toBeGreaterThan(5);
+  await expect.poll(async () => (await filesOn(tablet))[1], { timeout: 40_000 }).toBe(6);
   expect((await filesOn(tablet))[0]).toBe(0);
   await tablet.page.evaluate(async () => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
-    const [row] = await execQuery<{ Id: string }>({ query: "SELECT Id FROM SFAttachments LIMIT 1" });
+    const [row] = await execQuery<{ Id: string }>({ query: "SELECT Id FROM SFAttachments WHERE downloaded = ''" });
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
     manager.downloadAttachmentOnDemand(row!.Id);
   });

@@ -11,7 +11,7 @@ export class FilledDevice {
     readonly device: Device,
   ) {}
 
-  static async start(form: "tablet" | "phone" = "tablet"): Promise<FilledDevice> {
+  static async start(form: "tablet" | "phone" | "laptop" = "tablet"): Promise<FilledDevice> {
     const [org, browser] = await Promise.all([startOrg(), openBrowser()]);
     const device = new Device(browser, form, org.address);
     await device.start();

@@ -1,25 +1,13 @@
-import type { Browser } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import type { AbstractApplication, Event } from "#lib/api";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
-import { type Org, startOrg } from "#org/org";
+import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
 /** What a page notes while it runs. */
 declare const noted: { progress: number[]; opened?: number };
 
-let browser: Browser;
-let org: Org;
 let device: Device;
-
-beforeAll(async () => {
-  [browser, org] = await Promise.all([openBrowser(), startOrg()]);
-});
-afterAll(async () => {
-  await browser.close();
-  await org.stop();
-});
 
 beforeEach(() => {
   device = new Device(browser, "tablet", org.address);
@@ -66,7 +54,7 @@ function stateOfDevice(): Promise<Record<string, unknown>> {
     return {
       order: await first("SELECT * FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'"),
       logged: await first("SELECT operation, new_values FROM ClientSyncLog"),
-      process: await first("SELECT process_name FROM SFProcess WHERE process_name LIKE 'Change%'"),
+      process: await first("SELECT process_name FROM SFProcess WHERE process_unique_id = 'WO_EDIT'"),
       setting: await first("SELECT value FROM MobileDeviceSettings WHERE setting_id = 'GLOB001_GBL025'"),
     };
   });
@@ -94,30 +82,6 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   expect(letters).not.toHaveLength(0);
 });
 
-it("takes over a new configuration, and keeps what is not sent yet", async () => {
-  await fillDevice();
-  await device.editOrder("WO-00003", "City", "Rome");
-  const before = await stateOfDevice();
-  expect(before["logged"]).toMatchObject({ operation: "update" });
-  expect(before["order"]).not.toHaveProperty("ZAVAZ__Gate_Code__c");
-
-  org.happen("the configuration changes");
-  org.switches.secondSettings = true;
-  await device.page.evaluate(async () => {
-    const console = KLOR.getCurrentApplication<AbstractApplication & { getSyncImpl(): SyncImpl }>()!;
-    const completed = new Promise((resolve) => console.bind("SYNC_COMPLETED_IMPL", resolve));
-    void console.getSyncImpl().performSync("CONFIG");
-    await completed;
-  });
-  const after = await stateOfDevice();
-  expect(after).toMatchObject({
-    ...before,
-    process: { process_name: "Change work order" },
-    setting: { value: "Tarvonel Event" },
-  });
-  expect(after["order"]).toHaveProperty("ZAVAZ__Gate_Code__c");
-});
-
 it("shows the technician what the server has refused", async () => {
   await fillDevice();
   await device.editOrder("WO-00003", "Priority", "Critical");
@@ -129,4 +93,31 @@ it("shows the technician what the server has refused", async () => {
   });
   await device.page.getByText("Sync Conflicts").first().waitFor();
   await device.page.getByText("WO-00003").filter({ visible: true }).first().waitFor();
+});
+
+it("takes over a new configuration, and keeps what is not sent yet", async () => {
+  await fillDevice();
+  await device.editOrder("WO-00003", "City", "Rome");
+  const before = await stateOfDevice();
+  expect(before["logged"]).toMatchObject({ operation: "update" });
+  expect(before["order"]).not.toHaveProperty("ZAVAZ__Gate_Code__c");
+
+  org.happen("the configuration changes");
+  org.happen("a technician learns German");
+  org.switches.secondSettings = true;
+  await device.page.evaluate(async () => {
+    const console = KLOR.getCurrentApplication<AbstractApplication & { getSyncImpl(): SyncImpl }>()!;
+    const completed = new Promise((resolve) => console.bind("SYNC_COMPLETED_IMPL", resolve));
+    void console.getSyncImpl().performSync("CONFIG");
+    await completed;
+  });
+  const after = await stateOfDevice();
+  expect(after).toMatchObject({
+    ...before,
+    process: { process_name: "Arbeitsauftrag ändern" },
+    setting: { value: "Tarvonel Event" },
+  });
+  expect(after["order"]).toHaveProperty("ZAVAZ__Gate_Code__c");
+  await device.page.getByRole("button", { name: "Kalender" }).waitFor();
+  await device.page.locator("html[lang=de]").waitFor();
 });

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Frame, Page } from "playwright-core";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Device } from "./device.ts";
@@ -10,11 +10,14 @@ const ORDERS = [1, 2, 3, 6].map((order) => `a0W${String(order).padStart(12, "0")
 /** What is on every screen, and would lead away from most of them at once. */
 const NAVIGATION = /^(Calendar|Search|Create New|Recents|Tasks|Tools|Back|Cancel|No|Scan)$/;
 /** What leads deeper. */
-const WORK = /^(Actions|Save|Submit|OK|\+ (New|Add)|WO-.*)$/;
+const WORK = /^(Actions|Save|Submit|OK|\+ (New|Add)|WO-.*|Open tree view)$/;
 /** Is said when a page goes with what was typed there. */
 const LOST_WORK = "Changes Not Saved";
 
-/** Somebody who taps, types and drags without looking, while the connection comes and goes and the device is switched off. */
+/**
+ * Somebody who taps, types and drags without looking, on a laptop with mouse and keys, while the connection comes and goes,
+ * the page loads anew, the container fails and the device is switched off.
+ */
 export class HurriedTechnician {
   /** What has happened, for whoever looks for a fault. */
   readonly diary: string[] = [];
@@ -33,8 +36,8 @@ export class HurriedTechnician {
     const { device } = this;
     for (let step = 0; step < steps && this.faults.length === 0; step++) {
       await this.#step().catch((error) => {
-        if (!/context was destroyed/.test(error.message)) throw error;
-        this.diary.push("the page loads anew"); // as after a reset
+        if (!/context was destroyed|Frame was detached|KLOR is not defined/.test(error.message)) throw error;
+        this.diary.push("the page loads anew"); // as after a reset, or the explorer closes
       });
     }
     device.container.switches.noNetwork = false;
@@ -45,7 +48,8 @@ export class HurriedTechnician {
   async #step(): Promise<void> {
     const { device, chance } = this;
     if (chance.happens(0.03)) this.#switchNetwork();
-    if (chance.happens(0.01) || (await this.#isClosed())) await this.#switchOffAndOn();
+    if (await this.#isClosed()) await this.#switchOffAndOn();
+    if (chance.happens(0.03)) await this.#beInterrupted();
     if (chance.happens(0.03)) await this.#startSync();
     this.diary.push(await this.#act());
     if (chance.happens(0.1)) await device.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
@@ -58,6 +62,8 @@ export class HurriedTechnician {
     const { device } = this;
     const isAnswered = async () => {
       if (await this.#isClosed()) await this.#switchOffAndOn();
+      // the office's rules may keep one in the explorer until a machine is right
+      if ((await this.#findFront()) !== device.page.mainFrame()) await this.#loadAnew();
       return device.page.evaluate(() => {
         const question = [...document.querySelectorAll("dialog:modal")].at(-1);
         const answers = question?.querySelectorAll<HTMLElement>("button:enabled") ?? [];
@@ -73,8 +79,34 @@ export class HurriedTechnician {
   async #switchOffAndOn(): Promise<void> {
     this.diary.push("switches the device off and on");
     await this.device.stop();
+    await this.#start();
+  }
+
+  /** Whatever ends the application, work goes on after it. */
+  async #beInterrupted(): Promise<void> {
+    const { device, diary, chance } = this;
+    if (chance.happens(0.3)) return this.#switchOffAndOn();
+    if (chance.happens(0.5)) {
+      diary.push("the container fails");
+      await device.loseContainer();
+      return this.#start();
+    }
+    return this.#loadAnew();
+  }
+
+  async #loadAnew(): Promise<void> {
+    this.diary.push("the page is loaded anew");
+    await this.device.page.reload();
+    await this.#takeUpWork();
+  }
+
+  async #start(): Promise<void> {
     await this.device.start();
     this.#listen();
+    await this.#takeUpWork();
+  }
+
+  async #takeUpWork(): Promise<void> {
     await this.device.isOpen();
     await this.#hearOfLostWork();
   }
@@ -95,7 +127,7 @@ export class HurriedTechnician {
 
   /** The back key leads out of the application in the end. */
   #isClosed(): Promise<boolean> {
-    return this.device.page.evaluate(() => document.body.textContent === "The application is closed.");
+    return this.device.page.evaluate(() => document.body?.textContent === "The application is closed.");
   }
 
   #switchNetwork(): void {
@@ -120,12 +152,21 @@ export class HurriedTechnician {
     if (choice < 0.02) return this.#turn();
     if (choice < 0.04) return this.#swipe();
     if (choice < 0.06) return this.#open(chance.one(ORDERS));
+    const front = await this.#findFront();
+    if (choice < 0.08 && front !== page.mainFrame()) {
+      await page.locator("#grvComBackbtn").click();
+      return "leaves the explorer";
+    }
     if (choice < 0.12) {
-      await page.evaluate(() => void document.dispatchEvent(new Event("backbutton")));
+      if (this.#hasMouse) await page.keyboard.press("Escape");
+      else this.device.container.pressBack();
       return "back key";
     }
+    if (this.#hasMouse && chance.happens(0.3)) {
+      for (let keys = chance.next() * 8; keys > 0; keys--) await page.keyboard.press("Tab");
+    }
     // a key would press the button that has the keyboard
-    const focused = await page.evaluate(() => document.activeElement?.textContent?.trim() ?? "");
+    const focused = await front.evaluate(() => document.activeElement?.textContent?.trim() ?? "");
     if (choice < 0.24 && !this.avoided.test(focused)) {
       const [text, key] = [chance.one(TYPED), chance.one(KEYS)];
       await page.keyboard.type(text);
@@ -139,13 +180,27 @@ export class HurriedTechnician {
   /** What happens by itself while somebody types, and must leave the field as it is. */
   async #disturb(): Promise<void> {
     const { page } = this.device;
-    const field = await page.evaluateHandle(() => document.activeElement as HTMLInputElement);
+    const front = await this.#findFront();
+    const field = await front.evaluateHandle(() => document.activeElement as HTMLInputElement);
     const read = () => field.evaluate(({ isConnected, value }) => (isConnected ? value : "nothing"));
     const typed = await read();
     await this.chance.one([() => this.#switchNetwork(), () => this.#startSync(), () => this.#turn()])();
     await page.waitForTimeout(this.chance.next() * 1000);
     const left = await read();
     if (typed && left !== typed) this.faults.push(`What was typed, "${typed}", has become "${left}"`);
+  }
+
+  get #hasMouse(): boolean {
+    return this.device.form === "laptop";
+  }
+
+  /** The explorer's page when it lies over everything else, or the application's. */
+  async #findFront(): Promise<Frame> {
+    const { page } = this.device;
+    const isExploring = await page.evaluate(() =>
+      [...document.querySelectorAll("dialog:modal")].at(-1)?.matches(":has(iframe)"),
+    );
+    return (isExploring && page.frame({ name: "GearlensWindow" })) || page.mainFrame();
   }
 
   async #turn(): Promise<string> {
@@ -172,30 +227,34 @@ export class HurriedTechnician {
   async #tap(): Promise<string> {
     const { chance } = this;
     const { page } = this.device;
-    const targets = (await page.evaluate(findTargets)).filter(({ name }) => !this.avoided.test(name));
+    const front = await this.#findFront();
+    const targets = (await front.evaluate(findTargets)).filter(({ name }) => !this.avoided.test(name));
     if (targets.length === 0) return "finds nothing to tap";
     const work = targets.filter(({ name }) => WORK.test(name));
     const others = targets.filter(({ name }) => !NAVIGATION.test(name));
     const wanted = chance.happens(0.25) ? work : chance.happens(0.85) ? others : targets;
     const { name, x, y } = chance.one(wanted.length > 0 ? wanted : targets);
     const isDragged = chance.happens(0.05);
+    const tap = () => (this.#hasMouse ? page.mouse.click(x, y) : page.touchscreen.tap(x, y));
     if (isDragged) await dragFrom(page, { x, y }, chance.one([-150, -50, 50, 150]));
-    else await page.touchscreen.tap(x, y);
-    if (chance.happens(0.1)) await page.touchscreen.tap(x, y);
+    else await tap();
+    if (chance.happens(0.1)) await tap();
     return `${isDragged ? "drags" : "taps"} ${name}`;
   }
 }
 
 /** What can be tapped now: nothing below a dialog or beyond the edge of the screen. */
-async function findTargets(): Promise<{ name: string; x: number; y: number }[]> {
+export async function findTargets(): Promise<{ name: string; x: number; y: number }[]> {
   // a menu that is sliding in would take the tap in the place of what it still leaves free
   await new Promise((resolve) => setTimeout(resolve, 30));
   const menus = [...document.querySelectorAll(".x-side-menu")].flatMap((menu) => menu.getAnimations());
   await Promise.allSettled(menus.map((motion) => motion.finished));
-  const targets = "button, input, textarea, canvas, [role=button], [role=row], [role=option], [tabindex='0']";
+  const targets =
+    "button, input, textarea, canvas, [role=button], [role=row], [role=treeitem], [role=option], [tabindex='0']";
   const found = document.querySelectorAll<HTMLElement>(targets);
   return [...found].flatMap((element) => {
     const { left, top, width, height } = element.getBoundingClientRect();
+    if (width === 0) return [];
     const [x, y] = [left + width / 2, top + height / 2];
     const hit = document.elementFromPoint(x, y);
     if (element.matches(":disabled") || !hit || !(element.contains(hit) || hit.contains(element))) return [];
@@ -211,6 +270,8 @@ async function findTargets(): Promise<{ name: string; x: number; y: number }[]> 
 /** Covered screens become free again by themselves, or ask something first. */
 async function isFree(page: Page): Promise<boolean> {
   const isOpen = page.waitForFunction(() => {
+    const explorer = document.querySelector<HTMLIFrameElement>("iframe[name=GearlensWindow]")?.contentDocument;
+    if (explorer) return explorer.querySelector("button") && !explorer.querySelector("#spincenter");
     const console = globalThis.KLOR?.getCurrentApplication?.() as unknown as {
       getCurrentView?(): { isApplicationBlocked(): boolean };
     };

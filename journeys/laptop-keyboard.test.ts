@@ -1,27 +1,15 @@
-import type { Browser, Locator, Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
-import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
+import { FilledDevice } from "./filled-device.ts";
 
-let org: Org;
-let browser: Browser;
-let laptop: Device;
+let filled: FilledDevice;
 let page: Page;
 
 beforeAll(async () => {
-  [org, browser] = await Promise.all([startOrg(), openBrowser()]);
-  laptop = new Device(browser, "laptop", org.address);
-  await laptop.start();
-  await laptop.signIn();
-  await laptop.isOpen();
-  page = laptop.page;
-}, 120_000);
-afterAll(async () => {
-  await laptop.throwAway();
-  await browser.close();
-  await org.stop();
+  filled = await FilledDevice.start("laptop");
+  page = filled.device.page;
 });
+afterAll(() => filled.throwAway());
 
 const button = (name: string): Locator =>
   page.getByRole("button", { name, exact: true }).filter({ visible: true }).first();

@@ -120,7 +120,12 @@ it("plans a new event, which the office hears of", async () => {
   await page.locator("textarea").filter({ visible: true }).fill("Night watch");
   await button("Update").tap();
   await choose("Start Date Time", {});
-  await choose("End Date Time", { Date: write(1, { month: "long", day: "numeric", year: "numeric" }) });
+  const dateOf = (days: number) => write(days, { month: "long", day: "numeric", year: "numeric" });
+  await choose("End Date Time", { Date: dateOf(-1) });
+  await button("Save").tap();
+  await page.getByText("The end lies before the start.").waitFor(); // no day of the calendar could show it
+  await button("Review and Update").tap();
+  await choose("End Date Time", { Date: dateOf(1) });
   await button("Save").tap();
   await appointment("Night watch").waitFor();
   await swipe(page, -250);

@@ -1,21 +1,10 @@
-import type { Browser, Locator } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import type { Locator } from "playwright-core";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
-import { type Org, startOrg } from "#org/org";
+import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
-import { openBrowser } from "./stage.ts";
 
-let browser: Browser;
-let org: Org;
 let phone: Device;
-
-beforeAll(async () => {
-  [browser, org] = await Promise.all([openBrowser(), startOrg()]);
-});
-afterAll(async () => {
-  await browser.close();
-  await org.stop();
-});
 
 beforeEach(async () => {
   phone = new Device(browser, "phone", org.address);
@@ -71,9 +60,13 @@ it("begins without a connection, and goes on once it is there", async () => {
   await seen("Connection Error").waitFor();
   await pressBack();
   await seen("Connection Error").waitFor(); // nothing else could be done
+  const question = () =>
+    phone.page.getByRole("alertdialog").evaluateAll(([dialog]) => dialog?.getAttribute("aria-describedby"));
+  const first = await question();
   await button("Retry").tap();
-  await seen("Connection Error").waitFor();
-  phone.container.switches.noNetwork = false;
+  await expect.poll(question, { timeout: 30_000 }).not.toBeOneOf([first, undefined]);
+  await setConnection(true);
+  await phone.page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Retry").tap();
   await phone.isOpen();
   expect(await place()).toBe("dpxeventdelivery 0");

@@ -38,7 +38,7 @@ const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").inn
 
 const pressBack = (): Promise<void> => page.evaluate(() => document.hardwareBackHandler!());
 
-async function takeStep(name: string): Promise<void> {
+async function takeStep(name: RegExp): Promise<void> {
   await page.waitForTimeout(THUMB); // "Save" stood in the same corner
   await visible(page.locator(".ui-klor-contextmenu")).tap();
   await button(name).tap();
@@ -72,7 +72,7 @@ it.each([
       .tap();
     await expect.poll(title).toBe("WO-00003");
     await setSignal(false);
-    await takeStep("Edit work order");
+    await takeStep(/^(Edit work order|Arbeitsauftrag bearbeiten)$/);
     const city = visible(page.getByLabel(/^(City|Ort)$/).and(page.locator("input, textarea")));
     await city.tap(); // once the page lets a finger in
     await city.fill("Plön");
@@ -80,7 +80,7 @@ it.each([
     await visible(page.getByRole("option", { name: /^(High|Hoch)$/ })).tap();
     await button(save).tap();
     await seen("Plön").waitFor();
-    await takeStep("Service report");
+    await takeStep(/^(Service report|Servicebericht)$/);
     await page.setViewportSize({ width: 844, height: 390 }); // as the application turns a phone
     await button("Customer signature").tap();
     const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;

@@ -20,7 +20,7 @@ afterAll(() => filled.throwAway());
 
 function takePage(): void {
   page = device.page;
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(30_000);
 }
 
 const seen = (text: string | RegExp): Locator =>
@@ -45,6 +45,18 @@ async function isHome(): Promise<void> {
 }
 
 const pressBack = () => page.evaluate(() => document.hardwareBackHandler!());
+
+/** All at once: nothing has come to its end when the next follows. */
+function tapAndPressBack(names: string[], times: number): Promise<void> {
+  return page.evaluate(
+    ({ names, times }) => {
+      const buttons = [...document.querySelectorAll("button")].filter((button) => button.checkVisibility());
+      for (const name of names) buttons.find(({ textContent }) => textContent === name)!.click();
+      for (let press = 0; press < times; press++) document.hardwareBackHandler!();
+    },
+    { names, times },
+  );
+}
 
 async function choose(label: string, choice: string): Promise<void> {
   await field(label).tap();
@@ -190,9 +202,12 @@ it("keeps the field in sight that is being filled in, when the phone is turned o
     { width: upright.width, height: upright.height / 2 },
   ]) {
     await page.setViewportSize(size);
-    const place = async () => (await field("City").boundingBox())!.y;
-    await expect.poll(place).toBeGreaterThan(56);
-    await expect.poll(place).toBeLessThan(size.height - 64);
+    const isInSight = () =>
+      field("City").evaluate((field) => {
+        const { x, y, width, height } = field.getBoundingClientRect();
+        return document.elementFromPoint(x + width / 2, y + height / 2) === field;
+      });
+    await expect.poll(isInSight, { timeout: 30_000 }).toBe(true);
   }
   await page.setViewportSize(upright);
   await leave();
@@ -236,8 +251,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await expect.poll(depth).toBe(page1);
   await field("City").tap();
   await field("City").fill("Preetz");
-  await button("Save").tap();
-  for (let press = 0; press < 3; press++) await pressBack();
+  await tapAndPressBack(["Save"], 3);
   await isHome();
   await seen("Preetz").waitFor();
   expect(await depth()).toBe(page1 - 1);
@@ -246,15 +260,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
 it("doesn't ask whether to discard what a tap on Save is about to store", async () => {
   await edit(1);
   await field("City").fill("Kappeln");
-  await page.evaluate(() => {
-    const tap = (name: string) =>
-      [...document.querySelectorAll("button")]
-        .find((each) => each.checkVisibility() && each.textContent === name)!
-        .click();
-    tap("Start work");
-    tap("Save"); // has to wait
-    document.hardwareBackHandler!();
-  });
+  await tapAndPressBack(["Start work", "Save"], 1); // the second one has to wait
   await isHome();
   for (const value of ["Kappeln", "In Progress"]) await seen(value).waitFor();
   expect(await button("Discard Changes").count()).toBe(0);

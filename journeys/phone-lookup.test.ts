@@ -82,6 +82,10 @@ it("fetches, takes, shares and deletes the pictures of a work order", async () =
   await row("clip.mp4").tap();
   await row("clip.mp4").getByText("Queued").waitFor();
   const folder = mkdtempSync(join(tmpdir(), "camera-"));
+  switches.chosenFile = join(folder, "lost.jpg");
+  await button("Actions").tap();
+  await button("Add").tap();
+  await page.getByText("The file could not be added.").waitFor();
   switches.chosenFile = join(folder, "cellar.jpg");
   writeFileSync(switches.chosenFile, "photo");
   await button("Actions").tap();

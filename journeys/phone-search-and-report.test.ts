@@ -1,28 +1,19 @@
-import type { Browser, Locator, Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Org, startOrg } from "#org/org";
 import { textOfPages } from "../platform/testing/pdf-pages.ts";
-import { Device } from "./device.ts";
+import type { Device } from "./device.ts";
+import { FilledDevice } from "./filled-device.ts";
 import { reportsAt } from "./reports.ts";
-import { openBrowser } from "./stage.ts";
 
-let browser: Browser;
-let org: Org;
+let filled: FilledDevice;
 let phone: Device;
 let page: Page;
 beforeAll(async () => {
-  [browser, org] = await Promise.all([openBrowser(), startOrg()]);
-  phone = new Device(browser, "phone", org.address);
-  await phone.start();
+  filled = await FilledDevice.start("phone");
+  phone = filled.device;
   page = phone.page;
-  await phone.signIn();
-  await phone.isOpen();
-}, 60_000);
-afterAll(async () => {
-  await phone.throwAway();
-  await org.stop();
-  await browser.close();
 });
+afterAll(() => filled.throwAway());
 
 const shown = (selector: string): Locator => page.locator(selector).filter({ visible: true });
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });
@@ -90,12 +81,12 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await page.getByText("In Progress", { exact: true }).filter({ visible: true }).waitFor();
   await page.getByText("Sections", { exact: true }).filter({ visible: true }).tap();
   await page.getByText("Attached Documents (4)").waitFor(); // the report is one of them
-  expect(await reportsAt(org)).toEqual([]);
+  expect(await reportsAt(filled.org)).toEqual([]);
 
   phone.container.switches.noNetwork = false;
   await phone.sync();
-  await expect.poll(async () => (await reportsAt(org)).length).toBe(1);
-  const [pdf] = await reportsAt(org);
+  await expect.poll(async () => (await reportsAt(filled.org)).length).toBe(1);
+  const [pdf] = await reportsAt(filled.org);
   const text = textOfPages(pdf!).join("\n");
   expect(text).toContain("Total: 530.00");
   expect(text).not.toMatch(/Customer signature|Technician/); // where to sign is no part of it

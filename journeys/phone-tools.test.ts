@@ -162,7 +162,6 @@ it("loses nothing that was typed, however often a data sync was interrupted", as
   await setConnection(false);
   await button("Sync Data").tap();
   await answer("Cancel");
-  await answer("OK");
   await setConnection(true);
   container.switches.networkDelay = POOR_CONNECTION;
   await button("Sync Data").tap();

@@ -1,10 +1,10 @@
 import { expect, it, type TestContext } from "vitest";
-import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
-import { signIn } from "#org/testing/visitor";
-import type { Device } from "./device.ts";
+import type { Happening } from "#org/switches/happenings";
+import { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 import { HurriedTechnician } from "./hurried-technician.ts";
+import { compare, LOGS, read } from "./synced-records.ts";
 
 /** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
 const SEED = Number(process.env["TAPS_SEED"] ?? 1);
@@ -13,14 +13,33 @@ const STEPS = Number(process.env["TAPS_STEPS"] ?? 30);
 const AWAY = "Sign Out|Reset.*|Process Now|Purge Data.*|Sync Config.*";
 /** What changes a record at once, as everybody expects. */
 const CHANGING =
-  "Save|Quick Save|Submit|Edit line|Check entitlement|Send to billing|Customer page|Order in the CRM|Checklists|Delete|Apply|OK|Open record";
+  "Open tree view|Save|Quick Save|Submit|Edit line|Check entitlement|Send to billing|Customer page|Order in the CRM|Checklists|Delete|Apply|OK|Open record";
 
-const RECORDS = ["Account", "Contact", "Event", "Task", "ZAVAZ__Service_Order__c", "ZAVAZ__Service_Order_Line__c"];
-const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
+const RECORDS = [
+  "Account",
+  "Contact",
+  "Event",
+  "Task",
+  ...["Service_Order", "Service_Order_Line", "Installed_Product", "Site"].map((name) => `ZAVAZ__${name}__c`),
+];
 
-const TOOLS = { tablet: "toolspages-largemodern", phone: "toolspages-phone" };
+const COLLEAGUE = "de@demo.example";
+
+/** What the office does meanwhile. */
+const NEWS: Happening[] = [
+  "somebody else changes WO-00003",
+  "a customer gets a new name",
+  "a machine gets another number",
+  "a part of a machine is scrapped",
+  "a task gets other words",
+  "an appointment goes to a colleague",
+  "the configuration changes",
+  "access tokens expire",
+];
+
+const TOOLS = { tablet: "toolspages-largemodern", phone: "toolspages-phone", laptop: "toolspages-largemodern" };
 type Form = keyof typeof TOOLS;
-const FORMS: Form[] = ["tablet", "phone"];
+const FORMS: Form[] = ["tablet", "phone", "laptop"];
 
 it.concurrent.for(FORMS)("a %s keeps every record as it was, however one taps without saving", async (form, test) => {
   const { filled, hurried } = await begin(form, `${AWAY}|${CHANGING}`, test);
@@ -35,8 +54,34 @@ it.concurrent.for(FORMS)("a %s keeps every record as it was, however one taps wi
 it.concurrent.for(FORMS)("a %s brings what was saved to the org, and holds what the org has", async (form, test) => {
   const { filled, hurried } = await begin(form, AWAY, test);
   await hurried.work(STEPS);
-  const differing = await compare(filled);
+  const differing = await compare(filled, RECORDS);
   expect([...hurried.faults, ...differing]).toEqual([]);
+});
+
+it.concurrent("two technicians and the office work on the same records", async (test) => {
+  const avoided = "Sign Out|Abmelden";
+  const { filled, hurried } = await begin("laptop", avoided, test);
+  const colleague = new Device(filled.browser, "phone", filled.org.address);
+  test.onTestFinished(() => colleague.throwAway());
+  await colleague.start();
+  await colleague.signIn(COLLEAGUE);
+  await colleague.isOpen();
+  const chance = new Chance(SEED + 1);
+  const other = new HurriedTechnician(colleague, chance, new RegExp(`^(${avoided})$`));
+  test.onTestFailed(() => console.error(`The colleague:\n${other.diary.join("\n")}`));
+  for (let step = 0; step < STEPS; step += 10) {
+    const news = chance.one(NEWS);
+    filled.org.happen(news);
+    for (const { diary } of [hurried, other]) diary.push(news);
+    await Promise.all([hurried.work(10), other.work(10)]);
+  }
+  await Promise.all([hurried.comeToRest(), other.comeToRest()]);
+  await colleague.sync();
+  const differing = [
+    ...(await compare(filled, RECORDS)),
+    ...(await compare({ device: colleague, org: filled.org }, RECORDS, COLLEAGUE)),
+  ];
+  expect([...hurried.faults, ...other.faults, ...differing]).toEqual([]);
 });
 
 it.concurrent.for(FORMS)("a %s is ready for work after whatever was tapped in its tools", async (form, test) => {
@@ -46,7 +91,7 @@ it.concurrent.for(FORMS)("a %s is ready for work after whatever was tapped in it
   }, TOOLS[form]);
   await hurried.work(STEPS);
   await hurried.comeToRest();
-  const differing = await compare(filled);
+  const differing = await compare(filled, RECORDS);
   expect([...hurried.faults, ...differing]).toEqual([]);
 });
 
@@ -57,46 +102,6 @@ async function begin(form: Form, avoided: string, { onTestFailed, onTestFinished
   const hurried = new HurriedTechnician(filled.device, new Chance(SEED), new RegExp(`^(${avoided})$`));
   onTestFailed(() => console.error(hurried.diary.join("\n")));
   return { filled, hurried };
-}
-
-/** What still waits, or isn't the same on the device and at the org, once everything has been sent. */
-async function compare({ device, org }: FilledDevice): Promise<string[]> {
-  await device.sync();
-  await execute(device, "UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
-  await device.sync();
-  // an order without a customer waits until the technician completes it
-  const errors = await execute(device, "SELECT Id FROM ClientSyncConflict WHERE error_type = 'error'");
-  const refused = errors.map(({ Id }) => String(Id));
-  const waiting = await Promise.all([...LOGS, "ClientSyncConflict"].map((table) => read(device, table)));
-
-  const office = await signIn(org);
-  const differing = [];
-  for (const object of RECORDS) {
-    const here = await execute(device, `SELECT * FROM ${object}`);
-    const records = await office.query<Row>(`SELECT ${Object.keys(here[0]!)} FROM ${object}`);
-    const there = new Map(records.map((record) => [record["Id"], record]));
-    for (const record of here) {
-      const known = there.get(record["Id"]);
-      const fields = Object.keys(record).filter((field) => textOf(record[field]) !== textOf(known?.[field]));
-      differing.push(
-        ...fields.map(
-          (field) => `${object} ${record["Id"]} ${field}: "${record[field]}" is here, "${known?.[field]}" at the org`,
-        ),
-      );
-    }
-  }
-  return [...waiting.flat(), ...differing].filter((fault) => !refused.some((id) => fault.includes(id)));
-}
-
-type Row = Record<string, unknown>;
-
-function execute({ page }: Device, query: string): Promise<Row[]> {
-  return page.evaluate(async (query) => com.tarvonel.client.offline.sal.model.utils.execQuery<Row>({ query }), query);
-}
-
-/** A text for each row. */
-async function read(device: Device, table: string): Promise<string[]> {
-  return (await execute(device, `SELECT * FROM ${table}`)).map((row) => `${table} ${JSON.stringify(row)}`);
 }
 
 /** Everything that records consist of, and what waits for the next sync. */

@@ -3,29 +3,16 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { promisify } from "node:util";
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { startContainer } from "#container/container";
-import type { ScriptedOrg } from "#container/testing/scripted-org";
-import { Device, openOrg, WEB } from "./device.ts";
-import { openBrowser } from "./stage.ts";
-
-let browser: Browser;
-let org: ScriptedOrg;
-
-beforeAll(async () => {
-  [browser, org] = await Promise.all([openBrowser(), openOrg()]);
-});
-afterAll(async () => {
-  await browser.close();
-  org.stop();
-});
+import { browser, org } from "./demonstration.ts";
+import { Device, WEB } from "./device.ts";
 
 it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s over", async (form) => {
   const device = new Device(browser, form, org.address);
   await device.start();
-  if (form === "tablet") await device.tapSignIn();
-  await device.isRunning();
+  await device.signIn();
+  await device.isFilled(); // whoever breaks off the first sync has to sign in again
   const first = device.page;
   device.page = await first.context().newPage();
   await device.page.goto(device.container.entrance);
@@ -45,6 +32,14 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
 
   await first.getByRole("button", { name: "Work here" }).click();
   await device.page.getByText("The application goes on in another window").waitFor();
+
+  await first.waitForFunction("KLOR?.getCurrentApplication()");
+  await first.evaluate(() => addEventListener("interrupt", (event) => event.preventDefault())); // as if it were edited
+  await device.page.reload();
+  await device.page.getByText("You are editing something in another window").waitFor();
+  await first.evaluate(write("Kept"));
+  await device.page.getByRole("button", { name: "Work here" }).click();
+  await device.isRunning();
   await device.throwAway();
 });
 

@@ -97,6 +97,25 @@ describe("a page", () => {
   );
 });
 
+it("a module may bring scripts that are written for a page without modules", async () => {
+  const id = "com.acme.stock";
+  const lists = { depends: [], declares: [], defines: [], services: [] };
+  const manifest = { id, "module-activator": `${id}.Module`, scripts: ["shelves.js", "module.js"], ...lists };
+  const files: Record<string, string> = {
+    "module.json": JSON.stringify(manifest),
+    "shelves.js": "function countShelves() { for (shelf = 0; shelf < 3; shelf++); return shelf }",
+    "module.js": `KLOR.Package("${id}").Class("Module", com.tarvonel.client.lib.api.ModuleActivator, {
+      initialize: function () { this.getModule().shelves = countShelves() }
+    })`,
+  };
+  await page.route(`**/${id}/**`, (route) =>
+    route.fulfill({ contentType: "text/javascript", body: files[route.request().url().split("/").at(-1)!] }),
+  );
+  await start("debug", CONFIGURATION.replace('"modules": [', `"modules": [{"id": "${id}"},`));
+  await page.waitForFunction("events.includes('APPLICATION_CREATED')");
+  expect(await page.evaluate(`KLOR.getClient().getModuleForId("${id}").shelves`)).toBe(3);
+});
+
 describe("a page that cannot start says why, in the log and to the person before it:", () => {
   const RUNTIME = "**/com.tarvonel.client.runtime";
 
@@ -147,6 +166,16 @@ describe("a page that cannot start says why, in the log and to the person before
         "There was an error during definitions resolution! Client cannot proceed.",
       ],
       shown: "There was an error during definitions resolution!",
+    },
+    {
+      fault: "an activator that no unit declares",
+      break: () =>
+        page.route(`${RUNTIME}/manifest/module.json`, async (route) => {
+          const manifest = await (await route.fetch()).json();
+          await route.fulfill({ json: { ...manifest, "module-activator": "com.nowhere.Module" } });
+        }),
+      logged: ["Error while resolving class <com.nowhere.Module>"],
+      shown: "com.tarvonel.client.runtime cannot make its activator com.nowhere.Module",
     },
     {
       fault: "a configuration that cannot be read",

@@ -19,6 +19,11 @@ const task = (name: string): Locator => page.getByRole("option", { name });
 const description = (): Locator => page.getByRole("textbox", { name: "Description" });
 const subjects = (): Promise<string[]> => page.locator(".tasks-subject").allTextContents();
 
+function drafts(): Promise<unknown> {
+  const query = "SELECT value FROM ClientCache WHERE key LIKE 'TASK_DRAFT.%'";
+  return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+}
+
 function sync(): Promise<void> {
   return page.evaluate(async () => {
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
@@ -114,6 +119,20 @@ it("deletes a new task that a sync has brought to the office while it was open",
   expect((await tasksOfOrg()).flat()).not.toContain("Typed in error");
 });
 
+it("has what was typed before the battery was empty", async () => {
+  await task("Clean tools").tap();
+  await description().fill("Clean tools and van");
+  await page.getByText("High", { exact: true }).tap();
+  await expect.poll(drafts).toEqual([{ value: expect.stringMatching(/van.*High/) }]);
+  await page.reload();
+  await filled.device.isOpen();
+  await button("Tasks").tap();
+  await task("Clean tools").tap();
+  await expect.poll(() => description().inputValue()).toBe("Clean tools and van");
+  await button("Cancel").tap();
+  await expect.poll(drafts).toEqual([]);
+});
+
 it("needs no finger", async () => {
   await task("Return test device").focus();
   await page.keyboard.press("ArrowDown");
@@ -127,7 +146,7 @@ it("needs no finger", async () => {
   await page.keyboard.press("ArrowRight");
   for (let step = 0; step < 4; step++) await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
-  await description().waitFor({ state: "detached" });
+  await task("Write travel report for Kiel").and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Enter"); // the same task
   expect(await description().inputValue()).toBe("Write travel report for Kiel");
   await page.keyboard.press("Escape");

@@ -64,7 +64,13 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Changes will be kept", { exact: true }).waitFor();
   await button("Tools").first().tap();
 
+  org.switches.mishaps.push({ kind: "broken", on: "SYNC_CONFIG_LMD" }); // an old configuration names the wrong records
   await button("Purge Data Now").tap();
+  await button("Retry").waitFor();
+  org.switches.mishaps.length = 0;
+  await button("Retry").tap();
+  await button("Start Purge").waitFor();
+  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Start Purge").tap();
   await hasSucceeded("purgeSyncStatus"); // the tools stay: there is nothing left to decide
 
@@ -127,7 +133,8 @@ it("cleans up when it is due, and leaves the application free when that can't be
     });
     await page.reload();
     await button("Clean Up Now").waitFor({ timeout: 90_000 }); // a sync that is quicker goes first, for up to a minute
-    await page.getByText("Data sync completed successfully").waitFor(); // the one after the start
+    // the one after the start, whose notice may be gone by now
+    await page.getByText("Data sync completed successfully").waitFor({ state: "attached" });
     await device.isFilled();
     container.switches.noNetwork = outcome === "No Connectivity";
     await page.waitForFunction(

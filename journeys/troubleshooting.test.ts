@@ -154,3 +154,24 @@ it("knows a post whose answer was lost, and gives back what never arrived", asyn
   await button("Cancel").tap();
   await text.waitFor({ state: "hidden" });
 });
+
+it("has a post that was being written when the battery was empty", async () => {
+  await openFeed();
+  await button("New Post").tap();
+  const text = visible(page.locator("textarea"));
+  await text.fill("Which seal fits");
+  const written = () =>
+    page.evaluate(() => {
+      const query = "SELECT key FROM ClientCache WHERE key LIKE 'POST_DRAFT.%'";
+      return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    });
+  await expect.poll(written).toHaveLength(1);
+  await page.reload();
+  await tablet.isOpen();
+  await tablet.takeStep(1, "Troubleshooting");
+  await openFeed();
+  await button("New Post").tap();
+  await expect.poll(() => text.inputValue()).toBe("Which seal fits");
+  await button("Cancel").tap();
+  await expect.poll(written).toEqual([]);
+});

@@ -28,7 +28,9 @@ const dataFolder = resolve(DATA_FOLDER);
 const entrance = dataFolder === OWN_FOLDER ? join(homedir(), "field-service.html") : join(dataFolder, "start.html");
 
 function tellWay(): void {
-  console.log(`The application is running: open ${pathToFileURL(entrance)} in a browser`);
+  const address = pathToFileURL(entrance);
+  console.log(`The application is running: open ${address} in a browser`);
+  if (FORM === "laptop") console.log(`Its explorer alone, with data of its own: ${address}#asterwell-index.html`);
 }
 
 try {
@@ -38,7 +40,7 @@ try {
   if (!unlock) {
     tellWay();
     console.log(
-      "It was started before. End it first to start it in another form, or choose another PORT and DATA_FOLDER",
+      "It was started before. End it first to start it changed or in another form, or choose another PORT and DATA_FOLDER",
     );
     process.exit();
   }
@@ -55,6 +57,7 @@ try {
     webFolder: join(import.meta.dirname, "../web"),
     onExit: () => void stop(),
   });
+  container.switches.hasExplorer = form === "laptop";
   const stop = async () => {
     await container.stop();
     await org?.stop();

@@ -48,7 +48,7 @@ function isUpToDate() {
 
 function copyPagesAndResources() {
   cpSync(WEB, join(DIST, "web"), { recursive: true, filter: (file) => !/\.(ts|css)$/.test(file) });
-  for (const id of ["ui.modernloader", "ui.components.touch"]) {
+  for (const id of ["ui.modernloader", "ui.components.touch", "asterwell.ui.components"]) {
     const languages = join(DIST, "web/modules", `com.tarvonel.client.${id}`, "resources/lang");
     cpSync(join(ROOT, "platform/toolkit/languages"), languages, { recursive: true });
   }
@@ -69,6 +69,8 @@ function completeConfigurations({ output }) {
     const modules = configuration.modules.map(withManifest);
     writeFileSync(join(DIST, "web", file), JSON.stringify({ ...configuration, modules, files: [...files] }));
   }
+  // what a page runs that names none
+  cpSync(join(DIST, "web/dpxconsole-largemodern-config.json"), join(DIST, "web/config.json"));
 }
 
 /** @param {{ id: string }} module */

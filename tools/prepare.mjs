@@ -1,11 +1,17 @@
 // Makes a fresh machine ready: the packages of package-lock.json, and a Chromium from the system's packages.
 // Uses nothing but Node itself, since nothing else may be there yet. Costs a few milliseconds when all is in place.
+//
+// The database's package comes with compiled code from github.com. Where that can't be reached, npm compiles it: it needs
+// a compiler, and Node's headers, which lie beside most installations of Node.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { findChromium } from "./chromium.mjs";
 
 const INSTALLED = "node_modules/.installed";
+/** What compiling takes: programs, and packages of the same name. */
+const COMPILER = ["python3", "make", "g++"];
 
 installPackages();
 installChromium();
@@ -13,21 +19,36 @@ installChromium();
 function installPackages() {
   const wanted = createHash("sha256").update(readFileSync("package-lock.json")).digest("hex");
   if (existsSync(INSTALLED) && readFileSync(INSTALLED, "utf8") === wanted) return;
-  run("npm", ["ci", "--no-audit", "--no-fund"]) ||
+  console.log("Installing the packages. The first time this may take some minutes.");
+  const missing = COMPILER.filter((program) => !has(program));
+  fetchPackages() ||
+    (missing.length > 0 && installFromSystem(missing) && fetchPackages()) ||
     fail("The packages could not be installed; the lines above say why.");
   writeFileSync(INSTALLED, wanted);
 }
 
+function fetchPackages() {
+  const place = dirname(dirname(process.execPath));
+  const hasHeaders = existsSync(join(place, "include/node/node_version.h"));
+  return run("npm", ["ci", "--no-audit", "--no-fund"], hasHeaders ? { npm_config_nodedir: place } : {});
+}
+
 function installChromium() {
   if (findChromium()) return;
-  const asRoot = process.getuid?.() === 0 ? [] : ["sudo", "-n"];
-  const installed =
-    has("apt-get") &&
-    runAs(asRoot, ["apt-get", "update", "-q"]) &&
-    runAs(asRoot, ["apt-get", "install", "-qy", "--no-install-recommends", "chromium", "fonts-noto-core"]);
-  if (!installed || !findChromium()) {
+  if (!installFromSystem(["chromium", "fonts-noto-core"]) || !findChromium()) {
     fail('Chromium is missing. Install the package "chromium", or name a browser in the setting CHROMIUM.');
   }
+}
+
+/** @param {string[]} packages */
+function installFromSystem(packages) {
+  console.log(`Missing on this machine: ${packages.join(", ")}. Trying to install it from the system's packages.`);
+  const asRoot = process.getuid?.() === 0 ? [] : ["sudo", "-n"];
+  return (
+    has("apt-get") &&
+    runAs(asRoot, ["apt-get", "update", "-q"]) &&
+    runAs(asRoot, ["apt-get", "install", "-qy", "--no-install-recommends", ...packages])
+  );
 }
 
 /** @param {string} command */
@@ -41,12 +62,10 @@ function runAs(prefix, words) {
   return run(command, rest);
 }
 
-/** @param {string} command @param {string[]} words */
-function run(command, words) {
-  return (
-    spawnSync(command, words, { stdio: "inherit", env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" } })
-      .status === 0
-  );
+/** @param {string} command @param {string[]} words @param {NodeJS.ProcessEnv} settings */
+function run(command, words, settings = {}) {
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", ...settings };
+  return spawnSync(command, words, { stdio: "inherit", env }).status === 0;
 }
 
 /** @param {string} message @returns {never} */

@@ -1,9 +1,9 @@
 /** Runs in the browser: the same rows in our grid and in the virtualiser that it is built on, bare. */
 import { elementScroll, observeElementOffset, observeElementRect, Virtualizer } from "@tanstack/virtual-core";
-import { html, render } from "lit-html";
+import { html, render, type TemplateResult } from "lit-html";
 import { clearScreen, prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 
-const ROWS = 50_000;
+export const ROWS = 50_000;
 const HEIGHT = 50;
 const STEPS = 120;
 const FIELDS = ["name", "customer", "city", "status", "technician", "hours"] as const;
@@ -35,7 +35,15 @@ export async function inOurGrid(): Promise<Times> {
   return { paint, scroll };
 }
 
-export async function inBareRows(): Promise<Times> {
+export function inBareRows(): Promise<Times> {
+  return drawBare(HEIGHT, (index, place) => {
+    const cells = FIELDS.map((field) => html`<div class="x-cell" style="flex: 1 1 0">${orders[index]![field]}</div>`);
+    return html`<div class="x-row" style=${place}>${cells}</div>`;
+  });
+}
+
+/** As many rows as there are, each with what it shows and where it stands. */
+export async function drawBare(height: number, row: (index: number, place: string) => TemplateResult): Promise<Times> {
   prepareWidgets();
   await nextFrame();
   const start = performance.now();
@@ -47,7 +55,7 @@ export async function inBareRows(): Promise<Times> {
   const rows = new Virtualizer<HTMLElement, HTMLElement>({
     count: ROWS,
     getScrollElement: () => frame,
-    estimateSize: () => HEIGHT,
+    estimateSize: () => height,
     overscan: 6,
     scrollToFn: elementScroll,
     observeElementRect,
@@ -56,8 +64,9 @@ export async function inBareRows(): Promise<Times> {
   });
   const draw = () => {
     body.style.height = `${rows.getTotalSize()}px`;
+    const place = `position: absolute; inset: 0 0 auto; height: ${height}px;`;
     render(
-      rows.getVirtualItems().map(({ index, start }) => row(orders[index]!, start)),
+      rows.getVirtualItems().map(({ index, start }) => row(index, `${place} transform: translateY(${start}px)`)),
       body,
     );
   };
@@ -72,22 +81,15 @@ export async function inBareRows(): Promise<Times> {
   return { paint, scroll };
 }
 
-function row(order: Order, start: number) {
-  const place = `position: absolute; inset: 0 0 auto; height: ${HEIGHT}px; transform: translateY(${start}px)`;
-  return html`<div class="x-row" style=${place}>
-    ${FIELDS.map((field) => html`<div class="x-cell" style="flex: 1 1 0">${order[field]}</div>`)}
-  </div>`;
-}
-
 /** After the first frame that shows rows. */
-async function painted(element: HTMLElement): Promise<void> {
+export async function painted(element: HTMLElement): Promise<void> {
   do {
     await nextFrame();
     await new Promise((done) => setTimeout(done));
   } while (!element.textContent?.includes("customer 1"));
 }
 
-async function scrolled(element: Element): Promise<number> {
+export async function scrolled(element: Element): Promise<number> {
   const start = performance.now();
   for (let step = 1; step <= STEPS; step++) {
     element.scrollTop = step * HEIGHT * 7;
@@ -96,7 +98,7 @@ async function scrolled(element: Element): Promise<number> {
   return performance.now() - start;
 }
 
-function nextFrame(): Promise<unknown> {
+export function nextFrame(): Promise<unknown> {
   return new Promise(requestAnimationFrame);
 }
 

@@ -17,7 +17,8 @@ export class Applications {
 
   /** The application that a page belongs to. */
   static of(path: string): string {
-    return path === EXPLORER_PAGE ? "Asterwell" : "Ferrodesk";
+    // the page that is meant for windows of the application has the same work to do when it is opened alone
+    return [EXPLORER_PAGE, "/asterwell-embedded-index.html"].includes(path) ? "Asterwell" : "Ferrodesk";
   }
 
   /** From now on the page's global function `handler` gets what is sent to its application. */

@@ -6,6 +6,14 @@ it.each([
   { locale: "en-GB", time: "HH:mm", date: "dd/MM/yyyy", longDate: "d MMMM yyyy", grouping: ",", decimal: "." },
   { locale: "de-DE", time: "HH:mm", date: "dd.MM.yy", longDate: "d. MMMM yyyy", grouping: ".", decimal: "," },
   {
+    locale: "ar-EG",
+    time: "h:mm a",
+    date: "d\u200f/M\u200f/yyyy",
+    longDate: "d MMMM yyyy",
+    grouping: ",",
+    decimal: ".",
+  },
+  {
     locale: "pt-BR",
     time: "HH:mm",
     date: "dd/MM/yyyy",

@@ -7,12 +7,16 @@ export interface Region {
 export type PatternLength = "short" | "long" | "full";
 export type PatternSelector = "time" | "date" | "date and time";
 
+/** The application counts years and writes digits in this way, whatever else the region knows. */
+const OURS = { calendar: "gregory", numberingSystem: "latn" };
+
 /** Every part has one digit, so that a pattern shows where it wants two. */
 const SAMPLE = new Date(2001, 1, 5, 6, 7, 8);
 
 /** A pattern in the usual letters, such as "M/d/yy, h:mm a". */
 export function datePattern({ locale }: Region, length: PatternLength, selector: PatternSelector): string {
   const format = new Intl.DateTimeFormat(locale, {
+    ...OURS,
     dateStyle: selector === "time" ? undefined : length,
     timeStyle: selector === "date" ? undefined : length,
   });
@@ -43,13 +47,15 @@ function lettersOf({ type, value }: Intl.DateTimeFormatPart, hour: string): stri
       return "a";
     case "timeZoneName":
       return "z";
+    case "era":
+      return "G";
     default:
       return /\p{L}/u.test(value) ? `'${value}'` : value.replace(/\s/g, " ");
   }
 }
 
 export function separators({ locale }: Region): { grouping: string; decimal: string } {
-  const parts = new Intl.NumberFormat(locale, { minimumFractionDigits: 1 }).formatToParts(1_234_567);
+  const parts = new Intl.NumberFormat(locale, { ...OURS, minimumFractionDigits: 1 }).formatToParts(1_234_567);
   const textOf = (type: string) => parts.find((part) => part.type === type)?.value.replace(/\s/g, " ") ?? "";
   return { grouping: textOf("group"), decimal: textOf("decimal") };
 }

@@ -51,7 +51,7 @@ export function outsideLink(link: string): string {
 }
 
 export function textMessageLink(phone: string, message: string): string {
-  return `sms:${encodeURIComponent(phone)}?body=${encodeURIComponent(message)}`;
+  return `sms:${phone.replace(/[^\d+]/g, "")}?body=${encodeURIComponent(message)}`;
 }
 
 /** An extension is dialled after a pause. */

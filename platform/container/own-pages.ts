@@ -1,20 +1,27 @@
 // The few pages that the container shows itself: on the way into the application, and when the way is barred.
 
-/** The file through which the web view gets in: only its user can read it, and with it the secret of this run. */
+/**
+ * The file through which the web view gets in: only its user can read it, and with it the secret of this run. What follows
+ * a "#" in its address names the page to begin with.
+ */
 export function startPage(origin: string, secret: string): string {
   return page(
     "Starting",
     `<form method="post" action="${origin}/enter">
       <input type="hidden" name="secret" value="${secret}">
+      <input type="hidden" name="page">
       <button>Start</button>
     </form>
-    <script>document.forms[0].submit();</script>`,
+    <script>
+      document.forms[0].page.value = location.hash.slice(1);
+      document.forms[0].submit();
+    </script>`,
   );
 }
 
 /** Leaves the secret where only this origin's pages find it. */
-export function enteredPage(secret: string): string {
-  return page("Starting", `<script>localStorage.setItem("secret", "${secret}"); location.replace("/");</script>`);
+export function enteredPage(secret: string, path: string): string {
+  return page("Starting", `<script>localStorage.setItem("secret", "${secret}"); location.replace("${path}");</script>`);
 }
 
 export function noConnectionPage(): string {

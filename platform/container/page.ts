@@ -70,6 +70,16 @@ export class Page implements Region {
   }
 }
 
+/** A window that doesn't answer in this time has gone, or nobody works in it. */
+const PATIENCE = 3000;
+
+/** Whether the technician is in the middle of something in one of these. */
+export async function isAnyBusy(pages: Page[]): Promise<boolean> {
+  const silence = new Promise<true>((resolve) => setTimeout(resolve, PATIENCE, true));
+  const answers = await Promise.all(pages.map((page) => Promise.race([silence, page.ask("mayInterrupt", null)])));
+  return answers.includes(false);
+}
+
 /** Whether a character's second half must follow. */
 function isHalf(code: number): boolean {
   return code >= 0xd800 && code < 0xdc00;

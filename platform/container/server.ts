@@ -11,7 +11,7 @@ import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
 import { Unexpected } from "#container/logins";
 import { enteredPage, noConnectionPage, signInFailedPage } from "#container/own-pages";
-import { Page } from "#container/page";
+import { isAnyBusy, Page } from "#container/page";
 import { type FromPage, unframe } from "#container/page/wire";
 import type { Preferences } from "#container/workspace";
 
@@ -60,6 +60,8 @@ export interface Serving {
   device: Device;
   pages: Set<Page>;
   log: Log;
+  /** Where somebody was heading who has to sign in first. */
+  wanted?: string;
 }
 
 const HTML = "text/html; charset=utf-8";
@@ -84,7 +86,8 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
   return server;
 }
 
-function guard(server: FastifyInstance, host: Host, { gate, log }: Serving): void {
+function guard(server: FastifyInstance, host: Host, serving: Serving): void {
+  const { gate, log } = serving;
   server.addHook("onRequest", async ({ url, method, headers }, reply) => {
     reply.headers({
       "Cache-Control": "no-cache",
@@ -97,7 +100,10 @@ function guard(server: FastifyInstance, host: Host, { gate, log }: Serving): voi
     const isReturn = isRead && gate.isFromLogin(url, headers);
     const isOurs = gate.isFromOurPage(headers) && (isRead || gate.isSecret(headers["x-secret"]));
     if (!isEntrance && !isReturn && !isOurs) return refuse(reply);
-    if (APPLICATION_PAGE.test(url) && !host.isOpen()) return reply.redirect("/sign-in");
+    if (APPLICATION_PAGE.test(url) && !host.isOpen()) {
+      serving.wanted = url;
+      return reply.redirect("/sign-in");
+    }
   });
   server.setErrorHandler<Error>((error, _, reply) => {
     log.write(error.message);
@@ -114,15 +120,17 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
   server.addContentTypeParser("application/x-www-form-urlencoded", { parseAs: "string" }, (_, body, done) => {
     done(null, Object.fromEntries(new URLSearchParams(String(body))));
   });
-  server.post<{ Body?: { secret?: string } }>("/enter", ({ body }, reply) => {
+  server.post<{ Body?: { secret?: string; page?: string } }>("/enter", ({ body }, reply) => {
     if (!gate.isSecret(body?.secret)) return refuse(reply);
     reply.headers({ "Set-Cookie": gate.cookie, "Cache-Control": "no-store" });
-    return reply.type(HTML).send(enteredPage(gate.secret));
+    const page = /^[\w-]+\.html$/.exec(body?.page ?? "")?.[0] ?? "";
+    return reply.type(HTML).send(enteredPage(gate.secret, `/${page}`));
   });
 }
 
 /** The way from the first page over the org's login page into the application. */
-function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving): void {
+function serveSignIn(server: FastifyInstance, host: Host, serving: Serving): void {
+  const { gate, log } = serving;
   server.get("/", (_, reply) => reply.redirect(host.startPage));
   server.get("/sign-in", async (_, reply) => {
     const login = await host.findLogin();
@@ -131,7 +139,7 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get<{ Querystring: Record<string, string> }>("/signed-in", async ({ query }, reply) => {
     try {
       await host.finishSignIn(new URLSearchParams(query));
-      return reply.redirect(`${gate.origin}/`);
+      return reply.redirect(`${gate.origin}${serving.wanted ?? "/"}`);
     } catch (error) {
       // a stranger doesn't learn where the pages of this run live, and fills no log
       if (error instanceof Unexpected) return refuse(reply);
@@ -193,25 +201,44 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript
     let page: Page | undefined;
     let visitor: Visitor | undefined;
     let preferences: Preferences | undefined;
+    /** What the page has said before it was clear whether it gets in. */
+    const early: [header: FromPage, text: string][] = [];
 
     const take = (header: FromPage, text: string): void => {
       if (header.kind === "told") page?.takeAnswer(header.id, text);
+      else if (page && !visitor) early.push([header, text]);
       else if (header.kind === "preferences") preferences?.store.write(JSON.parse(text));
       else if (visitor) visitor.take(header, text);
       else if (header.kind === "hello" && gate.isSecret(header.secret)) {
         page = new Page(socket, header);
-        visitor = host.welcome(page);
-        giveWay(page);
-        preferences = host.preferences();
-        pages.add(page);
+        const others = othersLike(page);
+        if (others.length === 0 || header.insists) letIn(page, others);
+        else letInUnlessBusy(page, others).catch(refusePage);
       } else socket.close();
+    };
+    const refusePage = ({ message }: Error): void => {
+      log.write(message);
+      if (!visitor) socket.close(); // a page that is known keeps its line, whatever it says
+    };
+    const letIn = (page: Page, others: Page[]): void => {
+      visitor = host.welcome(page);
+      giveWay(others);
+      preferences = host.preferences();
+      pages.add(page);
+      for (const message of early.splice(0)) take(...message);
+    };
+    const letInUnlessBusy = async (page: Page, others: Page[]): Promise<void> => {
+      const isBusy = await isAnyBusy(others);
+      if (page.life.aborted) return;
+      if (!isBusy) return letIn(page, othersLike(page));
+      page.send({ kind: "refused" });
+      page.close();
     };
     socket.on("message", (data) => {
       try {
         take(...unframe<FromPage>(String(data)));
       } catch (error) {
-        log.write((error as Error).message);
-        if (!visitor) socket.close(); // a page that is known keeps its line, whatever it says
+        refusePage(error as Error);
       }
     });
     socket.on("close", () => {
@@ -221,10 +248,13 @@ function serveBridge(server: FastifyInstance, host: Host, { webFolder, mapScript
     });
   });
 
+  function othersLike(page: Page): Page[] {
+    return [...pages].filter((other) => host.applicationOf(other) === host.applicationOf(page));
+  }
+
   /** Two windows of one application would overwrite each other's work: the older one stops. */
-  function giveWay(page: Page): void {
-    for (const other of pages) {
-      if (host.applicationOf(other) !== host.applicationOf(page)) continue;
+  function giveWay(others: Page[]): void {
+    for (const other of others) {
       other.send({ kind: "replaced" });
       other.close();
       pages.delete(other);

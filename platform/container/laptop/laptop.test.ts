@@ -209,7 +209,11 @@ describe("the device", () => {
   it.each<[method: string, parameters: object, target: string]>([
     ["BROWSER", { link: "maps.example/x y" }, "http://maps.example/x y"],
     ["TEL", { phone: "+49 (30) 123 ext. 4" }, "tel:+4930123,4"],
-    ["SMS", { phone: "030", message: "On my way & soon there" }, "sms:030?body=On%20my%20way%20%26%20soon%20there"],
+    [
+      "SMS",
+      { phone: "+49 (170) 55", message: "On my way & soon there" },
+      "sms:+4917055?body=On%20my%20way%20%26%20soon%20there",
+    ],
     [
       "GEO",
       { street: "Main St 1", city: "Salem", latitude: "0", longitude: "0" },

@@ -5,7 +5,7 @@ import type { Files } from "#container/files";
 import { derive } from "#container/installation";
 import { LaptopHost } from "#container/laptop/host";
 import { type OrgReply, OrgRequests } from "#container/laptop/org-requests";
-import type { Page } from "#container/page";
+import { isAnyBusy, type Page } from "#container/page";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, Visitor } from "#container/server";
 import { Session, type SignedIn } from "#container/session";
@@ -99,8 +99,10 @@ export class Laptop implements Host {
     return ownerOf(this.#session.current.login_url, this.#session.current.id);
   }
 
+  /** What the technician is working on comes first: then a later request finds out again. */
   async #endRevoked(): Promise<void> {
-    if (!this.#session.current) return;
+    const isBusy = await isAnyBusy([...this.base.pages]);
+    if (!this.#session.current || isBusy) return;
     const [page] = this.base.pages;
     const told = page?.ask("alert", REVOKED);
     void this.#session.end();

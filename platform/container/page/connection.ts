@@ -1,6 +1,9 @@
 import { showNotice } from "#container/page/dialogs";
 import { type FromContainer, type FromPage, frame, unframe } from "#container/page/wire";
 
+/** Marks a window in which the technician wants to work, whatever they were doing in another one. */
+const INSISTS = "insists";
+
 type Send = (header: FromPage, text?: string) => void;
 
 /** Opens the page's line to the container. What is sent before it stands waits its turn. */
@@ -11,23 +14,32 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
 
   socket.addEventListener("open", () => {
     const secret = localStorage.getItem("secret") ?? "";
-    socket.send(frame({ kind: "hello", secret, page: location.pathname, locale, timeZone }));
+    const insists = sessionStorage.getItem(INSISTS) !== null;
+    sessionStorage.removeItem(INSISTS);
+    socket.send(frame({ kind: "hello", secret, page: location.pathname, locale, timeZone, insists }));
     for (const message of waiting.splice(0)) socket.send(message);
   });
-  let isReplaced = false;
+  let end: "replaced" | "refused" | undefined;
   let begun = "";
   socket.addEventListener("message", ({ data }) => {
     const [header, text] = unframe<FromContainer>(data);
     const whole = begun + text;
     begun = header.kind === "piece" ? whole : "";
-    if (header.kind === "replaced") isReplaced = true;
+    if (header.kind === "replaced" || header.kind === "refused") end = header.kind;
     if (header.kind !== "piece") take(header, whole);
   });
 
   const notice = () => {
-    if (!isReplaced) return showNotice("The application has stopped. Please start it again.");
-    const workHere = { label: "Work here", onclick: () => location.reload() };
-    return showNotice("The application goes on in another window.", workHere);
+    if (!end) return showNotice("The application has stopped. Please start it again.");
+    const isRefused = end === "refused";
+    const text = isRefused
+      ? "You are editing something in another window. Please finish it there, or it will be lost."
+      : "The application goes on in another window.";
+    const onclick = () => {
+      if (isRefused) sessionStorage.setItem(INSISTS, "");
+      location.reload();
+    };
+    return showNotice(text, { label: "Work here", onclick });
   };
   socket.addEventListener("close", notice);
   window.addEventListener("pagehide", () => socket.removeEventListener("close", notice));

@@ -4,21 +4,25 @@ import { connect } from "#container/page/connection";
 import { keepPreferences } from "#container/page/preferences";
 import { answerQuestion } from "#container/page/questions";
 
-const send = connect((header, text) => {
-  if (header.kind === "reply") {
-    const { kind: _, jsCallback, ...reply } = header;
-    call(jsCallback, { ...reply, Result: text });
-  }
-  if (header.kind === "message") call(header.handler, text);
-  if (header.kind === "ask") void answerQuestion(header, send);
-});
+if (parent === window) enter(); // a page in a window of another has that one's way to the container
 
-keepPreferences(send);
+function enter(): void {
+  const send = connect((header, text) => {
+    if (header.kind === "reply") {
+      const { kind: _, jsCallback, ...reply } = header;
+      call(jsCallback, { ...reply, Result: text });
+    }
+    if (header.kind === "message") call(header.handler, text);
+    if (header.kind === "ask") void answerQuestion(header, send);
+  });
 
-Object.defineProperty(globalThis, "external", {
-  configurable: true,
-  value: { execute: (command: string) => send({ kind: "command" }, command) },
-});
+  keepPreferences(send);
+
+  Object.defineProperty(globalThis, "external", {
+    configurable: true,
+    value: { execute: (command: string) => send({ kind: "command" }, command) },
+  });
+}
 
 function call(name: string, argument: unknown): void {
   (globalThis as unknown as Record<string, (argument: unknown) => void>)[name]?.(argument);

@@ -20,10 +20,12 @@ const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Pro
     window.focus();
     return null;
   },
+  mayInterrupt: async () => dispatchEvent(new Event("interrupt", { cancelable: true })),
   reload: afterAnswer(() => location.reload()),
   close: afterAnswer(() => {
     window.close();
     document.body.textContent = "The application is closed."; // a window that no script has opened stays
+    document.body.style.cssText = "display: grid; place-items: center; height: 100dvh; font: var(--type-title)";
   }),
 };
 

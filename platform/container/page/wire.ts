@@ -17,7 +17,9 @@ export type FromContainer =
   | { kind: "message"; handler: string }
   | { kind: "event"; name: "backbutton" }
   /** The application has been opened in another window. */
-  | { kind: "replaced" };
+  | { kind: "replaced" }
+  /** The technician is in the middle of something in another window. */
+  | { kind: "refused" };
 
 /** What the device knows of its network. */
 export interface Reception {
@@ -28,7 +30,7 @@ export interface Reception {
 
 /** What the page sends. */
 export type FromPage =
-  | { kind: "hello"; secret: string; page: string; locale: string; timeZone: string }
+  | { kind: "hello"; secret: string; page: string; locale: string; timeZone: string; insists: boolean }
   /** A command, or a page of one [its text]. */
   | { kind: "command" }
   /** A bridge call [its arguments as JSON]. */
@@ -52,6 +54,8 @@ export interface Questions {
   /** Opens a page in a window of its own; false when the browser wants a click of the technician first. */
   openWindow: { detail: { page: string; name: string }; answer: boolean };
   focus: { detail: null; answer: null };
+  /** False while the technician is in the middle of something. */
+  mayInterrupt: { detail: null; answer: boolean };
   reload: { detail: null; answer: null };
   close: { detail: null; answer: null };
 }

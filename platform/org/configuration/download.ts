@@ -10,6 +10,7 @@ import { processRuleRows, ruleConditionRows, ruleRows } from "#org/configuration
 import { settingRows, textRows } from "#org/configuration/settings";
 import { stepParameterRows, stepRows, wizardRows } from "#org/configuration/wizards";
 import type { Crm } from "#org/crm/crm";
+import { wordsFor } from "#org/crm/words";
 import type { State } from "#org/state";
 
 /** A part of the configuration that devices download by its own. */
@@ -23,9 +24,10 @@ export interface Section {
 export const sections: Record<string, Section> = {
   CONFIGURATION: {
     tables: {
-      SFProcess: ({ state }) => processRows({ isNewer: state.switches.newerConfiguration !== undefined }),
+      SFProcess: ({ crm, state }) =>
+        named(crm, "process_name", processRows({ isNewer: state.switches.newerConfiguration !== undefined })),
       SFProcessComponent: componentRows,
-      SFPageLayout: layoutRows,
+      SFPageLayout: ({ crm }) => layoutRows(wordsFor(crm)),
       SFExpression: expressionRows,
       SFExpressionComponent: () => [...expressionConditionRows(), ...ruleConditionRows()],
       SFObjectMappingComponent: mappingRows,
@@ -35,9 +37,9 @@ export const sections: Record<string, Section> = {
       SFProcessBusinessRule: processRuleRows,
       SFNamedSearch: searchRows,
       SFNamedSearchComponent: searchFieldRows,
-      SFNamedSearchCriteria: searchFilterRows,
-      SFWizard: wizardRows,
-      SFWizardComponent: stepRows,
+      SFNamedSearchCriteria: ({ crm }) => named(crm, "name", searchFilterRows()),
+      SFWizard: ({ crm }) => named(crm, "wizard_name", wizardRows()),
+      SFWizardComponent: ({ crm }) => named(crm, "action_name", stepRows()),
       CustomActionParams: stepParameterRows,
       SFDocTemplate: documentRows,
       SFDocTemplateDetail: documentDetailRows,
@@ -59,3 +61,13 @@ export const sections: Record<string, Section> = {
     objects: ["ZAVAZ__Code_Snippet__c", "ZAVAZ__Code_Snippet_Manifest__c", "Pricebook2", "ZAVAZ__Service_Pricebook__c"],
   },
 };
+
+/** The same rows, with what a person reads of them in their language. */
+function named<Name extends string, Named extends { [Column in Name]?: string }>(
+  crm: Crm,
+  column: Name,
+  rows: Named[],
+) {
+  const inWords = wordsFor(crm);
+  return rows.map((row) => ({ ...row, [column]: inWords(row[column] ?? "") }));
+}

@@ -49,9 +49,12 @@ export function processRows({ isNewer = false } = {}): Rows<"SFProcess"> {
   }));
 }
 
-export function layoutRows(): Rows<"SFPageLayout"> {
+/** What people read of a layout document. */
+const TITLES = ["Name", "ZAVAZ__Name__c", "ZAVAZ__Title__c"];
+
+export function layoutRows(inWords: (english: string) => string): Rows<"SFPageLayout"> {
   return Object.entries(processes).flatMap(([name, process]) => {
-    const page_data = JSON.stringify(layoutOf(name));
+    const page_data = JSON.stringify(layoutOf(name), (key, value) => (TITLES.includes(key) ? inWords(value) : value));
     return process.page ? { page_layout_id: `PL_${name}`, page_data } : [];
   });
 }

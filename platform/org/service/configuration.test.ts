@@ -80,5 +80,6 @@ it("speaks the technician's language, and changes with the org's switches", asyn
   expect(changed["MobileDeviceTags"]).toContainEqual({ module_id: "IPAD", tag_id: "IPAD006_TAG232", value: "Tag" });
   expect(changed["MobileDeviceTags"]).toContainEqual({ module_id: "DPXDELIVERY", tag_id: "TAG094", value: "AM" });
   expect(changed["MobileDeviceSettings"]).toContainEqual({ setting_id: "GLOB001_GBL025", value: "Tarvonel Event" });
-  expect(changed["SFProcess"]!.map((row) => row["process_name"])).toContain("Change work order");
+  expect(changed["SFProcess"]!.map((row) => row["process_name"])).toContain("Arbeitsauftrag ändern");
+  expect(changed["SFPageLayout"]!.map((row) => row["page_data"]).join()).toContain('"ZAVAZ__Name__c":"Ersatzteile"');
 });

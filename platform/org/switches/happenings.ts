@@ -19,6 +19,7 @@ export const happenings = {
   "the configuration changes": ({ switches }: State) => {
     switches.newerConfiguration = now();
   },
+  "a technician learns German": (state: State) => dispatcher(state).update(TECHNICIAN, { LanguageLocaleKey: "de" }),
   "access tokens expire": ({ sessions }: State) => sessions.expireAccessTokens(),
   "everybody is signed out": ({ sessions }: State) => sessions.endAll(),
   "everything begins anew": beginAnew,
@@ -33,6 +34,7 @@ const PART = fullId("a0I#2");
 const NOTE = fullId("00P#4");
 const TASK = fullId("00T#1");
 const EVENT = fullId("00U#3");
+const TECHNICIAN = fullId("005#1");
 const DISPATCHER = fullId("005#2");
 const COLLEAGUE = fullId("005#3");
 

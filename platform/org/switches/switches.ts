@@ -11,6 +11,8 @@ export interface Switches {
   noProfile: boolean;
   /** The second value of each setting counts. */
   secondSettings: boolean;
+  /** An explorer's new records are taken for new ones each time they come. */
+  forgetsLocalIds: boolean;
   /** Of which syncs laptops report how they went. */
   usageLogging: "always" | "error" | "never";
   /** Since when a consultant has changed the configuration. */
@@ -20,5 +22,13 @@ export interface Switches {
 }
 
 export function allOff(): Switches {
-  return { delay: 0, pageSize: 2000, noProfile: false, secondSettings: false, usageLogging: "never", mishaps: [] };
+  return {
+    delay: 0,
+    pageSize: 2000,
+    noProfile: false,
+    secondSettings: false,
+    forgetsLocalIds: false,
+    usageLogging: "never",
+    mishaps: [],
+  };
 }

@@ -16,6 +16,8 @@ export interface Visitor {
 export interface Answer<T> {
   status: number;
   body: T;
+  /** When it was made, by the org's clock. */
+  date: string;
 }
 
 export async function signIn(org: Org, username = "tech@demo.example"): Promise<Visitor> {
@@ -43,7 +45,8 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
     const headers = { ...(request.headers as object), Authorization: `OAuth ${token}` };
     const answer = await fetch(org.address + path, { ...request, headers });
     const text = await answer.text();
-    return { status: answer.status, body: isJson(answer) ? JSON.parse(text) : text };
+    const date = answer.headers.get("date") ?? "";
+    return { status: answer.status, body: isJson(answer) ? JSON.parse(text) : text, date };
   }
   return {
     token,

@@ -1,3 +1,4 @@
+import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 
@@ -24,11 +25,13 @@ export interface ButtonOptions extends ComponentOptions {
 
 /** Long enough for a second touch of the same unsteady finger to begin. */
 const LIFT = 10;
+/** Pixels that a finger may slide on a button; one that goes further swipes across it. */
+const SLIDE = 60;
 
 type Part = "mask" | "badge" | "icon" | "text";
 
 /**
- * A button for working hands: a touch may begin a little beside it and slide, as long as it ends near the button. "tap"
+ * A button for working hands: a touch may begin beside it and slide a little, as long as it ends near the button. "tap"
  * (button, event) is an action: a listener before it may refuse, then the handler runs, then the other listeners.
  */
 export interface Button<Options extends ButtonOptions = ButtonOptions>
@@ -53,7 +56,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
   };
 
   #isPressed = false;
-  #reach = new DOMRect();
+  #reach = { left: 0, right: 0, top: 0, bottom: 0 };
   #release?: ReturnType<typeof setTimeout>;
 
   protected override createElement(): HTMLElement {
@@ -95,13 +98,13 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
   }
 
   protected updateText(text: string): void {
-    const element = this.part("text");
-    element.innerHTML = text ?? "";
-    element.hidden = !text;
+    this.updateHtml(captionMarkup(text));
   }
 
   protected override updateHtml(html: string): void {
-    this.updateText(html);
+    const element = this.part("text");
+    element.innerHTML = html ?? "";
+    element.hidden = !html;
   }
 
   protected updateIconCls(iconCls: string, old?: string): void {
@@ -157,7 +160,13 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.setMaskSize();
     const { top, right, bottom, left } = this.#overflow(this.getTapMaskFactor() ?? 1);
     const { x, y, width, height } = this.element.getBoundingClientRect();
-    this.#reach = new DOMRect(x - left, y - top, width + left + right, height + top + bottom);
+    const slide = event.pointerType === "mouse" ? Number.POSITIVE_INFINITY : SLIDE;
+    this.#reach = {
+      left: Math.max(x - left, event.clientX - slide),
+      right: Math.min(x + width + right, event.clientX + slide),
+      top: Math.max(y - top, event.clientY - slide),
+      bottom: Math.min(y + height + bottom, event.clientY + slide),
+    };
     this.#showPressed(true);
 
     const touch = new AbortController();

@@ -1,6 +1,9 @@
 import type { Component } from "../core/component.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 
+/** Milliseconds after which nothing moves any more. */
+const PATIENCE = 300;
+
 /** Cards in a row, of which one is in view. A finger moves on to the next; fires "activeitemchange" (carousel, new, old). */
 export class Carousel<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "hbox" };
@@ -10,6 +13,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
   #touch?: { x: number; y: number; isRefused?: boolean };
   /** Whether code has moved the cards last, and not the technician. */
   #isBrought = false;
+  #straightening?: ReturnType<typeof setTimeout>;
 
   protected override initialize(): void {
     super.initialize();
@@ -17,7 +21,12 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     this.element.ariaRoleDescription = "carousel";
     this.innerElement.tabIndex = 0;
     const { innerElement, lifetime: signal } = this;
-    innerElement.addEventListener("scrollend", () => this.#settle(), { signal });
+    const rest = () => {
+      this.#settle();
+      this.#straightenSoon();
+    };
+    innerElement.addEventListener("scrollend", rest, { signal });
+    innerElement.addEventListener("scroll", () => clearTimeout(this.#straightening), { signal, passive: true });
     innerElement.addEventListener("pointerdown", () => this.#isBrought || this.#settle(), { signal, passive: true });
     for (const event of ["pointerdown", "wheel", "keydown"]) {
       innerElement.addEventListener(event, () => (this.#isBrought = false), { signal, passive: true });
@@ -26,6 +35,10 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
       this.#touch = { x: finger!.clientX, y: finger!.clientY };
     };
     innerElement.addEventListener("touchstart", begin, { signal, passive: true });
+    const end = ({ touches }: TouchEvent) => {
+      if (touches.length === 0) this.#touch = undefined;
+    };
+    for (const event of ["touchend", "touchcancel"] as const) innerElement.addEventListener(event, end, { signal });
     innerElement.addEventListener("touchmove", (move) => this.#decideOnDrag(move), { signal, passive: false });
     for (const event of ["painted", "resize"]) this.on(event, () => this.#bring(false), undefined, { own: true });
   }
@@ -63,7 +76,11 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     const card = this.getActiveItem();
     const behavior = isAnimated && !matchMedia("(prefers-reduced-motion: reduce)").matches ? "smooth" : "instant";
     this.#isBrought = true;
-    if (card) this.innerElement.scrollTo({ left: card.element.offsetLeft - this.innerElement.offsetLeft, behavior });
+    if (card) this.innerElement.scrollTo({ left: this.#placeOf(card), behavior });
+  }
+
+  #placeOf(card: Component): number {
+    return card.element.offsetLeft - this.innerElement.offsetLeft;
   }
 
   protected override place(item: Component, index: number): void {
@@ -92,6 +109,16 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
 
   previous(): void {
     this.setActiveItem(this.indexOf(this.getActiveItem()!) - 1);
+  }
+
+  /** What still stands between two places after a while, as when the screen has turned under a swipe, goes on. */
+  #straightenSoon(): void {
+    clearTimeout(this.#straightening);
+    this.#straightening = setTimeout(() => {
+      const card = this.getActiveItem();
+      const isAstray = card && Math.abs(this.#placeOf(card) - this.innerElement.scrollLeft) > 1;
+      if (isAstray && !this.#touch) this.#bring(true);
+    }, PATIENCE);
   }
 
   /** A finger has moved the cards; the one that came to rest is the active one, or that a hurried finger stops on its way. */

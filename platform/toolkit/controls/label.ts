@@ -1,9 +1,24 @@
+import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions, type Length } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 
-/** A piece of text; its `html` is markup. */
-export class Label<Options extends ComponentOptions = ComponentOptions> extends Component<Options> {
-  static override readonly options: ComponentOptions & Record<string, unknown> = {};
+export interface LabelOptions extends ComponentOptions {
+  /** A caption, as those of buttons are. `html` comes before it. */
+  text?: string;
+}
+
+/** A piece of text. */
+export class Label<Options extends LabelOptions = LabelOptions> extends Component<Options> {
+  static override readonly options: LabelOptions & Record<string, unknown> = {};
+
+  protected override prepare(settings: Options): Options {
+    const { text, html = text === undefined ? undefined : captionMarkup(text) } = settings;
+    return { ...settings, html };
+  }
+
+  setText(text: string): void {
+    this.setHtml(captionMarkup(text));
+  }
 
   protected override createElement(): HTMLElement {
     return Object.assign(document.createElement("div"), { className: "x-label" });

@@ -1,3 +1,4 @@
+import { captionMarkup } from "../core/captions.ts";
 import type { Component, Edge } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
@@ -56,7 +57,7 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
   }
 
   protected updateTitle(title: string): void {
-    this.#title.innerHTML = title ?? "";
+    this.#title.innerHTML = captionMarkup(title);
     this.#title.hidden = title === undefined || title === null;
   }
 

@@ -85,13 +85,15 @@ export class Observable extends BaseObject {
     for (const event of events) this.#bubbling.add(event);
   }
 
-  /** What happens until `resumeEvents` is never told. */
-  suspendEvents(): void {
+  /** Nobody is told what happens to this object meanwhile. */
+  quietly(work: () => void): void {
+    const wasSuspended = this.#isSuspended;
     this.#isSuspended = true;
-  }
-
-  resumeEvents(): void {
-    this.#isSuspended = false;
+    try {
+      work();
+    } finally {
+      this.#isSuspended = wasSuspended;
+    }
   }
 
   protected getBubbleTarget(): Observable | undefined {

@@ -14,14 +14,14 @@ it("answers what is shown, in its order, and tells what comes and goes until it 
   for (const event of ["add", "remove"]) {
     store.on(event, (_store, records: Model[]) => heard.push(`${event} ${names(records)} of ${names()}`));
   }
-  store.add([{ name: "d" }, { name: "a" }]);
+  store.add([{ name: "d" }, { name: "Ä" }]);
   const [first] = store.getData().items;
   store.filterBy((record) => record !== first);
   expect(names()).toBe("bcd");
   store.clearFilter();
   store.remove(first!);
   store.remove(first!);
-  expect(heard).toEqual(["add da of abcd", "remove a of bcd"]);
+  expect(heard).toEqual(["add dÄ of Äbcd", "remove Ä of bcd"]);
   store.destroy();
   store.add({ name: "e" });
   expect([heard.length, findStore("parts")]).toEqual([2, undefined]);

@@ -270,9 +270,14 @@ function modelOf(fields: (ModelField | string)[]): typeof Model {
 }
 
 function compareBy({ property, direction }: Sorter, a: Model, b: Model): number {
-  const [first, second] = [a.get(property), b.get(property)].map((value) => {
-    return typeof value === "string" ? value.toLowerCase() : ((value ?? "") as string | number);
-  });
-  const order = first! < second! ? -1 : first! > second! ? 1 : 0;
+  const order = compareValues(a.get(property) ?? "", b.get(property) ?? "");
   return direction === "DESC" ? -order : order;
+}
+
+/** Puts "Ärzte" where a person looks for it, whether written large or small. */
+const alphabet = new Intl.Collator(undefined, { sensitivity: "accent" });
+
+function compareValues(first: unknown, second: unknown): number {
+  if (typeof first === "string" && typeof second === "string") return alphabet.compare(first, second);
+  return first! < second! ? -1 : first! > second! ? 1 : 0;
 }

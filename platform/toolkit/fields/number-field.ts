@@ -12,8 +12,8 @@ export interface NumberFieldOptions extends TextFieldOptions {
   emptyValue?: unknown;
   /** The greatest number of digits before the point; 0 for no limit. */
   len?: number;
-  /** How many decimals are kept. */
-  precision?: number;
+  /** How many decimals are kept; null keeps all. */
+  precision?: number | null;
 }
 
 export interface NumberField<Options extends NumberFieldOptions = NumberFieldOptions>
@@ -49,8 +49,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.input.step = String(step);
   }
 
-  protected updatePrecision(precision: number): void {
-    if (precision > 0 && this.getStepValue() === undefined) this.input.step = "any";
+  protected updatePrecision(precision: number | null): void {
+    if (precision !== 0 && this.getStepValue() === undefined) this.input.step = "any";
   }
 
   protected override initialize(): void {
@@ -85,7 +85,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const number = this.getValue();
     const isTyped = document.activeElement === this.input;
     if (isFixed) super.showValue(this.getReadOnlyValue(number));
-    else super.showValue(isTyped || typeof number !== "number" ? value : number.toFixed(this.getPrecision()));
+    else super.showValue(isTyped || typeof number !== "number" ? value : number.toFixed(this.#decimalsOf(value)));
   }
 
   protected override updateDisabled(disabled: boolean): void {
@@ -125,8 +125,13 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const [, sign = "", digits = ""] = /^([-+]?)(.*)$/.exec(whole)!;
     const length = this.getLen() ?? 0;
     const kept = `${sign}${(length > 0 ? digits.slice(0, length) : digits) || "0"}`;
-    const precision = this.getPrecision() ?? 0;
-    return decimals !== undefined && precision > 0 ? `${kept}.${decimals.slice(0, precision)}` : kept;
+    const precision = this.getPrecision() ?? decimals?.length;
+    if (decimals === undefined || precision === 0) return kept;
+    return `${kept}.${decimals.slice(0, precision)}`;
+  }
+
+  #decimalsOf(value: unknown): number {
+    return this.getPrecision() ?? plainNotation(value).split(".")[1]?.length ?? 0;
   }
 
   override onChange(field: Field, _value: unknown, start?: unknown): void {
@@ -150,12 +155,18 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     });
   }
 
+  /** Also what is no number goes. */
+  protected override doClearIconTap(): void {
+    this.input.value = "";
+    super.doClearIconTap();
+  }
+
   override getIsInvalid(): boolean {
     return this.#isInvalid;
   }
 
   override getReadOnlyValue(value: unknown): unknown {
-    return formatNumber(value, this.getPrecision() ?? 0);
+    return formatNumber(value, this.#decimalsOf(value));
   }
 }
 

@@ -23,6 +23,9 @@ export interface TextFieldOptions extends FieldOptions {
   isBarCodeAppendEnabled?: boolean;
 }
 
+/** Has room in every field. */
+const SHORT = 15;
+
 type Icon = "x-clear-icon" | "klor-barcode-icon";
 
 /** A text that can be typed, cleared and brought back, and scanned. */
@@ -49,6 +52,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   isBarCodeAppendEnabled = false;
   #saved: { value: unknown } | undefined;
   #startValue: unknown;
+  #whole?: HTMLTextAreaElement;
 
   protected createInput(): HTMLElement {
     const row = document.createElement("div");
@@ -95,7 +99,6 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   #handleBlur(event: FocusEvent): void {
-    this.hideBarcode?.();
     this.fire("blur", this, event);
     this.fire("inputblur", this);
   }
@@ -124,6 +127,20 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   protected showValue(value: unknown): void {
     this.input.value = String(value ?? "");
     this.showClearIcon();
+    this.#showWhole();
+  }
+
+  /** An input has one line only, along which nobody can move while it is disabled. */
+  #showWhole(): void {
+    const { input } = this;
+    const isCut = this.getDisabled() && input.value.length > SHORT && input.type === "text";
+    if (!isCut) {
+      this.#whole?.remove();
+      return;
+    }
+    this.#whole ??= Object.assign(document.createElement("textarea"), { className: "x-whole", rows: 1 });
+    this.#whole.value = input.value;
+    input.after(this.#whole);
   }
 
   override onChange(field: Field, value: unknown, start?: unknown): void {
@@ -170,6 +187,12 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   protected updateMaxLength(maxLength: number | null): void {
     if (maxLength) this.input.maxLength = maxLength;
     else this.input.removeAttribute("maxlength");
+  }
+
+  /** Nobody can type more than a record takes, but a code that was scanned may be longer. */
+  override getIsInvalid(): boolean {
+    const maxLength = this.getMaxLength();
+    return Boolean(maxLength) && String(this.getStored() ?? "").length > maxLength!;
   }
 
   override scrollIntoView(): void {
@@ -224,7 +247,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
 
   /** Offers to clear where there is something to clear. */
   showClearIcon(): void {
-    const hasText = this.input.value !== "";
+    const hasText = this.input.value !== "" || this.input.validity.badInput;
     if (hasText && this.#saved) this.hideUndoIcon();
     const isOffered = this.getClearIcon() && !this.getDisabled() && (hasText || this.#saved !== undefined);
     this.icon("x-clear-icon").hidden = !isOffered;
@@ -233,6 +256,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   protected override updateDisabled(disabled: boolean): void {
     super.updateDisabled(disabled);
     this.showClearIcon();
+    this.#showWhole();
   }
 
   showBarcode?(): void;
@@ -260,6 +284,11 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     };
     this.addCls("klor-field-scannable");
     icon.addEventListener("click", () => this.scanBarcode?.(), { signal: this.lifetime });
+    // it stays for the finger or the key that goes from the text to it
+    const leave = ({ relatedTarget }: FocusEvent) => {
+      if (!this.element.contains(relatedTarget as Node | null)) this.hideBarcode?.();
+    };
+    this.element.addEventListener("focusout", leave, { signal: this.lifetime });
     if (this.getAlwaysShowBarcode()) this.showBarcode();
   }
 

@@ -1,6 +1,7 @@
 import type { ButtonOptions } from "../controls/button.ts";
 import type { PanelOptions } from "../controls/panel.ts";
 import { Toolbar } from "../controls/title-bar.ts";
+import { captionMarkup } from "../core/captions.ts";
 import type { Component } from "../core/component.ts";
 import type { Item, ItemSettings } from "../core/container.ts";
 import { TextAreaField } from "../fields/text-area-field.ts";
@@ -46,7 +47,10 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
 
   ask({ title, message = "", buttons = [], input, items = [], answer }: Question): this {
     if (title !== undefined && title !== null) this.setTitle(title);
-    const text = Object.assign(document.createElement("div"), { className: "x-message", innerHTML: message });
+    const text = Object.assign(document.createElement("div"), {
+      className: "x-message",
+      innerHTML: captionMarkup(message),
+    });
     this.innerElement.before(text);
     if (input) {
       const Input = input.multiLine ? TextAreaField : TextField;

@@ -5,11 +5,16 @@ import { create, isKnown } from "../core/registry.ts";
 /** The languages that the toolkit speaks beside English. */
 const LANGUAGES = ["zh_CN", "zh_TW", "de", "nl_NL", "pt_BR", "fr", "ja", "es", "it", "ko"];
 
-/** Has the toolkit speak the language of whoever signs in. The words lie in the module's resources. */
+/**
+ * Has the toolkit speak the language of whoever signs in, and the browser read the page aloud and hyphenate it in that one.
+ * The words lie in the module's resources.
+ */
 export function followLanguage(module: ModuleActivator): void {
   KLOR.getClient().bind("GLOBAL.HANDLE_USER_INFO", ({ data }: Event<{ Language?: string } | undefined>) => {
     const language = data?.Language;
-    if (!language || !LANGUAGES.includes(language)) return;
+    if (!language) return;
+    document.documentElement.lang = language.replace("_", "-");
+    if (!LANGUAGES.includes(language)) return;
     KLOR.requireScript(`toolkit-lang-${language}.js`, undefined, undefined, undefined, {
       prefix: module.getResourceUrl("lang/"),
       ignoreLoadVersion: true,

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { TitleBar } from "../controls/title-bar.ts";
+import { captionMarkup } from "../core/captions.ts";
 import type { Length } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import type { ItemSettings } from "../core/container.ts";
@@ -113,7 +114,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   }
 
   protected override drawEmptyText(markup: string): TemplateResult {
-    return html`<div role="row"><p class="x-empty-text" role="gridcell" .innerHTML=${markup}></p></div>`;
+    return html`<div role="row"><p class="x-empty-text" role="gridcell" .innerHTML=${captionMarkup(markup)}></p></div>`;
   }
 
   protected override isScrolling(): boolean {

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
+import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
 import { listenToGestures, swallowClick } from "../core/gestures.ts";
@@ -69,6 +70,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #pressed?: Model;
   /** Where the keyboard was last. */
   #focusedRow?: number;
+  #focused?: Model;
   /** Before that nothing says how many rows are in view. */
   #isReady = false;
   #isDrawing = false;
@@ -91,7 +93,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       this.viewElement.dataset["scroll"] = "vertical";
       this.#scroller = new Scroller(this.viewElement);
       if (!this.drawsAllRows()) {
-        this.#window = new RowWindow(this.viewElement, this.getItemHeight() ?? 50, () => this.draw());
+        this.#window = new RowWindow(this.viewElement, this.getItemHeight() ?? 50, () => this.draw(), this.headroom);
       }
     }
     super.initialize();
@@ -121,6 +123,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return false;
   }
 
+  /** What covers the first row: rows that are brought into sight stay clear of it. */
+  protected get headroom(): number {
+    return 0;
+  }
+
   protected abstract drawRow(record: Model, index: number): TemplateResult;
 
   /** What stands above a row. */
@@ -148,13 +155,37 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   refresh(): void {
     if (this.isDestroyed || !this.#isReady) return;
     const count = this.getStore()?.getCount() ?? 0;
-    const gone = this.#selected.filter((record) => (this.getStore()?.indexOf(record) ?? -1) < 0);
+    const gone = this.#selected.filter((record) => !this.isPresent(record));
     this.#selected = this.#selected.filter((record) => !gone.includes(record));
     this.#window?.setCount(count);
     if (this.getScrollToTopOnRefresh()) this.#scroller?.scrollTo(null, 0);
-    this.draw();
+    this.#drawAroundKeyboard();
     if (gone.length > 0) this.fire("selectionchange", this, gone);
     this.fire("refresh", this);
+  }
+
+  /** Other records may have come above the one that has the keyboard, which stays with it. */
+  #drawAroundKeyboard(): void {
+    const row = this.#focused ? (this.getStore()?.indexOf(this.#focused) ?? -1) : -1;
+    const hasMoved = row >= 0 && row !== this.#focusedRow;
+    const isInUse = hasMoved && this.#hasKeyboard;
+    if (hasMoved) this.#focusedRow = row;
+    if (isInUse) this.focusRow(row);
+    else this.draw();
+  }
+
+  get #hasKeyboard(): boolean {
+    const row = this.#rowAt(this.#focusedRow);
+    return row !== null && row === document.activeElement;
+  }
+
+  #rowAt(index: number | undefined): HTMLElement | null {
+    return this.bodyElement.querySelector(`[data-index="${index}"]`);
+  }
+
+  /** Whether a selected record can stay so. */
+  protected isPresent(record: Model): boolean {
+    return (this.getStore()?.indexOf(record) ?? -1) >= 0;
   }
 
   /** A field that leaves the screen with its row may change the record while rows are being drawn; then once more. */
@@ -186,6 +217,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
     const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
     const tabStop = this.#tabStopIn(rows);
+    const hadKeyboard = this.#hasKeyboard;
     const keyOf = ({ index }: DrawnRow, position: number) =>
       this.holdsComponents() ? store.getAt(index)!.internalId : position;
     render(
@@ -198,6 +230,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
     this.#keepTabStops();
+    // the elements of rows out of sight serve others
+    if (hadKeyboard && !this.#hasKeyboard) this.#rowAt(this.#focusedRow)?.focus({ preventScroll: true });
     if (this.#rowToFocus !== undefined) this.#focusDrawnRow();
   }
 
@@ -209,7 +243,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   protected drawEmptyText(markup: string): TemplateResult {
-    return html`<p class="x-empty-text" role=${this.rowRole} .innerHTML=${markup}></p>`;
+    return html`<p class="x-empty-text" role=${this.rowRole} .innerHTML=${captionMarkup(markup)}></p>`;
   }
 
   /** Keeps a text within its row, where that has a given height. */
@@ -228,18 +262,25 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.lifetime.addEventListener("abort", () => observer.disconnect());
   }
 
-  /** The tab key comes to the row where it was last, else to the first in view. */
+  /** The tab key comes to the row where it was last, else to the selected one, else to the first in view. */
   #tabStopIn(rows: DrawnRow[]): number | undefined {
-    const last = rows.find(({ index }) => index === this.#focusedRow);
+    const isLast = ({ index }: DrawnRow) => index === this.#focusedRow;
+    const last = rows.find(isLast) ?? rows.find(({ index }) => this.#isSelectedAt(index));
     if (last || rows[0]?.start === undefined) return (last ?? rows[0])?.index;
     const top = this.viewElement.scrollTop; // to ask for it has the page laid out
     return (rows.find(({ start }) => start! >= top) ?? rows[0]).index;
   }
 
+  #isSelectedAt(index: number): boolean {
+    const record = this.getStore()?.getAt(index);
+    return record !== undefined && this.isSelected(record);
+  }
+
   #rememberFocus(event: FocusEvent): void {
-    const index = this.rowOf(event.target)?.index;
-    if (index === this.#focusedRow) return;
-    this.#focusedRow = index;
+    const row = this.rowOf(event.target);
+    this.#focused = row?.record;
+    if (row?.index === this.#focusedRow) return;
+    this.#focusedRow = row?.index;
     this.draw();
   }
 
@@ -321,14 +362,19 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   focusRow(index: number): void {
     if (index < 0 || index >= (this.getStore()?.getCount() ?? 0)) return;
-    this.#window?.scrollToRow(index);
     this.#rowToFocus = index;
+    this.showRow(index);
+  }
+
+  /** Brings a row into sight, and leaves the keyboard where it is. */
+  protected showRow(index: number): void {
+    this.#window?.scrollToRow(index);
     this.draw();
   }
 
   /** A view that has just appeared draws its rows a moment later. */
   #focusDrawnRow(): void {
-    const row = this.bodyElement.querySelector<HTMLElement>(`[data-index="${this.#rowToFocus}"]`);
+    const row = this.#rowAt(this.#rowToFocus);
     if (!row) return;
     this.#rowToFocus = undefined;
     row.focus({ preventScroll: true });

@@ -10,15 +10,20 @@ import {
 export class RowWindow {
   readonly #virtualizer: Virtualizer<HTMLElement, HTMLElement>;
   readonly #unmount: () => void;
+  #measure?: () => void;
 
-  constructor(scroller: HTMLElement, rowHeight: number, onChange: () => void) {
+  constructor(scroller: HTMLElement, rowHeight: number, onChange: () => void, headroom = 0) {
     this.#virtualizer = new Virtualizer<HTMLElement, HTMLElement>({
       count: 0,
       getScrollElement: () => scroller,
       estimateSize: () => rowHeight,
       overscan: 6,
+      scrollPaddingStart: headroom,
       scrollToFn: elementScroll,
-      observeElementRect,
+      observeElementRect: (virtualizer, onMeasure) => {
+        this.#measure = () => onMeasure({ width: scroller.offsetWidth, height: scroller.offsetHeight });
+        return observeElementRect(virtualizer, onMeasure);
+      },
       observeElementOffset,
       onChange: (_, isSync) => {
         // a scroll is drawn in its own frame; other changes can wait for the caller
@@ -41,7 +46,9 @@ export class RowWindow {
     return this.#virtualizer.getTotalSize();
   }
 
+  /** A view that has just appeared has its rows at once, and not a moment later. */
   scrollToRow(index: number): void {
+    this.#measure?.();
     this.#virtualizer.scrollToIndex(index);
   }
 

@@ -1,216 +1,261 @@
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, render, type TemplateResult } from "lit-html";
 import type { Accessors } from "../core/configurable.ts";
-import { Model, type Row } from "../data/model.ts";
-import { Store } from "../data/store.ts";
+import type { Model } from "../data/model.ts";
 import { RecordView, type RecordViewOptions } from "./record-view.ts";
-
-/** What a node is made of. An empty list of children makes no leaf: the node can be opened all the same. */
-export interface NodeData extends Row {
-  id?: unknown;
-  text?: string;
-  /** A style class. */
-  icon?: string;
-  children?: NodeData[];
-  /** Given, the node has a box to tick. */
-  checked?: boolean;
-}
-
-/** One node of a tree. Its children are made when somebody asks for them; the data given are never written to. */
-export class TreeNode extends Model {
-  parentNode?: TreeNode;
-  isExpanded = false;
-  #children?: TreeNode[];
-
-  get isLeaf(): boolean {
-    return this.#children === undefined && this.raw["children"] === undefined;
-  }
-
-  get depth(): number {
-    return this.parentNode ? this.parentNode.depth + 1 : -1;
-  }
-
-  get children(): TreeNode[] {
-    this.#children ??= ((this.raw["children"] as NodeData[] | undefined) ?? []).map((data) => this.#nodeOf(data));
-    return this.#children;
-  }
-
-  #nodeOf(data: NodeData): TreeNode {
-    const node = TreeNode.create(data);
-    node.parentNode = this;
-    return node;
-  }
-
-  append(data: NodeData | TreeNode): TreeNode {
-    return this.insert(this.children.length, data);
-  }
-
-  insert(position: number, data: NodeData | TreeNode): TreeNode {
-    const node = data instanceof TreeNode ? data : this.#nodeOf(data);
-    node.remove();
-    node.parentNode = this;
-    this.children.splice(position, 0, node);
-    this.#tellStructure();
-    return node;
-  }
-
-  /** Takes the node out of its tree, with all that is below it. */
-  remove(): void {
-    const parent = this.parentNode;
-    const position = parent?.children.indexOf(this) ?? -1;
-    if (position < 0) return;
-    parent!.children.splice(position, 1);
-    this.parentNode = undefined;
-    parent!.#tellStructure();
-  }
-
-  #tellStructure(): void {
-    let top: TreeNode = this;
-    while (top.parentNode) top = top.parentNode;
-    top.fire("structure", this);
-  }
-
-  /** At any depth, also under closed nodes. */
-  find(id: unknown): TreeNode | undefined {
-    if (this.get("id") === id) return this;
-    for (const child of this.children) {
-      const found = child.find(id);
-      if (found) return found;
-    }
-    return undefined;
-  }
-
-  /** The node and all open nodes below it, from top to bottom. */
-  visible(into: TreeNode[] = []): TreeNode[] {
-    for (const child of this.children) {
-      into.push(child);
-      if (child.isExpanded) child.visible(into);
-    }
-    return into;
-  }
-}
+import { keyOf, type NodeRecord, RowsInSight, type TreeNode } from "./tree-rows.ts";
 
 export interface TreeOptions extends RecordViewOptions {
-  /** The topmost nodes; the root above them, with the id "root", is never shown. */
-  root?: NodeData[];
+  /** The topmost nodes. */
+  root?: TreeNode[];
+  /** The class of the row that stays in sight above all others: the node that the first of them belongs to. */
+  aboveCls?: string;
 }
 
-const INDENT = 24;
-
-/** Nodes that open and close. Fires "select", "checkchange" (node, flag), "afteritemexpand" and "afteritemcollapse" (node). */
+/**
+ * Nodes that open and close. What is open stays so for other nodes with the same ids. Fires "select" (tree, record),
+ * "checkchange" (node, flag), "afteritemexpand" and "afteritemcollapse" (node).
+ */
 export interface Tree<Options extends TreeOptions = TreeOptions>
   extends Accessors<Omit<TreeOptions, keyof RecordViewOptions | "root">> {
   readonly settings: Options;
 }
 export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<Options> {
-  static override readonly options: TreeOptions & Record<string, unknown> = { scrollToTopOnRefresh: false, root: [] };
+  static override readonly options: TreeOptions & Record<string, unknown> = {
+    scrollToTopOnRefresh: false,
+    root: [],
+    aboveCls: "",
+  };
 
-  #root = TreeNode.create({});
+  readonly #rows = RowsInSight.create();
+  readonly #open = new Set<unknown>();
+  readonly #above = document.createElement("div");
+  #root: TreeNode[] = [];
 
   protected override initialize(): void {
     this.element.classList.add("x-tree");
     this.bodyElement.role = "tree";
+    this.setStore(this.#rows);
     super.initialize();
+    if (!this.getAboveCls()) return;
+    this.#above.className = this.getAboveCls()!;
+    this.#above.ariaHidden = "true"; // the row itself says it all
+    this.#above.addEventListener("click", (event) => this.#tapAbove(event), { signal: this.lifetime });
+    this.viewElement.prepend(this.#above);
   }
 
-  getRootNode(): TreeNode {
-    return this.#root;
-  }
-
-  /** Another tree comes in the place of this one, and nothing is selected. */
-  setRootNode(children: NodeData[]): void {
+  /** Other nodes come in the place of these, and nothing is selected. */
+  setRootNode(nodes: TreeNode[]): void {
     this.deselectAll(true);
-    this.#root = TreeNode.create({ id: "root", children });
-    this.#root.on("structure", this.#showNodes, this);
-    this.#showNodes();
+    this.#root = nodes;
+    this.showNodes();
   }
 
-  protected updateRoot(children: NodeData[]): void {
-    this.setRootNode(children);
+  protected updateRoot(nodes: TreeNode[]): void {
+    this.setRootNode(nodes);
   }
 
-  #showNodes(): void {
-    if (!this.getStore()) this.setStore(Store.create({}));
-    this.getStore()!.setData(this.#root.visible());
+  /** After the nodes have changed. */
+  showNodes(): void {
+    const nodes: TreeNode[] = [];
+    const depths: number[] = [];
+    const collect = (children: TreeNode[], depth: number) => {
+      for (const node of children) {
+        nodes.push(node);
+        depths.push(depth);
+        if (this.isExpanded(node)) collect(this.childrenOf(node), depth + 1);
+      }
+    };
+    collect(this.childrenOf(), 0);
+    this.#rows.show(nodes, depths);
   }
 
-  getNodeById(id: unknown): TreeNode | undefined {
-    return this.#root.find(id);
+  /** What is shown below a node; without one, at the top. */
+  protected childrenOf(node?: TreeNode): TreeNode[] {
+    return node ? (node.children ?? []) : this.#root;
+  }
+
+  /** What is open stays so when its nodes have got other ids. */
+  renewIds(newIdOf: (id: string) => string): void {
+    for (const id of [...this.#open]) {
+      const newId = typeof id === "string" ? newIdOf(id) : id;
+      if (newId !== id && this.#open.delete(id)) this.#open.add(newId);
+    }
+  }
+
+  isExpanded(node: TreeNode): boolean {
+    return this.#open.has(keyOf(node));
   }
 
   expandNode(node: TreeNode): void {
-    if (node.isExpanded || node.isLeaf) return;
-    node.isExpanded = true;
-    this.#showNodes();
+    if (this.isExpanded(node) || this.childrenOf(node).length === 0) return;
+    this.#open.add(keyOf(node));
+    this.showNodes();
     this.fire("afteritemexpand", node);
   }
 
   collapseNode(node: TreeNode): void {
-    if (!node.isExpanded) return;
-    node.isExpanded = false;
-    this.#showNodes();
+    if (!this.#open.delete(keyOf(node))) return;
+    this.showNodes();
     this.fire("afteritemcollapse", node);
   }
 
-  /** Opens everything above a node and selects it. */
-  selectNode(node: TreeNode): void {
-    for (let above = node.parentNode; above?.parentNode; above = above.parentNode) above.isExpanded = true;
-    this.#showNodes();
-    this.focusRow(this.getStore()!.indexOf(node));
-    this.select(node);
+  /** Opens everything above a node, brings it into sight and selects it. False when the tree doesn't show the node. */
+  selectNode(node: TreeNode): boolean {
+    if (!this.uncoverNode(node)) return false;
+    this.showRow(this.#rows.nodes.indexOf(node));
+    this.select(this.#rows.recordOf(node));
+    return true;
+  }
+
+  /** Opens everything above a node. False when the tree doesn't show the node. */
+  uncoverNode(node: TreeNode): boolean {
+    const closed = this.#pathTo(node)?.filter((above) => !this.isExpanded(above));
+    if (!closed) return false;
+    for (const above of closed) this.#open.add(keyOf(above));
+    this.showNodes();
+    for (const above of closed) this.fire("afteritemexpand", above);
+    return true;
+  }
+
+  #pathTo(wanted: TreeNode, below?: TreeNode): TreeNode[] | undefined {
+    const nodes = this.childrenOf(below);
+    if (nodes.includes(wanted)) return [];
+    for (const node of nodes) {
+      const path = this.#pathTo(wanted, node);
+      if (path) return [node, ...path];
+    }
+    return undefined;
+  }
+
+  /** Marks a node as the selected one where it stands, even in a closed one, and tells nobody. */
+  markNode(node: TreeNode): void {
+    this.select(this.#rows.recordOf(node), false, true);
+  }
+
+  /** A selected node stays selected while one above it is closed. */
+  protected override isPresent(): boolean {
+    return true;
   }
 
   protected override get rowRole(): string {
     return "treeitem";
   }
 
+  /** Room at the top that rows brought into sight leave free. */
+  protected override get headroom(): number {
+    return this.getAboveCls() ? (this.getItemHeight() ?? 0) : 0;
+  }
+
   protected override initializeRows(): void {
     const { lifetime: signal } = this;
     this.bodyElement.addEventListener("click", (event) => this.#tapControl(event), { signal, capture: true });
-    this.bodyElement.addEventListener("keydown", (event) => this.#openByKey(event), { signal });
+    this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
   }
 
   #tapControl(event: MouseEvent): void {
     const target = event.target as HTMLElement;
-    const node = this.rowOf(target)?.record as TreeNode | undefined;
-    if (!node || !target.closest(".x-expander, .x-tree-check")) return;
+    const row = this.rowOf(target);
+    if (!row || !target.closest(".x-expander, .x-tree-check")) return;
+    const { node } = row.record as NodeRecord;
+    if (target.closest(".x-tree-check")) this.fire("checkchange", node, (target as HTMLInputElement).checked);
+    else if (this.childrenOf(node).length > 0) this.#toggle(node);
+    else return; // the place before a leaf belongs to its row
     event.stopPropagation();
-    if (target.closest(".x-expander")) this.#toggle(node);
-    else {
-      node.set("checked", (target as HTMLInputElement).checked);
-      this.fire("checkchange", node, node.get("checked"));
-    }
   }
 
   #toggle(node: TreeNode): void {
-    if (node.isExpanded) this.collapseNode(node);
+    if (this.isExpanded(node)) this.collapseNode(node);
     else this.expandNode(node);
   }
 
-  #openByKey(event: KeyboardEvent): void {
-    const node = this.rowOf(event.target)?.record as TreeNode | undefined;
-    if (!node) return;
-    const index = this.getStore()!.indexOf(node);
-    if (event.key === "ArrowRight") this.expandNode(node);
-    else if (event.key === "ArrowLeft" && node.isExpanded) this.collapseNode(node);
-    else if (event.key === "ArrowLeft" && node.depth > 0) {
-      this.focusRow(this.getStore()!.indexOf(node.parentNode!));
-      return;
-    } else return;
+  #moveByKey(event: KeyboardEvent): void {
+    const row = this.rowOf(event.target);
+    if (!row) return;
+    const { node } = row.record as NodeRecord;
+    const last = this.#rows.getCount() - 1;
+    const steps: Record<string, () => number | undefined> = {
+      Home: () => 0,
+      End: () => last,
+      ArrowRight: () => {
+        if (this.isExpanded(node)) return this.childrenOf(node).length > 0 ? row.index + 1 : row.index;
+        this.expandNode(node);
+        return row.index;
+      },
+      ArrowLeft: () => {
+        if (!this.isExpanded(node)) return this.#rows.indexAbove(row.index) ?? row.index;
+        this.collapseNode(node);
+        return row.index;
+      },
+    };
+    const index = steps[event.key]?.();
+    if (index === undefined) return;
     event.preventDefault();
     this.focusRow(index);
   }
 
+  protected override drawRows(): void {
+    super.drawRows();
+    for (const row of this.bodyElement.children)
+      this.#describe(row as HTMLElement, Number((row as HTMLElement).dataset["index"]));
+    if (this.getAboveCls()) this.#drawAbove();
+  }
+
+  #describe(row: HTMLElement, index: number): void {
+    const node = this.#rows.nodes[index];
+    if (!node) return;
+    const depth = this.#rows.depths[index]!;
+    row.style.setProperty("--depth", String(depth));
+    row.ariaLevel = String(depth + 1);
+    row.ariaExpanded = this.childrenOf(node).length > 0 ? String(this.isExpanded(node)) : null;
+    this.describeRow(row, node);
+  }
+
+  /** What else a row says about its node. */
+  protected describeRow(_row: HTMLElement, _node: TreeNode): void {}
+
+  #drawAbove(): void {
+    const index = this.#indexOfAbove();
+    const record = index === undefined ? undefined : this.#rows.getAt(index);
+    render(record ? html`<div class="x-row" data-index=${index!}>${this.drawRow(record)}</div>` : nothing, this.#above);
+    const row = this.#above.firstElementChild as HTMLElement | null;
+    if (row) this.#describe(row, index!);
+  }
+
+  /** What the first row below it belongs to, once that has left the screen. */
+  #indexOfAbove(): number | undefined {
+    const height = this.getItemHeight();
+    const top = this.viewElement.scrollTop;
+    if (!height || top <= 0) return undefined;
+    const index = this.#rows.indexAbove(Math.floor(top / height) + 1);
+    return index !== undefined && index * height < top ? index : undefined;
+  }
+
+  #tapAbove({ target }: MouseEvent): void {
+    const index = Number((target as HTMLElement).closest<HTMLElement>(".x-row")?.dataset["index"]);
+    const node = this.#rows.nodes[index];
+    if (!node) return;
+    if ((target as HTMLElement).closest(".x-expander")) this.collapseNode(node);
+    else this.selectNode(node);
+  }
+
   protected drawRow(record: Model): TemplateResult {
-    const node = record as TreeNode;
-    const state = node.isLeaf ? "leaf" : node.isExpanded ? "open" : "closed";
-    const checked = node.get("checked");
-    return html`<span class="x-expander" data-state=${state} style="margin-inline-start: ${node.depth * INDENT}px"></span>
+    const { node } = record as NodeRecord;
+    const state = this.childrenOf(node).length === 0 ? "leaf" : this.isExpanded(node) ? "open" : "closed";
+    return html`<span class="x-expander" data-state=${state}></span>
       ${
-        checked === undefined
-          ? ""
-          : html`<input type="checkbox" class="x-check x-tree-check" tabindex="-1" aria-label="✓" .checked=${checked === true} />`
+        node.checked === undefined
+          ? nothing
+          : html`<input type="checkbox" class="x-check x-tree-check" tabindex="-1" aria-label="✓" .checked=${node.checked} />`
       }
-      ${node.get("icon") ? html`<span class="x-tree-icon ${node.get("icon")}"></span>` : ""}
-      <span class="x-tree-text">${node.get("text") ?? ""}</span>`;
+      ${this.drawIcon(node)}
+      <span class="x-tree-text">${this.textOf(node)}</span>`;
+  }
+
+  protected drawIcon({ icon }: TreeNode): TemplateResult | typeof nothing {
+    return icon ? html`<span class="x-tree-icon ${icon}"></span>` : nothing;
+  }
+
+  protected textOf(node: TreeNode): unknown {
+    return node.text ?? "";
   }
 }

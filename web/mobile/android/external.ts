@@ -79,7 +79,7 @@ function execute(given: string | Command, handler?: Handler): void {
   if (!command || SILENT.includes(command.Type)) return;
   const { Type, MethodName } = command;
   const explorer = Type === "SQL" || ["SCAN", "BROWSER"].includes(MethodName) ? handler : undefined;
-  const work = carryOut(command, explorer !== undefined);
+  const work = carryOut(command);
   if (!work) {
     console.warn(`EXTERNAL ${Type}/${MethodName}: REQUEST TYPE NOT SUPPORTED!`);
     return;
@@ -105,14 +105,11 @@ function join({ ParameterString, TotalPages, CurrentPage, ...command }: Page): C
 }
 
 /** Nothing for a type that nobody knows. */
-function carryOut(
-  { Type, MethodName, Parameters }: Command,
-  isFromExplorer: boolean,
-): Promise<Answered | undefined> | undefined {
+function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered | undefined> | undefined {
   const refusal = { Status: false, Result: `${Type}/${MethodName} is not available on this device` };
   switch (Type) {
     case "SQL":
-      return runSql(isFromExplorer ? { SQL: (Parameters as SqlParameters).SQL } : Parameters);
+      return runSql(Parameters);
     case "HTTP":
       return executeHTTP(MethodName, Parameters);
     case "CHECKCONNECTIVITY":

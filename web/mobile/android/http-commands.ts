@@ -24,7 +24,8 @@ let isSigningOut = false;
 
 /**
  * Sends a request to the org. When the org no longer takes the access token, it is renewed and the request sent once more.
- * When the sign-in itself has been revoked, the technician is signed out, and nobody waits for an answer any more.
+ * When the sign-in itself has been revoked, the technician is signed out, and nobody waits for an answer any more. What
+ * they are working on comes first: then the request fails, and a later one finds out again.
  */
 export async function executeHTTP(method: string, parameters: HttpParameters): Promise<HttpReply | undefined> {
   if (isSigningOut) return undefined;
@@ -34,7 +35,7 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer, request);
 
     const renewed = (await isSessionSound()) ? "not now" : await OAUTH.renewSession();
-    if (renewed === "revoked") return void (await signOutOnce());
+    if (renewed === "revoked" && mayInterrupt()) return void (await signOutOnce());
     return replyOf(renewed === "renewed" ? await HTTP.setSalesforceRequest(request) : answer, request);
   } catch (error) {
     return { Status: false, Result: (error as Error).message };
@@ -60,9 +61,10 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
     const uri = "/services/data/v20.0/sobjects/Attachment";
     return { actionType, headers, uri, fileName: FileName, sourcePath, parentId };
   }
+  const uri = Uri && !/^(https?:|\/)/i.test(Uri) ? `/${Uri}` : Uri;
   // what isn't a path of the data API is posted, whatever method was meant
-  const type = Uri?.startsWith("/services/data/") ? RequestMethod : "POST";
-  return { headers, uri: Uri, data: RequestBody, type };
+  const type = uri?.startsWith("/services/data/") ? RequestMethod : "POST";
+  return { headers, uri, data: RequestBody, type };
 }
 
 function isForOrg({ uri = "" }: CrmRequest): boolean {
@@ -80,6 +82,10 @@ function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmReque
 async function isSessionSound(): Promise<boolean> {
   const answer = await HTTP.setSalesforceRequest({ uri: credentials().user_info_url }).catch(() => undefined);
   return !answer || !refusesToken(answer);
+}
+
+function mayInterrupt(): boolean {
+  return dispatchEvent(new Event("interrupt", { cancelable: true }));
 }
 
 async function signOutOnce(): Promise<void> {

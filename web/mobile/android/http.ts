@@ -73,7 +73,7 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
   if (!instance_url || !session_id) return Promise.reject(new NoAnswer("Nobody is signed in"));
 
   const { uri = "", headers = [] } = request;
-  const address = /^https?:/i.test(uri) ? uri : `${instance_url}${uri.startsWith("/") ? "" : "/"}${uri}`;
+  const address = /^https?:/i.test(uri) ? uri : instance_url + uri;
   const token = { Header: "Authorization", Value: `OAuth ${session_id}` };
   const prepared = {
     ...request,

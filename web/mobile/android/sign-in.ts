@@ -174,7 +174,7 @@ async function beginSession(state: SignInState): Promise<Credentials> {
   if (!identity.user_id) throw new SignInFailure("The server did not say who has signed in. Please try again.");
 
   const configuration = await readConfiguration();
-  const service = `${connection.instanceUrl}/services/apexrest/${configuration["org-name-space"] ?? "ZAVAZ"}/klor/MobServiceIntf`;
+  const service = `${connection.instanceUrl}/services/apexrest/${configuration["org-name-space"] || "ZAVAZ"}/klor/MobServiceIntf`;
   await checkGroupProfile(connection, service);
   await checkVersion(connection, service, configuration["server-min-version"] ?? "14.20000");
 

@@ -1,7 +1,9 @@
 import { type Table, type TableName, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { sections } from "#org/configuration/download";
+import type { Crm } from "#org/crm/crm";
 import { objectOf, objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
+import { wordsFor } from "#org/crm/words";
 import { Refusal } from "#org/refusal";
 import { type Entry, textOf } from "#org/service/envelope";
 import { recordText } from "#org/service/record-text";
@@ -46,9 +48,17 @@ function* itemsOf(name: string, call: Call): Iterable<Item> {
   for (const object of recordObjects) {
     for (const record of call.crm.all(object).filter(leavesServer)) {
       if (object === "Attachment" && !isTemplateFile(record)) continue;
-      yield { kind: "RECORDS", table: object, text: recordText(call.crm, record) };
+      yield { kind: "RECORDS", table: object, text: recordText(call.crm, inWordsOf(call.crm, record)) };
     }
   }
+}
+
+/** Searches are called what the technician calls them. */
+function inWordsOf(crm: Crm, record: CrmRecord): CrmRecord {
+  if (objectOf(record.Id)?.name !== "ZAVAZ__Tarvonel_Processes__c") return record;
+  const inWords = wordsFor(crm);
+  const titles = ["ZAVAZ__Name__c", "ZAVAZ__Description__c"].filter((field) => record[field]);
+  return { ...record, ...Object.fromEntries(titles.map((field) => [field, inWords(String(record[field]))])) };
 }
 
 /** Of all files only the texts of document templates belong to the configuration. */

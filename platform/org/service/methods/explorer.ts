@@ -10,6 +10,7 @@ interface Status {
   message?: string;
 }
 type Sent = Record<string, unknown> & { Id: string };
+type NewRecord = Record<string, unknown> & { attributes: { type: string; localId?: string } };
 
 export const getUserConfiguration: Method = () => explorerConfiguration;
 
@@ -22,9 +23,21 @@ export const getTemplates: Method<{ templateIds?: string[] }> = ({ body: { templ
     return template ? { sfdcId, ...template } : [];
   });
 
-/** New records of the installed base. Their answers stand in the order in which they were sent. */
-export const insertRecords: Method<{ records?: (Sent & { attributes: { type: string } })[] }> = ({ crm, body }) => ({
-  recordsStatus: (body.records ?? []).map((record) => attempt(() => crm.insert(record.attributes.type, record).Id)),
+/**
+ * New records of the installed base. Their answers stand in the order in which they were sent. One that comes with its id on
+ * the device can come again.
+ */
+export const insertRecords: Method<{ records?: NewRecord[] }> = ({ crm, state: { insertBook }, body }) => ({
+  recordsStatus: (body.records ?? []).map((record) =>
+    attempt(() => {
+      const { type, localId } = record.attributes;
+      const known = localId && insertBook.find(crm.user.Id, localId);
+      if (known) return known;
+      const { Id } = crm.insert(type, record);
+      if (localId) insertBook.note(crm.user.Id, localId, Id);
+      return Id;
+    }),
+  ),
 });
 
 /** Changes, unless somebody else has changed the same record since the explorer's last sync. */

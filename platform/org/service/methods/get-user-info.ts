@@ -5,7 +5,7 @@ import { stockOf, technicianOf } from "#org/service/technician";
 import { ORG_ID, PROFILE_ID } from "#org/state";
 
 /** Who the technician is, and everything about him that screens and steps ask for by name. */
-export const getUserInfo: Method = ({ crm, token }) => {
+export const getUserInfo: Method = ({ crm, state, token }) => {
   const { user, zone } = crm;
   const home = technicianOf(crm);
   const stock = stockOf(crm);
@@ -14,9 +14,10 @@ export const getUserInfo: Method = ({ crm, token }) => {
     UserName: user["Name"],
     UserLogin: user["Username"],
     UserSessionId: token,
-    KlorProfileId: PROFILE_ID,
+    KlorProfileId: state.switches.noProfile ? "" : PROFILE_ID,
     OrgId: ORG_ID,
     KlorVersion: VERSION,
+    RemembersLocalIds: !state.switches.forgetsLocalIds,
     Language: user["LanguageLocaleKey"],
     Locale: user["LocaleSidKey"],
     Timezone: zone,

@@ -15,7 +15,7 @@ export function deleteRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
       outcome.attempt(id, () => {
         const inserted = state.insertBook.find(crm.author, id);
         crm.remove(inserted ?? id, { isTakenBack: Boolean(inserted) });
-        deleted.push(id);
+        deleted.push(id, ...(inserted ? [inserted] : [])); // the device may hold it under either
       });
     }
     return { key: "Object_Name", value, valueMap: [{ key: "Sucess", values: deleted }] };

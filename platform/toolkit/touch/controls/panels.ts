@@ -6,6 +6,7 @@ import {
   createMask,
   Image,
   Label,
+  type LabelOptions,
   type Layout,
   type MaskOptions,
   Panel,
@@ -87,21 +88,8 @@ export class KLORLoadMask extends Component<LoadMaskOptions> {
   }
 }
 
-export interface LabelOptions extends ComponentOptions {
-  /** Markup, like `html`, which comes first. */
-  text?: string;
-}
-
 export class KLORLabel<Options extends LabelOptions = LabelOptions> extends Label<Options> {
   static override readonly options: LabelOptions & Record<string, unknown> = { ui: "klor-default" };
-
-  protected override prepare(settings: Options): Options {
-    return { ...settings, html: settings.html ?? settings.text };
-  }
-
-  setText(text: string): void {
-    this.setHtml(text);
-  }
 }
 
 export class KLORImage extends Image {}

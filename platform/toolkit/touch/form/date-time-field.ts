@@ -96,7 +96,6 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   protected override showValue(): void {
     super.showValue(this.getFormattedValue());
-    this.#picker?.setValue(this.#date);
   }
 
   showPicker(): void {

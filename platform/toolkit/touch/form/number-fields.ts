@@ -15,7 +15,10 @@ export class KLORNumberField<Options extends NumberFieldOptions = NumberFieldOpt
   static override readonly options: NumberFieldOptions & Record<string, unknown> = { enableBarcode: true };
 }
 
-export class KLORDoubleField extends KLORNumberField {}
+/** Keeps all decimals, unless it is told how many there are. */
+export class KLORDoubleField extends KLORNumberField {
+  static override readonly options: NumberFieldOptions & Record<string, unknown> = { precision: null };
+}
 
 export class KLORCurrencyField extends KLORDoubleField {
   static override readonly options: NumberFieldOptions & Record<string, unknown> = { precision: 2 };

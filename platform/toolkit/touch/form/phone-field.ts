@@ -32,7 +32,7 @@ export class KLORPhoneField extends KLORLinkField {
     const pattern = translate("IPAD006_TAG229", "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}");
     const digits = text.replace(/\D/g, "");
     const isFitting = digits.length <= (pattern.match(/{\d+}/g)?.length ?? 0);
-    if (text === "" || /[+#]/.test(text) || text === this.#given.shown || !isFitting) return value;
+    if (text === "" || /[+#\p{L}]/u.test(text) || text === this.#given.shown || !isFitting) return value;
     const shown = pattern.replace(/{(\d+)}/g, (_, place: string) => digits[Number(place)] ?? "");
     this.#given = { text, shown };
     return shown;

@@ -1,8 +1,14 @@
 import { KLOR } from "#lib/utils";
 import type { NamedClass } from "#lib/utils/classes";
+import { takeUnfinished } from "#lib/utils/plain-classes";
 
 /** The root of all classes; on its package it is called "Object". */
 export class BaseObject {
+  constructor() {
+    const unfinished = takeUnfinished(new.target);
+    if (unfinished) return unfinished as this;
+  }
+
   get __self(): NamedClass {
     return this.constructor as NamedClass;
   }

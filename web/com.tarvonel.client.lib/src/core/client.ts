@@ -131,7 +131,7 @@ export class Client extends EventDispatcher {
     if (!modules?.length || !parameters) throw new Error('The configuration lacks "modules" or "app-config"');
 
     for (const [name, value] of Object.entries(parameters)) this.addApplicationParameter(name, value);
-    KLOR.OrgNamespace = String(this.getApplicationParameter("org-name-space") ?? "ZAVAZ");
+    KLOR.OrgNamespace = String(this.getApplicationParameter("org-name-space") || "ZAVAZ");
     const preferences = this.getApplicationParameter("klor-logging-preferences");
     if (preferences) KLOR.getLoggingService().setTargetSettings(preferences as LoggingPreferences);
     this.#title = title;
@@ -144,7 +144,7 @@ export class Client extends EventDispatcher {
     const configured = new Map(modules.map((module) => [module.id, module]));
     await Promise.all(
       [...configured.values()].map(async (module) => {
-        this.#register(await this.#manifestOf(module), module.codebase);
+        this.#register(await this.#manifestOf(module), module);
       }),
     );
     this.#progress.finishStep({ stepTitle: "All module manifests loaded" });
@@ -159,8 +159,9 @@ export class Client extends EventDispatcher {
     }
   }
 
-  #register(manifest: Manifest, codebase?: string): void {
-    const module = new Module(this, manifest, codebase);
+  #register(manifest: Manifest, configured: ConfiguredModule): void {
+    const module = new Module(this, manifest, configured.codebase);
+    module.isBuilt = configured.manifest !== undefined;
     this.#logger.info(`Loaded Module ${module.id}`);
     this.#modules.set(module.id, module);
   }
@@ -176,10 +177,18 @@ export class Client extends EventDispatcher {
         await inTime(module.id, loadModule(module));
         this.#progress.finishStep({ stepTitle: `Module loaded: ${module.id}` });
         this.#logger.info(`${module.id} successfully loaded`);
-        module.createActivator();
+        this.#activate(module);
       }),
     );
     this.#logger.info("all modules now loaded are loaded!");
+  }
+
+  #activate(module: Module): void {
+    try {
+      module.createActivator();
+    } catch (error) {
+      throw this.#logged(`${module.id} cannot make its activator ${module.activatorClass}`, error);
+    }
   }
 
   #initializeModules(): void {

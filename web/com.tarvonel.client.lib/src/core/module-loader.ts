@@ -35,7 +35,7 @@ async function load(module: Module): Promise<void> {
   const folder = moduleFolder(module.id, module.codebase);
   try {
     if (module.scripts.length === 0) throw new Error(`The manifest of ${module.id} lists no scripts`);
-    await loadScripts(module.scripts, { prefix: `${folder}src/` });
+    await loadScripts(module.scripts, { prefix: `${folder}src/`, areNative: module.isBuilt });
     module.setLoadedTemplates(await loadTemplates(module.templates, { prefix: `${folder}resources/templates/` }));
   } catch (error) {
     logger().error(error);

@@ -51,6 +51,8 @@ export class Module extends BaseObject {
   readonly definitions: InterfaceDefinition[];
   readonly services: Service[];
   loadedTemplates: Template[] = [];
+  /** Whether the build has made the module. Then its scripts are native modules; those of others may be plain ones. */
+  isBuilt = false;
   #activator?: ModuleActivator;
 
   constructor(

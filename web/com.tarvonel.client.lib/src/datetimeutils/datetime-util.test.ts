@@ -125,11 +125,23 @@ describe("texts for people", () => {
     expect(DatetimeUtil.getFormattedDatetime(DatetimeUtil.parseDate("12/22/2026 2:30 NACHM."), "HH:mm")).toBe("14:30");
   });
 
+  it("are written in a language that only the web view knows", () => {
+    DatetimeUtil.setLocale("pl-PL");
+    const shown = ["dddd, LL", "MMMM YYYY"].map((format) => DatetimeUtil.getFormattedDatetime("2026-12-22", format));
+    expect(shown).toEqual(["wtorek, 22 grudnia 2026", "grudzień 2026"]);
+    DatetimeUtil.setLocale("fi");
+    expect(DatetimeUtil.getFormattedDatetime("2026-12-22", "D MMM, D. MMMM")).toBe("22 joulu, 22. joulukuuta");
+    DatetimeUtil.setLocale("pl-PL");
+    DatetimeUtil.setLocale("xx-YY");
+    expect(DatetimeUtil.getLocale()).toBe("pl");
+  });
+
   it("follow the patterns of the device", () => {
     expect(DatetimeUtil.convertFormatToJSFormat("/EEEE, d 'de' MMMM yyyy h:mm a")).toBe(
       "/dddd, D [de] MMMM YYYY h:mm A",
     );
     expect(DatetimeUtil.convertFormatToJSFormat("M/d/yy")).toBe("M/D/YY");
+    expect(DatetimeUtil.convertFormatToJSFormat("cccc d MMMM G y")).toBe("dddd D MMMM YYYY");
   });
 });
 

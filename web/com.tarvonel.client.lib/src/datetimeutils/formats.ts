@@ -44,6 +44,8 @@ const DEVICE_PATTERN: Record<string, string> = {
   EE: "ddd",
   EEE: "ddd",
   EEEE: "dddd",
+  ccc: "ddd",
+  cccc: "dddd",
   L: "M",
   LL: "MM",
   LLL: "MMM",
@@ -56,10 +58,13 @@ const DEVICE_PATTERN: Record<string, string> = {
   kk: "HH",
 };
 
-/** Turns a pattern of the device, as its globalization gives it, into a format of ours. Quoted text stays as it is. */
+/**
+ * Turns a pattern of the device, as its globalization gives it, into a format of ours. Quoted text stays as it is. The era
+ * "G", which Thai dates name, goes: our years are always those of the common one.
+ */
 export function convertDevicePattern(pattern: string): string {
-  return pattern.replace(/'((?:[^']|'')*)'|([A-Za-z])\2*/g, (found, quoted?: string) => {
-    if (quoted === undefined) return DEVICE_PATTERN[found] ?? found;
+  return pattern.replace(/'((?:[^']|'')*)'|G+ ?|([A-Za-z])\2*/g, (found, quoted?: string) => {
+    if (quoted === undefined) return found.startsWith("G") ? "" : (DEVICE_PATTERN[found] ?? found);
     return quoted ? `[${quoted.replaceAll("''", "'")}]` : "'";
   });
 }

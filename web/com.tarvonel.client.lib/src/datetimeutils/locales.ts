@@ -8,19 +8,19 @@ import "dayjs/locale/da.js";
 import "dayjs/locale/de.js";
 import "dayjs/locale/en-gb.js";
 import "dayjs/locale/es.js";
-import "dayjs/locale/fi.js";
 import "dayjs/locale/fr.js";
 import "dayjs/locale/it.js";
 import "dayjs/locale/ja.js";
 import "dayjs/locale/ko.js";
 import "dayjs/locale/nl.js";
-import "dayjs/locale/pt-br.js";
 import "dayjs/locale/pt.js";
+import "dayjs/locale/pt-br.js";
 import "dayjs/locale/ru.js";
 import "dayjs/locale/sv.js";
 import "dayjs/locale/zh-cn.js";
 import "dayjs/locale/zh-hk.js";
 import "dayjs/locale/zh-tw.js";
+import { localeOfWebView } from "#lib/datetimeutils/web-view-locale";
 
 dayjs.extend(utc);
 dayjs.extend(localizedFormat);
@@ -36,14 +36,24 @@ export interface LocaleTexts {
   [text: string]: unknown;
 }
 
-/** The locale whose texts serve a name such as "de_AT" or "zh-Hans-CN": its own, else one of its language. */
+/**
+ * The locale whose texts serve a name such as "de_AT" or "zh-Hans-CN": its own, else one of its language. The web view helps
+ * out with languages that have no file above.
+ */
 export function findLocale(name: string): string | undefined {
   const [language, ...rest] = name.toLowerCase().split(/[-_]/);
   const known = Object.keys(dayjs.Ls);
   return (
     [`${language}-${rest.at(-1)}`, language].find((candidate) => known.includes(candidate!)) ??
-    known.find((candidate) => candidate.startsWith(`${language}-`))
+    known.find((candidate) => candidate.startsWith(`${language}-`)) ??
+    addLocale(language!)
   );
+}
+
+function addLocale(language: string): string | undefined {
+  const locale = localeOfWebView(language);
+  // the library takes month names that depend on the format, but its types don't know it
+  return locale && dayjs.locale(language, locale as object, true);
 }
 
 export function changeTexts(locale: string, texts: LocaleTexts): void {

@@ -26,6 +26,8 @@ export interface AjaxOptions {
   cache?: boolean;
   /** Milliseconds. */
   timeout?: number;
+  /** Called when the request can still take headers; false keeps it back. */
+  beforeSend?: (request: XMLHttpRequest, options: AjaxOptions) => unknown;
   /** Called like `done`. */
   success?: Callback;
   /** Called like `fail`. */
@@ -38,7 +40,7 @@ export interface AjaxOptions {
 
 /**
  * Sends a request from the web view itself. `done` hears (data, status, request) and `fail` hears (request, status, error);
- * the status of a failure is "error", "timeout" or "parsererror".
+ * the status of a failure is "error", "timeout", "parsererror" or "canceled".
  */
 function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
   const { dataType, contentType, async = true, timeout = 0, context, complete } = options;
@@ -77,7 +79,8 @@ function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
     }
     if (options.cache === false) request.setRequestHeader("Cache-Control", "no-cache");
     for (const [name, value] of Object.entries(options.headers ?? {})) request.setRequestHeader(name, value);
-    request.send(body);
+    if (options.beforeSend?.call(context ?? options, request, options) === false) fail("canceled", "canceled");
+    else request.send(body);
   } catch (error) {
     fail("error", error); // a bad address or header, or a request that holds up the page
   }
@@ -90,8 +93,13 @@ function placeData(type: string, { url, data }: AjaxOptions): { url: string; bod
   return { url: text ? `${url}${url.includes("?") ? "&" : "?"}${text}` : url };
 }
 
-function pairsOf(data: Record<string, unknown>): [string, string][] {
-  return Object.entries(data).map(([name, value]) => [name, String(value ?? "")]);
+/** What lies deeper has its place in its name: "ids[]" for each item of a list, "place[city]" for a member. */
+function pairsOf(data: object, place?: string): [string, string][] {
+  return Object.entries(data).flatMap(([key, value]) => {
+    const isPlain = typeof value !== "object" || !value || value instanceof Date;
+    const name = place === undefined ? key : `${place}[${isPlain && Array.isArray(data) ? "" : key}]`;
+    return isPlain ? [[name, String(value ?? "")]] : pairsOf(value, name);
+  });
 }
 
 function read(request: XMLHttpRequest, dataType: AjaxOptions["dataType"]): unknown {

@@ -116,6 +116,25 @@ describe("classes of plain members", () => {
     const event = new Ready(target);
     expect(event).toBeInstanceOf(Event);
     expect(event).toMatchObject({ type: "READY", target, late: true });
+    class Card extends BaseObject {
+      readonly #title: string;
+
+      constructor(settings: { title: string }) {
+        super();
+        this.#title = settings.title;
+      }
+
+      show(): string {
+        return `${this.#title} ${this.getClassName()}`;
+      }
+    }
+    const Office = declare("Office", Card, {
+      __constructor(this: { __base: (settings: object) => void }, settings: { title: string }) {
+        settings.title = `${settings.title} of the office`;
+        this.__base(settings);
+      },
+    });
+    expect(new Office({ title: "Tasks" }).show!()).toBe("Tasks of the office Office");
     const Bus = declare("Bus", EventDispatcher, {
       __constructor(this: { __base: () => void }) {
         this.__base();

@@ -14,6 +14,8 @@ export interface LoadingOptions {
   prefix?: string;
   /** For files that exist in one form only. */
   ignoreLoadVersion?: boolean;
+  /** Whether the scripts are known to be native modules. Others may also be written for a page that has none. */
+  areNative?: boolean;
 }
 
 declare module "#lib/utils/klor" {
@@ -30,7 +32,7 @@ declare module "#lib/utils/klor" {
 /** Long enough for a slow disk, short enough that a page does not seem dead for want of its colours. */
 const STYLE_SHEET_TIMEOUT = 20_000;
 
-/** Loads scripts as modules, in the form of the page's load version. Fails with the first file that does. */
+/** Loads and runs scripts in the form of the page's load version. Fails with the first file that does. */
 export async function loadScripts(references: ScriptReference[], options: LoadingOptions = {}): Promise<void> {
   const version = options.ignoreLoadVersion ? "debug" : KLOR.getClient().getLoadVersion();
   const wanted = version === "micro" ? ["__all__-min.js"] : references;
@@ -38,16 +40,18 @@ export async function loadScripts(references: ScriptReference[], options: Loadin
     wanted.map((reference) => {
       const { name, location = "" } =
         typeof reference === "string" ? { name: reference, location: options.prefix } : reference;
-      return loadScript(location, version === "min" ? name.replace(/...$/, "-min.js") : name);
+      return loadScript(location, version === "min" ? name.replace(/...$/, "-min.js") : name, options.areNative);
     }),
   );
 }
 
-async function loadScript(prefix: string, name: string): Promise<void> {
+async function loadScript(prefix: string, name: string, isNative = false): Promise<void> {
   const address = new URL(prefix + name, document.baseURI).href;
   try {
     if (!isCachingEnabled()) await fetch(address, { cache: "reload" });
-    await import(/* @vite-ignore */ address);
+    const text = isNative ? "" : await (await fetch(address)).text();
+    if (text && isPlainScript(text)) runPlainScript(text, address);
+    else await import(/* @vite-ignore */ address);
   } catch (error) {
     // the browser does not say whether the file is missing or faulty
     const isThere = await fetch(address).then(
@@ -58,6 +62,23 @@ async function loadScript(prefix: string, name: string): Promise<void> {
     KLOR.getLoggingService().getLogger().error(`Error ${log} => ${prefix}${name} =>${error}`);
     throw new Error(`${name} Failed to ${outcome}`, { cause: error });
   }
+}
+
+/** Only native modules hold words such as "import", which the language knows nowhere else. */
+function isPlainScript(text: string): boolean {
+  try {
+    new Function(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Runs as global code: the scripts of a module see each other's names, and may be in the loose form of the language. */
+function runPlainScript(text: string, address: string): void {
+  // biome-ignore lint/security/noGlobalEval: under a name of its own it runs code globally, and tells of its errors
+  const runGlobally = eval;
+  runGlobally(`${text}\n//# sourceURL=${address}`);
 }
 
 /** The texts of templates, in the order of their names. */
@@ -84,10 +105,9 @@ function requireScript(
   loaded: Deferred<void> = new Deferred(),
 ): void {
   loaded.done(() => callback?.call(context)).fail((error: Error) => errback?.call(context, error));
-  loadScripts([references].flat(), options).then(
-    () => loaded.resolve(),
-    (error) => loaded.reject(error),
-  );
+  Deferred.of(loadScripts([references].flat(), options))
+    .done(() => loaded.resolve())
+    .fail((error: Error) => loaded.reject(error));
 }
 
 function requireTemplate(

@@ -46,6 +46,21 @@ it("a request without data calls back on the caller's own object, and once more 
   expect(heard).toEqual(["done", "success"]);
 });
 
+it("a request carries lists and members, and what is added at the last moment", () => {
+  const open = vi.spyOn(XMLHttpRequest.prototype, "open");
+  const beforeSend = vi.fn((request: XMLHttpRequest) => {
+    request.setRequestHeader("X-Office", "Kiel");
+    return false;
+  });
+  const data = { ids: [1, 2], place: { city: "Kiel" }, lines: [{ hours: 3 }], none: null };
+  expect(KLOR.ajax({ url: "/orders", data, beforeSend }).state()).toBe("rejected");
+  expect(beforeSend).toHaveBeenCalledOnce();
+  expect(decodeURIComponent(String(open.mock.lastCall?.[1]))).toBe(
+    "/orders?ids[]=1&ids[]=2&place[city]=Kiel&lines[0][hours]=3&none=",
+  );
+  open.mockRestore();
+});
+
 it("a burst of window sizes is told once, to the latest who asked", async () => {
   const first = vi.fn();
   const second = vi.fn();

@@ -9,8 +9,19 @@ export type Members = Record<string, unknown>;
 type Operation = (this: Members, ...args: unknown[]) => unknown;
 type Constructor = new (...args: unknown[]) => Members;
 
-/** Stands on the first plain class of a chain, and so on all below it: their `__constructor` is run already. */
-const RUNS_PLAIN_CONSTRUCTOR = Symbol("runs __constructor");
+/** Stands on the first plain class of a chain, and so on all below it. */
+const IS_PLAIN = Symbol("is made by its __constructor");
+
+/** An object that its `__constructor` is making, from the call of `__base` until the native classes above have taken it. */
+let unfinished: object | undefined;
+
+/** For the root of all native classes: the object to work on, where a plain class has made it already. */
+export function takeUnfinished(nativeClass: unknown): object | undefined {
+  if (unfinished?.constructor !== nativeClass) return undefined;
+  const taken = unfinished;
+  unfinished = undefined;
+  return taken;
+}
 
 export function deriveClass(base: AnyClass | undefined, members: Members = {}, statics: Members = {}): AnyClass {
   const derived = subclass((base ?? class {}) as unknown as Constructor);
@@ -20,24 +31,44 @@ export function deriveClass(base: AnyClass | undefined, members: Members = {}, s
 }
 
 function subclass(base: Constructor): Constructor {
-  if (RUNS_PLAIN_CONSTRUCTOR in base) return class extends base {};
+  if (IS_PLAIN in base) return class extends base {};
 
-  // A native constructor has to run first, with what the creator gave; `__base(…)` has work left only for other arguments.
-  let given: unknown[] = [];
-  return class extends base {
-    static readonly [RUNS_PLAIN_CONSTRUCTOR] = true;
-
-    constructor(...args: unknown[]) {
-      super(...args);
-      given = args;
-      (this["__constructor"] as Operation).apply(this, args);
+  const finished = new WeakSet<object>();
+  /** Runs the native constructor on this very object. */
+  function finish(object: Members, args: unknown[]): void {
+    finished.add(object);
+    unfinished = object;
+    try {
+      const made = Reflect.construct(base, args, object.constructor);
+      if (made !== object) Object.assign(object, made); // by a class that has another root
+    } finally {
+      unfinished = undefined;
     }
+  }
 
+  class First extends base {
+    static readonly [IS_PLAIN] = true;
+
+    /** What the last `__base` of a chain calls, with the arguments that the classes below have chosen. */
     __constructor(...args: unknown[]): void {
-      const same = given.length === args.length && given.every((value, index) => value === args[index]);
-      if (!same) Object.assign(this, Reflect.construct(base, args, this.constructor));
+      finish(this, args);
     }
-  };
+  }
+  // by itself the language would run the native constructor first
+  const plain = new Proxy(First, {
+    construct(_, args: unknown[], { prototype }) {
+      const object: Members = Object.create(prototype);
+      (object["__constructor"] as Operation).apply(object, args);
+      if (!finished.has(object)) {
+        const own = { ...object };
+        finish(object, []); // its operations need what the native classes keep
+        Object.assign(object, own);
+      }
+      return object;
+    },
+  });
+  First.prototype.constructor = plain;
+  return plain;
 }
 
 function override(target: Members, members: Members): void {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import "#lib/services";
-import { Deferred, KLOR } from "#lib/utils";
+import { createQueue, Deferred, KLOR } from "#lib/utils";
 
 const done = (...values: unknown[]) => new Deferred().resolve(...(values as [unknown]));
 
@@ -109,6 +109,21 @@ it("tasks take turns, and a failed one lets the next begin", () => {
   expect(second).not.toHaveBeenCalled();
   first.reject();
   expect(second).toHaveBeenCalledOnce();
+});
+
+it("keeps a queue going after a failure, and answers each with its own result", async () => {
+  const inTurn = createQueue();
+  const log: string[] = [];
+  const save = (name: string) => async () => {
+    log.push(`${name} begins`);
+    await Promise.resolve();
+    log.push(`${name} ends`);
+    if (name === "broken") throw new Error(name);
+    return name;
+  };
+  const answers = await Promise.allSettled(["broken", "whole"].map((name) => inTurn(save(name))));
+  expect(log).toEqual(["broken begins", "broken ends", "whole begins", "whole ends"]);
+  expect(answers).toMatchObject([{ reason: { message: "broken" } }, { value: "whole" }]);
 });
 
 describe("named jobs", () => {

@@ -125,6 +125,16 @@ function repeat(step: (again: () => void) => void): void {
   again();
 }
 
+/** Makes a queue: `inTurn(work)` begins when all earlier work has ended, well or not. */
+export function createQueue(): <Result>(work: () => PromiseLike<Result>) => Promise<Result> {
+  let latest: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const working = latest.then(work);
+    latest = working.catch(() => {}); // the next one's turn comes in any case
+    return working;
+  };
+}
+
 let latestTask: Outcome = new Deferred().resolve();
 
 /** Lets one task of the page run at a time, in the order of asking; a failed one lets the next begin. */

@@ -54,7 +54,7 @@ export class ConsoleToolbarNameInstance extends BaseObject {
   initialize(
     _name: string,
     configurations: { data: ToolbarItem[] }[],
-    { application }: { application?: Application },
+    { application }: { application?: Application } = {},
   ): this {
     this.#application ??= application ?? KLOR.getCurrentApplication<Application>();
     this.#items.push(...configurations.flatMap(({ data }) => data.map((item) => this.#entryOf(item))));
@@ -62,7 +62,7 @@ export class ConsoleToolbarNameInstance extends BaseObject {
   }
 
   #entryOf({ title, "icon-class": iconCls, handler, ...others }: ToolbarItem): Record<string, unknown> {
-    const entry = { ...others, text: title, iconCls };
+    const entry = { ...(title && { text: title }), ...(iconCls && { iconCls }), ...others };
     if (typeof handler !== "string") return { ...entry, handler };
     const processor = KLOR.create<AbstractConsoleToolbarMenuItem>(handler);
     return { ...entry, processor, handler: () => processor.eventHandler({ application: this.#application }) };

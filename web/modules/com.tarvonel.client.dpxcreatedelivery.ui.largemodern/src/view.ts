@@ -34,7 +34,11 @@ export class View extends ConsoleView {
       ariaLabel: translate("TODO", "Create New Item"),
       cls: "klor-list",
       itemHeight: null,
-      store: KLOR.create("klor.store", { model: Create, data: KLOR.sort(processes, "title") }),
+      store: KLOR.create("klor.store", {
+        model: Create,
+        data: processes,
+        sorters: [{ property: "title", direction: "ASC" }],
+      }),
       itemTpl: drawProcess,
       emptyText: translate("IPAD006_TAG168", "No results found"),
       listeners: {

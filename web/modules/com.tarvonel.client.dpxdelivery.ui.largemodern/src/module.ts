@@ -10,7 +10,6 @@ import "./checklistview.ts";
 import "./columndeffactory.ts";
 import "./completedchecklistview.ts";
 import "./editview.ts";
-import "./gearlens.ts";
 import "./history.ts";
 import "./homeview.ts";
 import "./lookupview.ts";

@@ -1,4 +1,7 @@
 import { expect, it, onTestFailed, onTestFinished } from "vitest";
+import { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { startOrg } from "#org/org";
 import { RandomWork } from "./testing/random-work.ts";
 
 /** `WORK_DAYS=200 WORK_SEED=1000` goes through many days, `WORK_STEPS=1000` through long ones. */
@@ -12,11 +15,24 @@ it.each(seeds)(
   "stores what was changed, and nothing else, on random day %i",
   { timeout: 30_000 + STEPS * 50 },
   async (seed) => {
-    const work = await RandomWork.start(seed);
-    onTestFinished(() => work.stop());
-    onTestFailed(() => console.log(work.diary.join("\n")));
-    for (let step = 0; step < STEPS && work.faults.length === 0; step++) await work.step();
-    if (work.faults.length === 0) await work.finish();
-    expect(work.faults).toEqual([]);
+    const org = await startOrg();
+    const book = new DayBook();
+    const work = await RandomWork.start({ org, office: await Office.open(org), book }, { seed });
+    onTestFinished(async () => {
+      await work.stop();
+      await org.stop();
+    });
+    onTestFailed(() => console.log(book.diary.join("\n")));
+    for (const name of (await work.readOrg()).keys()) book.known.add(name);
+
+    for (let step = 0; step < STEPS && book.faults.length === 0; step++) await work.step();
+    expect(book.faults).toEqual([]);
+    await work.endWork();
+    org.switches.delay = 0;
+    for (let round = 0; round < 4; round++) await work.sendAll();
+    const records = await work.readOrg();
+    work.check(records);
+    book.check(records);
+    expect(book.faults).toEqual([]);
   },
 );

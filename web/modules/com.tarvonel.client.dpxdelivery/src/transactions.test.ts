@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import type { PageSave } from "./commands/save-target-record.ts";
 import type { OpenPage } from "./testing/open-page.ts";
@@ -22,8 +23,10 @@ afterAll(async () => {
   await org.stop();
 });
 
+const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
+
 async function save(page: OpenPage): Promise<SaveState> {
-  const outcome = await page.save({ confirmed: true, fieldValidatioConfirmed: true });
+  const outcome = await page.save(CONFIRMED);
   expect(outcome).not.toHaveProperty("stoppedBy");
   expect(outcome).not.toHaveProperty("error");
   page.cancel();
@@ -163,6 +166,40 @@ it("keeps a checklist half answered through a failed save and a sync, and comple
   expect(final).toEqual({ ...draft.answers, Q8: "Done" });
 });
 
+it("takes in what a colleague answers in the same checklist, and asks only about the same question", async () => {
+  const Id = "a5C000000000001EAA";
+  const field = "ZAVAZ__ChecklistJSON__c";
+  const query = `SELECT ${field} FROM ZAVAZ__Checklist__c WHERE Id = '${Id}'`;
+  const atOrg = async () => JSON.parse((await technician.askOrg(query))[0]![field] as string);
+  const here = () => JSON.parse(technician.device.read<Record<string, string>>(query)[0]![field]!);
+  const colleague = await Office.open(org);
+  const answerElsewhere = async (answers: object) =>
+    colleague.change("ZAVAZ__Checklist__c", { Id, [field]: JSON.stringify({ ...(await atOrg()), ...answers }) });
+  const additionalInfo = { dpwActionType: "CHECKLIST", targetId: Id, sfProcessId: "a2P000000000008EAA" };
+  const page = await technician.open("CL_SAFETY", WORK_ORDER, additionalInfo);
+  const answer = (question: string, value: unknown) => {
+    page.type(question, value);
+    return page.save({ additionalInfo: { eventType: "saveNoValidation", toModelOnly: true } });
+  };
+
+  await answerElsewhere({ Q7: "Colleague's remark" });
+  expect(await technician.sync()).toBe(true); // while the page is open
+  await answer("Q4", 4.2);
+  await answerElsewhere({ Q2: "Helmet" }); // before the save has gone up
+  expect(await technician.sync()).toBe(true);
+  const together = { Q2: "Helmet", Q3: "Hose set;Filter", Q4: 4.2, Q7: "Colleague's remark" };
+  expect([await atOrg(), here()]).toMatchObject([together, together]);
+
+  await answer("Q8", "Mine");
+  page.cancel();
+  await answerElsewhere({ Q5: "2026-12-24", Q8: "Theirs" });
+  await technician.sync();
+  expect(technician.device.read("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id }]);
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
+  expect(await atOrg()).toMatchObject({ ...together, Q5: "2026-12-24", Q8: "Mine" });
+});
+
 it.each([
   ["WO_EDIT", "a0W000000000005EAA"],
   ["WO_PRICE", "a0W000000000012EAA"], // doesn't show it
@@ -174,4 +211,19 @@ it.each([
   await save(page);
   const stored = technician.device.read(`SELECT RecordTypeId FROM ${ORDER} WHERE Id = '${order}'`);
   expect(stored).toEqual([{ RecordTypeId: "012000000000002AAA" }]);
+});
+
+it("puts no place into itself, nor into one of its parts", async () => {
+  const [hall, room] = ["a0S000000000003EAA", "a0S000000000004EAA"];
+  const put = async (place: string, parent: string) => {
+    const page = await technician.open("LOC_EDIT", place);
+    page.type("ZAVAZ__Parent__c", { key: parent, value: "Hall" });
+    const { error } = (await page.save(CONFIRMED)) as SaveState;
+    page.close();
+    return error;
+  };
+  expect(await put(room, hall)).toBeUndefined();
+  for (const parent of [hall, room]) expect(await put(hall, parent)).toContain("can't belong to itself");
+  const places = `SELECT Id FROM ZAVAZ__Site__c WHERE ZAVAZ__Parent__c IN ('${hall}', '${room}')`;
+  expect(technician.device.read(places)).toEqual([{ Id: room }]);
 });

@@ -47,7 +47,7 @@ export class OPDocView extends DocumentView {
   }
 
   override requestClose(): void {
-    KLOR.Msg.toast({ text: SENT, duration: 5000 });
+    KLOR.Msg.toast({ text: translate("TODO", SENT), duration: 5000 });
     super.requestClose();
   }
 

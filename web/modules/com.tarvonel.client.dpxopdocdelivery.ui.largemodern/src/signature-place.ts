@@ -1,5 +1,6 @@
 /** The places in a document where somebody signs: what stands there before and after. */
 import { escapeMarkup } from "#lib/utils";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 
 export interface SignaturePlace {
@@ -27,7 +28,7 @@ const LINE_HEIGHT = "1.4em";
 /** The markup of a place, between the marks by which the engine finds it. */
 export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
   const read = attributes([name, height ? `${height}px` : "96px", width ? `${width}px` : "320px"]);
-  const optional = isOptional ? '<label style="color:#a9a9a9"> (optional)</label>' : "";
+  const optional = isOptional ? `<label style="color:#a9a9a9"> ${translate("TODO", "(optional)")}</label>` : "";
   return [
     "klor-signature-start",
     `<div id="${escapeMarkup(name)}" style="display:table; width:320px; height:96px;">`,
@@ -68,7 +69,7 @@ function attributes(values: string[]): string {
 
 function tapArea(read: string): string {
   const style = "display:table-cell; vertical-align: bottom; text-align: center;color: #2F70AB;";
-  return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>(tap to sign)</label><br>${LINE}></div>`;
+  return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>${translate("TODO", "(tap to sign)")}</label><br>${LINE}></div>`;
 }
 
 /** The picture keeps its proportions, whatever room the template gives it. */

@@ -1,4 +1,5 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
 import { device, openDocument, PICTURE } from "./testing/document.ts";
 
 const LINES = 500;
@@ -34,13 +35,14 @@ it("shows a large order although no place of the template is without a fault", a
   await expect.poll(images).toEqual(["LOGO", "pump", "LOGO"]);
 });
 
-it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", async () => {
+it("keeps how rich text looks and its links, and nothing in it that runs or loads", async () => {
   const unsafe = [
     "<script>stop()</script><svg onload=stop()><a xlink:href=javascript:stop()>a</a></svg><iframe srcdoc='x'></iframe>",
     `<img src=x onerror=stop()><img src="https://else.where/pixel.png"><img src="${PICTURE}">`,
     '<a href="javascript:stop()" onclick="stop()">b</a><form action="//else.where"><input formaction="//else.where"></form>',
     '<p style="color:red;background:u\\72l(//else.where" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
     "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
+    '<a href="https://pay.example/1" target="_top">e</a>',
   ].join("");
   const plain = "R&D: flow<min";
   const trap = "{{$F.SIGNATURE('','','true')}}"; // nobody could ever sign this
@@ -67,11 +69,25 @@ it("keeps how rich text looks, and nothing in it that runs or leads elsewhere", 
     /import|where/,
   );
   expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE, PICTURE]);
-  expect(finished.querySelector("div")!.textContent).toBe(`bcd${trap}`);
+  expect(finished.querySelector("div")!.textContent).toBe(`bcde${trap}`);
+  const links = [...finished.links].map(({ href, target }) => `${href} ${target}`);
+  expect(new Set(links)).toEqual(new Set(["https://pay.example/1 _blank"]));
   expect(finished.querySelector<HTMLElement>("div p")!.style.color).toBe("red");
   const plainTexts = [...finished.querySelectorAll("td:last-child, .plain > b")].map(({ textContent }) => textContent);
   expect(plainTexts).toEqual([plain, plain]);
   expect(finished.querySelector("body > p")!.textContent).toBe(unsafe + trap); // a plain place shows the markup itself
+});
+
+it("keeps the lines in which somebody wrote a text, and not those of the template", async () => {
+  const note = "Seal changed\r\nFilter cleaned";
+  const { root } = await openDocument({
+    template: `<p>Work:\n{{$D.WO.Note}}</p><div klor-data="{{$D.WO.Note}}"></div><table><tr><td klor-data="{{$D.WO.Note}}"></td></tr></table>
+      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}"></th></tr></thead></table>`,
+    aliases: { WO: { records: { Note: note } }, LINES: { records: [{ Note: note }, { Note: "<b>Rich</b>\ntext" }] } },
+  });
+  const shown = [...root.querySelectorAll("p, div[klor-data], td")].map(({ innerHTML }) => innerHTML);
+  const lines = "Seal changed<br>Filter cleaned";
+  expect(shown).toEqual([`Work:\n${lines}`, lines, lines, lines, "<b>Rich</b>\ntext"]);
 });
 
 it("is finished once everybody has signed who must, and only once", async () => {
@@ -79,7 +95,9 @@ it("is finished once everybody has signed who must, and only once", async () => 
   const { engine, root } = await openDocument({
     template: `<p>{{$F.SIGNATURE('Customer','Sign here','true')}} and so on</p>
       <table><tr><td klor-data="{{$F.SIGNATURE('Chief','Chief','TRUE','300','90')}}"></td></tr></table>
-      <p>{{$F.SIGNATURE('Helper')}}</p>`,
+      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{$F.SIGNATURE($D.LINES.Id)}}"></th></tr></thead></table>
+      <p>{{$F.SIGNATURE('Helper')}} {{$F.IF('false',$F.SIGNATURE('Nobody','','true'),'')}}</p>`,
+    aliases: { LINES: { records: [{ Id: "Line" }] } },
     requestFailed: { handler: (message) => failures.push(message) },
   });
   const finish = root.querySelector<HTMLInputElement>("#klor_finalize")!;
@@ -106,11 +124,31 @@ it("is finished once everybody has signed who must, and only once", async () => 
     ["chief.png", "300px"],
   ]);
   expect(finished.querySelector("button, [onclick]")).toBeNull();
+  expect(finished.body.textContent).not.toContain("klor");
 
   document_!.requestFailed!.handler("The disk is full");
   finish.click();
   expect([device.finished.length, failures]).toEqual([2, ["The disk is full"]]);
   expect(engine.__signaturesPending.isPending()).toBe(false);
+});
+
+it("sends a draft when its pictures have come, and lets people go on signing", async () => {
+  const client = KLOR.getClient();
+  client.addApplicationParameter("allow-draft", true);
+  const removeSignatureButtons = { handler: vi.fn() };
+  const { engine, root } = await openDocument({
+    template: `<img klor-data="{{$F.LOGO()}}"><p>{{$F.SIGNATURE('Customer','','true')}}</p>`,
+    removeSignatureButtons,
+  });
+  client.addApplicationParameter("allow-draft", undefined);
+  const sent = new Promise<string>((resolve) => {
+    engine.getEventBus().bind("DPXOPDOCDELIVERY.SUBMIT_DOCUMENT", ({ data }) => {
+      resolve((data as { request: { document: string } }).request.document);
+    });
+  });
+  root.querySelector<HTMLElement>("#klor_draft")!.click();
+  expect(await sent).toContain(PICTURE);
+  expect(removeSignatureButtons.handler).not.toHaveBeenCalled();
 });
 
 it("says that there is no template, and never mixes two documents", async () => {

@@ -188,6 +188,19 @@ describe("a request", () => {
     expect(await request(createEngine(), "MVCTEST.LOSE_SOME_TASKS")).toEqual([]);
   });
 
+  it("is answered once by an operation that calls on what it replaces", async () => {
+    class Count extends Operation<"MVCTEST.COUNT_TASKS"> {
+      override performAsync(ask: { open: boolean }, waiting?: Waiting<number>): void {
+        super.performAsync(ask, waiting);
+        setTimeout(() => responderOf(waiting).result(3));
+      }
+    }
+    const answers: unknown[] = [];
+    const note = (answer: unknown) => void answers.push(answer);
+    new Count().performAsync({ open: true }, { result: note, fault: note });
+    await vi.waitFor(() => expect(answers).toEqual([3]));
+  });
+
   it("reaches the engine that it was sent to, and no other", () => {
     const [asked, other] = [createEngine(), createEngine()];
     const heard = vi.fn();

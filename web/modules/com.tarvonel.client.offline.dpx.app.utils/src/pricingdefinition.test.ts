@@ -131,6 +131,13 @@ it("looks for products of labour in the parts books when labour is priced by pro
   expect(entry(await load(labour), "PARTSPRICING")?.data).toHaveLength(1);
 });
 
+it("knows the work order's product, by which labour without one is priced", async () => {
+  fill("Product2", [{ Id: "01tM", Family: "Machines" }]);
+  const labour = page([["Labor", undefined, "Repair"]]);
+  labour.headerRecord.records[0]!.targetRecordAsKeyValue.push({ key: "ZAVAZ__Product__c", value: "01tM" });
+  expect(entry(await load(labour), "PRODUCT_DEFINITION")?.data).toMatchObject([{ Id: "01tM", Family: "Machines" }]);
+});
+
 it("goes without whatever can't be read", async () => {
   expect(keysOf(await load(page([])))).toEqual(ALWAYS);
   for (const name of Object.keys(tables)) device.run(`DROP TABLE ${sqlName(name)}`);

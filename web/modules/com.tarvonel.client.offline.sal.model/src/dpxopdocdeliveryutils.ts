@@ -9,6 +9,8 @@ import { documentUser } from "./dpxopdocdeliveryutils/document-user.ts";
 import { finishDocument } from "./dpxopdocdeliveryutils/finish-document.ts";
 import { removeOrphanSignatures } from "./dpxopdocdeliveryutils/signatures.ts";
 
+export const NOT_STORED = 'The document "{{name}}" could not be stored';
+
 export class DocumentUtils extends BaseObject {
   readonly getUserInfo = documentUser;
   readonly getTemplate = readTemplate;

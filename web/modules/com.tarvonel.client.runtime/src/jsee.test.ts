@@ -122,6 +122,10 @@ describe("snippets", () => {
     expect(globalThis).not.toHaveProperty("add");
   });
 
+  it("may declare once more what they are given", () => {
+    expect($EXPR.executeExpression("var context = $EXPR.toObject(context); context.hours", { hours: 2 })).toBe(2);
+  });
+
   it.each(["KLOR", "globalThis", "process", "this.process", "toString"])("don't find %s", (name) => {
     expect($EXPR.executeExpression(`typeof ${name}`)).toBe("undefined");
   });

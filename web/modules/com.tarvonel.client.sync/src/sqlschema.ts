@@ -1,3 +1,1 @@
-/** The schemas of the local tables, and the statements by which a sync creates and fills them. */
-export * from "./sqlschema/sql-schema.ts";
-export * from "./sqlschema/table-schema.ts";
+export * from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";

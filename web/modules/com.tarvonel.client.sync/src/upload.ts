@@ -1,4 +1,5 @@
 /** The steps that carry the technician's work to the server, and what they bring back: package "com.tarvonel.client.sync.api". */
+export * from "./upload/interrupted-renaming.ts";
 export * from "./upload/one-call-sync.ts";
 export * from "./upload/put-delete.ts";
 export * from "./upload/put-insert.ts";

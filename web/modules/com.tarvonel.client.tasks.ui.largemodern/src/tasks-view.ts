@@ -20,6 +20,8 @@ export class TasksView extends View {
   #list?: TasksList;
   /** What the org lets the technician see of a task. */
   #fields: ReadonlyMap<string, number | undefined> = new Map();
+  /** Each sync reads the tasks anew, but nobody needs to hear twice that there can't be any. */
+  #isTold = false;
 
   override get deliveryEngine(): DeliveryEngineImpl {
     return this.getDeliveryEngine() as DeliveryEngineImpl;
@@ -54,6 +56,8 @@ export class TasksView extends View {
   }
 
   async #tellWithoutDescribe(): Promise<void> {
+    if (this.#isTold) return;
+    this.#isTold = true;
     const reason = "Failed describeObject for Tasks, maybe needs a config sync or permission changes?";
     KLOR.getLoggingService().getLogger("TasksView").warning(reason);
     const ok = { itemId: "OK", text: translate("TAG0077", "OK"), cls: "x-main-button" };

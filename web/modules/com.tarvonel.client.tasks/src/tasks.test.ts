@@ -74,11 +74,15 @@ it("tells the server nothing of an edit without a change, nor of a task that it 
   await expect.poll(logged).toEqual([]);
 });
 
-it("says what could not be stored, and leaves it as it was", async () => {
+it("keeps what was typed of a task that a sync has removed meanwhile, for the server to hear", async () => {
   const gone = listed(RETURN);
   technician.device.run(`DELETE FROM Task WHERE Id = '${RETURN}'`);
-  await expect(edit(gone, { description: "Return both" })).rejects.toBeDefined();
-  expect(stored(RETURN)).toBeUndefined();
+  await edit(gone, { description: "Return both" });
+  expect(stored(RETURN)).toMatchObject({ Subject: "Return both", Priority: "High" });
+  expect(logged()).toMatchObject([{ Id: RETURN, operation: "update" }]);
+});
+
+it("says what could not be stored, and leaves it as it was", async () => {
   const before = stored(STOCK);
   technician.device.refused = "ClientWriteIntent"; // every write leaves its note there
   await expect(edit(listed(STOCK), { description: "Count" })).rejects.toBeDefined();
@@ -86,7 +90,7 @@ it("says what could not be stored, and leaves it as it was", async () => {
   expect(stored(STOCK)).toEqual(before);
   expect(logged()).toEqual([]);
   const failure = "Create/Update Task Failed!";
-  expect(alert.mock.calls).toEqual([[failure], [failure], ["deleteRecord on Task failed!"]]);
+  expect(alert.mock.calls).toEqual([[failure], ["deleteRecord on Task failed!"]]);
 });
 
 it("lists tasks by subject where none has a day, and says when they can't be read", async () => {

@@ -1,8 +1,9 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { countConflicts, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { countConflicts, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { isSureToSignOut, mayInterruptSync } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { type Button, type CheckField, define, type Item } from "#toolkit/toolkit";
 import { enableDebugger, hasDebugger } from "./debugger.ts";
 
@@ -11,8 +12,6 @@ const VERSIONS = "Client Version: {{version}}, Server Version: {{server_version}
 const USER =
   "Signed into <span class='org'>{{environment}}</span> as <span class='org'>{{user_name}}</span><br/><span class='username'>{{user_login}}</span>";
 const CONFLICTS = "Sync Conflicts ({{conflictCount}})";
-const RUNNING =
-  "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";
 
 /** The tools: the ways to syncs and conflicts, the consent to location tracking, who works with what, and the way out. */
 export class HomeView extends View {
@@ -110,9 +109,9 @@ export class HomeView extends View {
   }
 
   async signOut(): Promise<void> {
-    if (syncManager().getIsRunning() && !(await isSure(translate("IPAD006_TAG213", RUNNING)))) return;
+    if (!(await mayInterruptSync())) return;
     const offline = "No Internet connection. You will not be able to sign back in.";
-    if (!(await isConnected()) && !(await isSure(translate("IPAD006_TAG167", offline)))) return;
+    if (!(await isConnected()) && !(await isSureToSignOut(translate("IPAD006_TAG167", offline)))) return;
     const { application } = this;
     application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: null, responder: null }));
   }
@@ -142,18 +141,6 @@ function about(text: string, itemId?: string): Item {
 
 function storeConsent(_box: CheckField, isAllowed: boolean): void {
   void Cache.writeToDBCache(LOCATION, isAllowed ? "ALLOW" : "DONTALLOW");
-}
-
-async function isSure(text: string): Promise<boolean> {
-  const answer = await KLOR.Msg.alert({
-    title: translate("IPAD006_TAG221", "Warning"),
-    text,
-    buttons: [
-      { text: translate("IPAD006_TAG140", "Cancel"), itemId: "CANCEL" },
-      { text: translate("IPAD006_TAG193", "Sign Out"), itemId: "SIGNOUT" },
-    ],
-  });
-  return answer === "SIGNOUT";
 }
 
 define("com.tarvonel.client.toolspages.ui.phone.homeview.HomeView", "dpx.tools.home", HomeView);

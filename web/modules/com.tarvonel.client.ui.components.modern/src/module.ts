@@ -7,7 +7,7 @@ import "./data.ts";
 import "./controls.ts";
 import "./form.ts";
 import "./navigation.ts";
-import "./popups.ts";
+import "#toolkit/touch/popups";
 
 class Module extends ModuleActivator {
   static instance: Module;

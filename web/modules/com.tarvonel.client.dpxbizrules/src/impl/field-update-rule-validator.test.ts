@@ -77,14 +77,20 @@ it("works out the lines, and then what the header makes of them", () => {
 
 it("warns once of formulas that fail, and works the others out", () => {
   const rules = rulesFor(
-    formulas(["Note", "$NOBODY()"], ["Total", "$ADD(1,1)"], ["Total", "'N/A'"], ["Day", "$D.WO_PARTS"]),
+    formulas(
+      ["Note", "$NOBODY()"],
+      ["Total", "$ADD(1,1)"],
+      ["Total", "'N/A'"],
+      ["Day", "$D.WO_PARTS"],
+      ["Contact", "'Ann'"],
+    ),
     formulas(["Total", "$ADD($D.WO_edit_2.Total,1)"], ["Price", "$ADD($D.WO_PARTS.Quantity,1)"]),
   );
-  const data = orderWith({ Note: "Old", Day: "2026-12-22" }, [{ Quantity: 1, Total: 7 }]);
+  const data = orderWith({ Note: "Old", Day: "2026-12-22", Contact: "Bo" }, [{ Quantity: 1, Total: 7 }]);
   const { response, warnings } = validator.evaluateFieldUpdateRules({ rules, data, fields });
   expect(warnings).toEqual([WARNING]);
   expect(response).toBe(data);
-  expect(response).toMatchObject({ Note: "Old", Total: 2, Day: "2026-12-22" });
+  expect(response).toMatchObject({ Note: "Old", Total: 2, Day: "2026-12-22", Contact: "Bo" });
   expect(response.details!["a1"]!.lines).toMatchObject([{ Total: 7, Price: 2 }]);
 });
 

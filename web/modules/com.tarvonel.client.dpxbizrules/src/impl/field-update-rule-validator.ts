@@ -28,7 +28,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
 
   /**
    * Begins with the lines, whose formulas see their own line and none of the header; the header's see all lines. Where a
-   * formula fails, or finds a text for a number, its field stays as it is.
+   * formula fails, or finds a text for a number or a name for a lookup, its field stays as it is.
    */
   evaluateFieldUpdateRules({ rules, data, fields, pageModel }: RulesRequest): ComputedFields {
     this.#updatableFields = { details: {} };
@@ -41,7 +41,9 @@ export class FieldUpdateRuleValidator extends BaseObject {
       const types = fields[record.attributes?.type ?? ""];
       for (const [field, formula] of formulas) {
         const value = engine.resolveFormula(formula);
-        if ((typeof value === "object" && value) || !isStorable(value, types?.[field])) hasFailed = true;
+        if (value === record[field]) continue; // a lookup's own name, too
+        const type = field === "RecordTypeId" ? undefined : types?.[field]; // which goes by its name
+        if ((typeof value === "object" && value) || !isStorable(value, type)) hasFailed = true;
         else record[field] = value;
       }
     };

@@ -12,8 +12,12 @@ export function forFormulas(value: unknown, type: string | undefined): unknown {
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
 }
 
+/** Record ids have 15 or 18 characters, those of the device's own records more. */
+const RECORD_ID = /^([a-z\d]{15}|[a-z\d]{18}|.*_local_.*)$/i;
+
 /** Whether a field of this type has room for what a formula has found. */
 export function isStorable(value: unknown, type = ""): boolean {
+  if (type === "reference") return !value || RECORD_ID.test(String(value));
   return !NUMBER_TYPES.includes(type) || !Number.isNaN(Number(value ?? 0));
 }
 

@@ -21,7 +21,6 @@ export interface Synchronizer extends AbstractSync {
   refreshUserInfo?(user: UserInfo): PromiseLike<void>;
   performSync?(type: string): unknown;
   stopSync?(): void;
-  showConnectionError?(syncType?: string): void;
 }
 
 /** The one screen of the console. Each shell brings its own. */
@@ -90,6 +89,14 @@ export class Application extends AbstractApplication {
     KLOR.getClient().triggerEvent(new Event("DISPLAY_TAGS_LOADED", this));
   }
 
+  /** The office may have changed its texts. After a first sync, the console loads them as it opens. */
+  async #renewTags(): Promise<void> {
+    const texts = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation");
+    if (!texts || texts.isEmpty()) return;
+    texts.expire();
+    await this.#loadTags();
+  }
+
   async getAppInfo(): Promise<AppInfo | undefined> {
     try {
       const information = await request(this, "DPXCONSOLE.GET_APP_INFO", {});
@@ -123,7 +130,10 @@ export class Application extends AbstractApplication {
         setTimeout(() => void this.#open(data?.lastSync), data?.runningInitial ? AFTER_FIRST_SYNC : 0);
       },
     );
-    this.bind("SYNC_COMPLETED_IMPL", async () => this.updateLocaleInfo(await synchronizer.getSyncUserInfo?.()));
+    this.bind("SYNC_COMPLETED_IMPL", async ({ data }: Event<{ syncType?: string }>) => {
+      if (data?.syncType === "CONFIG" || data?.syncType === "INITIAL") void this.#renewTags();
+      this.updateLocaleInfo(await synchronizer.getSyncUserInfo?.());
+    });
     synchronizer.run();
   }
 
@@ -179,10 +189,11 @@ export class Application extends AbstractApplication {
     return structuredClone(this.__userInfo ?? {});
   }
 
-  /** Takes over how the technician reads dates and times. Everybody hears of a new session. */
+  /** Takes over how the technician reads dates and times. Everybody hears of a new session and of another language. */
   setUserInfo(user?: UserInfo): void {
     if (!user) return;
-    const isNew = this.__userInfo?.["UserSessionId"] !== user["UserSessionId"] || !this.__userInfo;
+    const known = this.__userInfo;
+    const isNew = !known || ["UserSessionId", "Language"].some((name) => known[name] !== user[name]);
     this.__userInfo = user;
     user["TimezoneOffset"] ??= DatetimeUtil.getLocalUTCOffsetString();
     if (user["DateFormat"]) DatetimeUtil.setDateFormat(String(user["DateFormat"]));

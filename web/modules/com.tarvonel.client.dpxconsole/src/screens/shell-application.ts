@@ -2,7 +2,7 @@ import type { Event } from "#lib/api";
 import type { Logger } from "#lib/services";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { numberFormat } from "#toolkit/toolkit";
+import { adoptNumberFormat } from "#toolkit/toolkit";
 import type { TransientState } from "#toolkit/touch/transient-state";
 import { Application } from "../impl/application.ts";
 import type { LaunchableApp } from "../impl/console-apps.ts";
@@ -154,10 +154,7 @@ export abstract class ShellApplication extends Application {
   }
 
   override setUserInfo(user?: UserInfo): void {
-    if (user?.["DecimalSeparator"]) {
-      numberFormat.decimal = String(user["DecimalSeparator"]);
-      numberFormat.group = String(user["ThousandSeparator"] ?? "");
-    }
+    if (user) adoptNumberFormat(user);
     super.setUserInfo(user);
   }
 

@@ -83,6 +83,11 @@ export class TranslationService extends BaseObject {
     return !this.#hasData;
   }
 
+  /** The texts stay until the next load, which then reads them anew. */
+  expire(): void {
+    this.#hasData = false;
+  }
+
   getDictionary(name: string): Translation {
     let dictionary = this.#dictionaries.get(name);
     if (!dictionary) {

@@ -74,6 +74,20 @@ it("offers what goes with another field, and brings a choice back when it is pos
   expect(purpose.getDisabled()).toBe(true);
 });
 
+it("lets the technician choose what goes with an empty check box, and all where there are no record types", async () => {
+  const dependendPicklist = [{ fieldAPIName: "Billing", value: "0" }];
+  const [dependentPicklist, controllerName] = [true, "Checked"];
+  const { page } = await showPage({
+    fields: [
+      { name: "RecordTypeId", dataType: "reference" },
+      { name: "Checked", dataType: "boolean", picklistValues: [{ value: "false", label: "false", dependendPicklist }] },
+      { name: "Billing", dataType: "picklist", picklistValues: choices("To pay"), dependentPicklist, controllerName },
+      { name: "Status", dataType: "picklist", picklistValues: choices("Open") },
+    ],
+  });
+  expect(["Billing", "Status"].map((name) => editor(page, name).getDisabled())).toEqual([false, false]);
+});
+
 it("takes no value for changed that it only writes in another way", async () => {
   const { page, data } = await showPage({
     fields: [

@@ -1,5 +1,5 @@
-import { KLORButton, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type Accessors, type ButtonOptions, define, type Item, moveByArrows } from "#toolkit/toolkit";
+import { DropDownButton, type DropDownOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { define } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -7,85 +7,7 @@ declare module "#lib/utils" {
   }
 }
 
-interface MenuSettings {
-  menuItems?: Item[];
-  menuCls?: string;
-  /** Which corner of the menu stands at which of the button; see `showBy`. */
-  menuPosition?: string;
-}
-
-export interface MenuButtonOptions extends ButtonOptions, MenuSettings {}
-
-/** Opens a small menu beside itself. An entry that does something closes the menu. */
-export interface DPXMenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends Accessors<MenuSettings> {
-  readonly settings: Options;
-}
-export class DPXMenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends KLORButton<Options> {
-  static override readonly options: MenuButtonOptions & Record<string, unknown> = {
-    menuItems: [],
-    menuCls: "",
-    menuPosition: "tl-bl?",
-  };
-
-  #menu?: KLORPanel;
-
-  getMenu(): KLORPanel {
-    this.#menu ??= this.#createMenu();
-    return this.#menu;
-  }
-
-  #createMenu(): KLORPanel {
-    const menu = createMenu(this.getMenuItems(), this.getMenuCls());
-    menu.on("show", () => this.onShowHandler());
-    menu.on("hide", () => this.onHideHandler());
-    return menu;
-  }
-
-  protected updateMenuItems(items: Item[]): void {
-    this.#menu?.removeAll();
-    this.#menu?.add(items);
-  }
-
-  /** What lies below the button is not tapped. */
-  override onTap(event: Event): boolean {
-    event.stopPropagation();
-    openMenu(this.getMenu(), this.element, this.getMenuPosition());
-    return false;
-  }
-
-  /** Called each time the menu has opened. */
-  onShowHandler(): void {}
-
-  /** Called each time the menu has closed. */
-  onHideHandler(): void {}
-
-  override destroy(): void {
-    this.#menu?.destroy();
-    super.destroy();
-  }
-}
-
-/** A small menu, to be shown beside something. */
-export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
-  const menu = KLORPanel.create({
-    cls: ["dpx-menu", cls],
-    layout: { type: "vbox", align: "stretch" },
-    hidden: true,
-    hideOnMaskTap: true,
-    items,
-  });
-  moveByArrows(menu.element, menu.lifetime);
-  return menu;
-}
-
-/** Shows a menu where it belongs, and gives the keyboard its first entry. A second tap there closes it. */
-export function openMenu(menu: KLORPanel, target: HTMLElement, position?: string): void {
-  if (!menu.isHidden()) {
-    menu.hide();
-    return;
-  }
-  menu.showBy(target, position);
-  menu.innerElement.querySelector<HTMLElement>("button:enabled, input:enabled")?.focus();
-}
+/** Opens a small menu beside itself. */
+export class DPXMenuButton<Options extends DropDownOptions = DropDownOptions> extends DropDownButton<Options> {}
 
 define("com.tarvonel.client.dpxdelivery.ui.largemodern.api.DPXMenuButton", "dpx.menubutton", DPXMenuButton);

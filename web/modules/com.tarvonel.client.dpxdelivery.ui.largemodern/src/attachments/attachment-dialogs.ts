@@ -2,8 +2,8 @@
 import { KLOR } from "#lib/utils";
 import type { Attachment } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { Component, Item } from "#toolkit/toolkit";
-import { createMenu, openMenu } from "../api/menu-buttons.ts";
 
 /** A menu over the top right corner of the row. */
 export function showOptions(row: HTMLElement, options: Record<string, () => void>): void {

@@ -73,7 +73,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     if (!syncManager().isDataSync(data?.syncType)) return;
     this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
     const isShown = () => this.application.getCurrentView() === this;
-    setTimeout(() => isShown() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
+    setTimeout(() => isShown() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing View") }), NOTICE_DELAY);
   }
 }
 

@@ -1,27 +1,22 @@
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
 type Answers = Record<string, unknown>;
 
-interface Draft {
+interface Content {
   /** Never saved so far. What was begun anew must not get the answers of one that is finished. */
   isNew: boolean;
   answers: Answers;
 }
 
-/** Typing pauses for so long before it is written down. */
-const PAUSE = 300;
-
-/** What was answered since the last save. It is still there when the device goes off. */
+/** What was answered since the last save. */
 export class AnswerDraft {
-  #waiting?: ReturnType<typeof setTimeout>;
+  readonly #draft = new Draft<Content>(
+    () => `CHECKLIST_ANSWERS.${currentIdOf(this.engine.getSourceRecordId())}.${this.engine.processId}`,
+  );
 
   constructor(private readonly engine: DeliveryEngineImpl) {}
-
-  get #key(): string {
-    return `CHECKLIST_ANSWERS.${currentIdOf(this.engine.getSourceRecordId())}.${this.engine.processId}`;
-  }
 
   get #isNew(): boolean {
     const { savedId, targetId } = this.engine.additionalInfo;
@@ -30,20 +25,18 @@ export class AnswerDraft {
 
   /** Answers nothing when the last save has everything. */
   async read(): Promise<Answers | undefined> {
-    const draft = await Cache.readObjectFromDBCache<Draft>(this.#key);
-    return draft?.isNew === this.#isNew ? draft.answers : undefined;
+    const content = await this.#draft.read();
+    return content?.isNew === this.#isNew ? content.answers : undefined;
   }
 
   write(answers: () => Answers | undefined): void {
-    clearTimeout(this.#waiting);
-    this.#waiting = setTimeout(() => {
+    this.#draft.write(() => {
       const given = answers();
-      if (given) void Cache.writeObjectToDBCache(this.#key, { isNew: this.#isNew, answers: given } satisfies Draft);
-    }, PAUSE);
+      return given && { isNew: this.#isNew, answers: given };
+    });
   }
 
   forget(): void {
-    clearTimeout(this.#waiting);
-    void Cache.deleteFromDBCache(this.#key);
+    this.#draft.forget();
   }
 }

@@ -9,6 +9,8 @@ import type {
 import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { answersField, changedAnswers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
 import { define, type Item } from "#toolkit/toolkit";
 import { EditView } from "../editview/edit-view.ts";
 import { AnswerDraft } from "./answer-draft.ts";
@@ -71,7 +73,10 @@ export class CheckListEditView extends EditView {
     this.#draft.write(() => {
       if (this.isDestroyed || this.isSaving || !this.dataModel?.hasUnsavedInput()) return undefined;
       this.deliveryEngine.saveToModel(false);
-      return (this.pageModel as DPXChecklistPageMetaModel).getQuestionData(this.dataModel.getData()!.getRawValues());
+      // only what has changed: a colleague may answer the rest before it is shown again
+      const record = this.dataModel.getData()!.getRawValues();
+      const answers = (this.pageModel as DPXChecklistPageMetaModel).getQuestionData(record);
+      return changedAnswers(knownRow(record)?.[answersField()], JSON.stringify(answers));
     });
   }
 

@@ -40,10 +40,13 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
   override createFieldItem(field: DPXPageField): ItemSettings {
     const question = field as DPXPageQuestionField;
     const type = question.getQuestionType();
-    const isLong = !(type in this.__fieldToEditorMap) && question.charLength > LINE_LENGTH;
-    const { label, ...editor } = this.__createFieldItemForDataType(question, isLong ? "textarea" : type);
+    const isText = !(type in this.__fieldToEditorMap);
+    // in a line that is only shown, nobody gets to the end of a long answer
+    const isShown = this.getView().deliveryEngine.getMetaModel()?.isDisplayOnly;
+    const hasLines = isText && (isShown || question.charLength > LINE_LENGTH);
+    const { label, ...editor } = this.__createFieldItemForDataType(question, hasLines ? "textarea" : type);
     const title = `${label}${question.required ? " *" : ""}`;
-    const placeHolder = translate("TODO", "Tap to fill in");
+    const placeHolder = isShown ? translate("TAG0063", "Not Entered") : translate("TODO", "Tap to fill in");
     return {
       xtype: "dpx.question",
       fieldIndex: ++this.#count,

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { escapeMarkup } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
+import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { Column, Item, Model } from "#toolkit/toolkit";
 import type { DetailSection } from "../api/detail-section.ts";
-import { createMenu, openMenu } from "../api/menu-buttons.ts";
 import { startLinkedProcess } from "./linked-process.ts";
 
 type Sign = (line: Model) => TemplateResult;

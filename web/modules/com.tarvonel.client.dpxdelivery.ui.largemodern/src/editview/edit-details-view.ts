@@ -4,8 +4,8 @@ import type { LineGrid } from "#modules/com.tarvonel.client.dpxdelivery/src/engi
 import { type IssueIndicator, LinePage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
-import type { DialogConfig } from "#modules/com.tarvonel.client.ui.components.modern/src/popups";
 import { type Component, define, type Item } from "#toolkit/toolkit";
+import type { DialogConfig } from "#toolkit/touch/popups";
 
 type Way = "Previous" | "Next" | "AddNew";
 

@@ -1,4 +1,3 @@
-import { escapeMarkup } from "#lib/utils";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type ContainerOptions, define, type ItemSettings } from "#toolkit/toolkit";
 import type { IssueItemConfig } from "./issue-indicator.ts";
@@ -20,11 +19,11 @@ export class IssueIndicatorItem<
   }
 
   protected _getButtonConfig(): ItemSettings {
-    const { issueType, message = "", questionNumber, issueHandler } = this.settings;
+    const { issueType, markup, questionNumber, issueHandler } = this.settings;
     return {
       xtype: "klor.button",
       flex: 4,
-      text: escapeMarkup(message),
+      text: markup,
       iconCls: `icon-${issueType}`,
       badgeText: questionNumber && String(questionNumber),
       handler: () => issueHandler(),

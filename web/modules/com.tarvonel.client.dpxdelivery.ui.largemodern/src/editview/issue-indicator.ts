@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import {
   type Issue,
   type IssueType,
+  markupOf,
   IssueIndicator as SharedIndicator,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -12,6 +13,7 @@ export interface IssueItemConfig extends ItemSettings {
   handler: SharedIndicator;
   issueType: IssueType;
   message?: string;
+  markup: string;
   questionNumber?: number;
   issueHandler: () => void;
   /** The technician has confirmed the warning before. */
@@ -39,7 +41,8 @@ export class IssueIndicator extends SharedIndicator {
     const { message, questionNumber, errorCorrectionhandler } = issue;
     const issueHandler = () => this.issueHandlerWrap(errorCorrectionhandler);
     const xtype = "dpx.delivery.issueindicatoritem";
-    return { xtype, handler: this, issueType, message, questionNumber, issueHandler, confirmed };
+    const markup = markupOf(issue);
+    return { xtype, handler: this, issueType, message, markup, questionNumber, issueHandler, confirmed };
   }
 
   /** Closes the list and brings the cause into view, where there is one to be seen. */

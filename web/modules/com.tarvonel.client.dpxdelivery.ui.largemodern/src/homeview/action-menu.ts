@@ -1,14 +1,13 @@
 import { escapeMarkup, packageField, packageName } from "#lib/utils";
 import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
-import { translate as translateConsole } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { ViewProcess } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
 import { menuBlock, menuLabel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { ItemSettings } from "#toolkit/toolkit";
 import type { HomeView } from "./home-view.ts";
 import { RecordActions } from "./record-actions.ts";
-import { treeLauncher } from "./tree-launcher.ts";
 
 /** Finds what can be done with the record that is shown. Where nothing was configured for it, there is nothing. */
 export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Promise<ItemSettings[]> {
@@ -56,15 +55,6 @@ function workOrderBlock(view: HomeView, actions: RecordActions) {
     entries.push({ text: translate("TODO", "Troubleshooting"), handler: () => actions.troubleshoot() });
   }
   return [menuBlock(translate("TODO", "Work Order"), entries)];
-}
-
-function treeBlock(view: HomeView) {
-  const launcher = treeLauncher();
-  const action = launcher?.isGearlensEnabled() && launcher.getGearlensActionWizardData(view.getRecord()!, view);
-  if (!action) return [];
-  const text = translateConsole("IPAD014_TAG141", "Open tree view");
-  const entry = { text, handler: () => action.gearlensObject.launchGearlens(action) };
-  return [menuBlock(translateConsole("IPAD014_TAG140", "Gearlens"), [entry])];
 }
 
 function refreshBlock(actions: RecordActions) {

@@ -1,8 +1,9 @@
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { LookupFilter } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { DropDownOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORCheckboxField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { type Accessors, define, type ItemSettings } from "#toolkit/toolkit";
-import { DPXMenuButton, type MenuButtonOptions } from "../api/menu-buttons.ts";
+import { DPXMenuButton } from "../api/menu-buttons.ts";
 
 interface FilterSettings {
   /** Whether the menu has the box for what another field of the page asks for. */
@@ -13,7 +14,7 @@ interface FilterSettings {
   advancedFilters?: LookupFilter[];
 }
 
-export interface FilterOptions extends MenuButtonOptions, FilterSettings {}
+export interface FilterOptions extends DropDownOptions, FilterSettings {}
 
 const CONTEXT = "contextCheckBox";
 const FILTER = "advancedFilterCb_";

@@ -1,5 +1,6 @@
 import { isEmpty, KLOR } from "#lib/utils";
 import type { DPXPageReferenceField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
@@ -31,11 +32,23 @@ export class InfoBubble {
       await owner.root.describeObject(objectName);
       return bubbleinfo
         .filter(({ value }) => !isEmpty(value))
-        .map(({ key, value }) => ({ label: owner.root.getLabel(objectName, key), value }));
+        .map(({ key, value }) => ({ label: owner.root.getLabel(objectName, key), value: this.#textOf(key, value) }));
     } catch {
       KLOR.Msg.toast({ text: translate("TODO", "This record could not be read. Please try again.") });
       return undefined;
     }
+  }
+
+  /** As the rows of the lookup show it. */
+  #textOf(fieldName: string, value: unknown): unknown {
+    const { objectName, owner } = this.field;
+    const {
+      dataType: datatype = "",
+      scale = 0,
+      picklistValues = [],
+    } = owner.root.getFieldInfoFromName(objectName, fieldName) ?? {};
+    if (datatype === "picklist") return picklistValues.find((choice) => choice.value === value)?.label ?? value;
+    return cellText({ datatype, scale }, value);
   }
 
   #open(entries: { label: string; value: unknown }[], sign: Component): void {

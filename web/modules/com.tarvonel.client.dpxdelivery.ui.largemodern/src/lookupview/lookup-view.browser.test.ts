@@ -1,8 +1,8 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { ConcreteConsoleApp, RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type {
   LookupAnswer,
   LookupQuestion,
@@ -65,6 +65,7 @@ async function open(search: (question: LookupQuestion) => LookupAnswer | Promise
   const { engine, model } = await showPage({
     fields: [
       { name: "Company", label: "Account" },
+      { name: "Met", dataType: "datetime" },
       {
         name: "Contact",
         dataType: "reference",
@@ -79,7 +80,9 @@ async function open(search: (question: LookupQuestion) => LookupAnswer | Promise
     ],
     record: { Company: "Dairy" },
   });
-  vi.spyOn(ConnectionUtil, "checkConnectivity").mockReturnValue(new KLOR.Deferred<string>().resolve("false"));
+  const manager = { bind() {}, unbind() {}, checkConnectivity: () => new KLOR.Deferred().reject() };
+  const find = (name: string) => (name === "com.tarvonel.client.syncmanager" ? manager : undefined);
+  vi.spyOn(KLOR.getClient(), "getServiceInstance").mockImplementation(find as never);
   const questions: LookupQuestion[] = [];
   engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", (question) => {
     questions.push(question);
@@ -114,7 +117,8 @@ it("hands over the record that was found by keys, with the names and ids of what
     ["", "Dairy"],
     ["n", "Dairy"],
   ]);
-  expect(chosen.mock.calls).toEqual([[{ ...BEN, Account__key: { key: "Dairy-id", value: "Dairy" } }]]);
+  const references = { Id__key: { key: "2", value: "Ben" }, Account__key: { key: "Dairy-id", value: "Dairy" } };
+  expect(chosen.mock.calls).toEqual([[{ ...BEN, ...references }]]);
 });
 
 it("keeps the rows when a search fails or is given up, whatever comes of it later", async () => {
@@ -179,8 +183,13 @@ it("tells more of a record without choosing it, also after a request has failed"
   engine.answer("DPXDELIVERY.GET_BUBBLEDATA", () => Promise.reject(new Error("The device is busy")));
   await tap("Info");
   await expect.element(page.getByText("This record could not be read. Please try again.")).toBeVisible();
-  engine.answer("DPXDELIVERY.GET_BUBBLEDATA", () => ({ bubbleinfo: [{ key: "Mail", value: "anna@dairy.example" }] }));
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  const bubbleinfo = Object.entries({ Mail: "anna@dairy.example", Met: "2026-12-23 23:30:00" });
+  engine.answer("DPXDELIVERY.GET_BUBBLEDATA", () => ({
+    bubbleinfo: bubbleinfo.map(([key, value]) => ({ key, value })),
+  }));
   await tap("Info");
   await expect.element(page.getByText("anna@dairy.example")).toBeVisible();
+  await expect.element(page.getByText(DatetimeUtil.getFormattedDatetime("2026-12-24 00:30:00"))).toBeVisible();
   expect(chosen).not.toHaveBeenCalled();
 });

@@ -1,8 +1,5 @@
-import type { Event } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { ConnectionUtil } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { followConnection, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type Outcome, RecordLookup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -63,7 +60,7 @@ export class LookupView extends RecordLookup {
     ]);
     this.doLookup();
     void this.#describe();
-    this.#followConnection();
+    followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
   }
 
   protected getToolbarItems(): ItemSettings[] {
@@ -125,14 +122,6 @@ export class LookupView extends RecordLookup {
 
   #showTitle(title = this.#title): void {
     this.down<KLORToolbar>("#lookupToolBar")?.setTitle(title);
-  }
-
-  #followConnection(): void {
-    const tell = (isConnected: boolean) => this.isDestroyed || this.#searchBar.setConnected(isConnected);
-    this.bind(syncManager(), "CONNECTIVITY_CHANGED", ({ data }: Event<{ isConnected: boolean }>) =>
-      tell(data!.isConnected),
-    );
-    ConnectionUtil.checkConnectivity().then((answer) => tell(answer.toLowerCase() === "true"));
   }
 
   /** Somebody who has asked for a search waits for it; the first one and that after a reset come by themselves. */

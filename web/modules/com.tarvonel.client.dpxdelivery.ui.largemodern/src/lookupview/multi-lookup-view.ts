@@ -1,6 +1,6 @@
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { ChosenRecord, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { chosenRecordOf, referenceTo } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
+import { chosenRecordOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { define, type ItemSettings } from "#toolkit/toolkit";
@@ -43,8 +43,8 @@ export class MultiLookupView extends LookupView {
   }
 
   addSelected(): void {
-    const records = this.list.getSelections().map(chosenRecordOf);
-    const references = records.map((record) => referenceTo(record, this.field));
+    const records = this.list.getSelections().map((row) => chosenRecordOf(row, this.field));
+    const references = records.map(({ Id__key }) => Id__key);
     const { addMultpleNewHandlerCallback } = this.getOptions() as MultiLookupOptions;
     this.done();
     addMultpleNewHandlerCallback(references, records);

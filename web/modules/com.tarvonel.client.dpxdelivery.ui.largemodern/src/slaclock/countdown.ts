@@ -1,4 +1,5 @@
-import { KLORLabel, type LabelOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { KLORLabel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import type { LabelOptions } from "#toolkit/toolkit";
 import { writeRemaining } from "./remaining-time.ts";
 
 export interface CountdownOptions extends LabelOptions {

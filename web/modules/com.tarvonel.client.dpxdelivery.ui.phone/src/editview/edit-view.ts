@@ -1,7 +1,7 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { EditPage, type Issues } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { EditPage, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define, type Item } from "#toolkit/toolkit";
 
@@ -81,7 +81,7 @@ class EditView extends EditPage {
     const [issue, ...others] = [...errors, ...warnings];
     if (others.length > 0) return super.showIssues(issues, goOn);
     const { message = "" } = issue!;
-    const text = escapeMarkup(message);
+    const text = markupOf(issue!);
     if (errors.length > 0 || !goOn) {
       const review = { text: translate("TAG0077", "Review and Update"), itemId: "REVIEW", cls: "x-main-button" };
       KLOR.Msg.alert({ title: translate("TAG0052", "Missing or Incorrect Entry"), text, buttons: [review] });

@@ -1,5 +1,10 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
-import { type Issue, IssueIndicator, type IssueType } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { KLOR } from "#lib/utils";
+import {
+  type Issue,
+  IssueIndicator,
+  type IssueType,
+  markupOf,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 
@@ -25,8 +30,9 @@ class PhoneIssueIndicator extends IssueIndicator {
     return [...issues, close];
   }
 
-  protected createItem(issueType: IssueType, { message = "" }: Issue, isConfirmed: boolean): ItemSettings {
-    const text = `<span class="x-button-icon icon-${issueType}"></span><span>${escapeMarkup(message)}</span>`;
+  protected createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
+    const { message = "" } = issue;
+    const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
     const confirm = {
       xtype: "klor.field.checkbox",
       label: translate("TAG0037", "Confirm"),

@@ -1,6 +1,7 @@
 import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
 import { RecordHome, SummaryCards, WizardSteps } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { create, define, type Item, type ItemSettings } from "#toolkit/toolkit";
@@ -77,7 +78,8 @@ export class HomeView extends RecordHome {
   }
 
   protected override findActions(wizards: WizardInfoModel): ItemSettings[] {
-    return wizards.getWizards().map((wizard) => this.#steps.blockOf(wizard));
+    const configured = wizards.getWizards().map((wizard) => this.#steps.blockOf(wizard));
+    return configured.length > 0 ? [...treeBlock(this), ...configured] : [];
   }
 }
 

@@ -7,6 +7,7 @@ import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.of
 import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
 import { Technician } from "../testing/technician.ts";
+import type { Pair } from "./binding.ts";
 import { DeliveryEngineImpl } from "./delivery-engine.ts";
 import { storedValue } from "./values.ts";
 
@@ -107,6 +108,23 @@ describe("a page whose record is changed elsewhere", () => {
     edited.cancel();
     view.close();
   });
+});
+
+it("shows a record with the new names of what it refers to, and its lines as they are now", async () => {
+  const view = await technician.open("WO_VIEW", WORK_ORDER);
+  const { Id: line } = view.grid("Parts").lines[0]!;
+  const customer = (view.valueOf("ZAVAZ__Company__c") as Pair).key as string;
+  const change = async (process: string, recordId: string, field: string, value: unknown) => {
+    const page = await technician.open(process, recordId);
+    page.type(field, value);
+    await until(view, () => page.save(CONFIRMED));
+    page.cancel();
+  };
+  await change("ACCOUNT_EDIT", customer, "Name", "Northfield Dairy & Sons");
+  await change("LINE_EDIT", line!, QUANTITY, 8);
+  expect(view.valueOf("ZAVAZ__Company__c")).toMatchObject({ value: "Northfield Dairy & Sons" });
+  expect(view.grid("Parts").lines[0]).toMatchObject({ [QUANTITY]: 8 });
+  view.close();
 });
 
 describe("records that a page edits", () => {

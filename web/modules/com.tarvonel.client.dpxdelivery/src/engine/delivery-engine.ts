@@ -1,14 +1,8 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
-import {
-  type AbstractSync,
-  type Callback,
-  type EngineOptions,
-  FeatureEngine,
-} from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
-import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import type { Callback, EngineOptions } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   LaunchDetails,
@@ -27,6 +21,7 @@ import { DPXPageMetaModel } from "./page-meta-model.ts";
 import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
+import { TellingEngine } from "./telling-engine.ts";
 
 /** What is to be opened. */
 export interface Target {
@@ -66,7 +61,7 @@ const EDITING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD", "CHECKLIST"];
 let nextRootContainerId = 0;
 
 /** Runs one configured process on one record at a time: it loads the page, holds its data, and leads on to other processes. */
-export class DeliveryEngineImpl extends FeatureEngine {
+export class DeliveryEngineImpl extends TellingEngine {
   /** All that are there. A save in one may concern the others. */
   static readonly engines: DeliveryEngineImpl[] = [];
 
@@ -93,7 +88,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
   #objectNameMap: Record<string, string> = {};
   #lookupDisplayFieldMap?: LookupDisplayFields;
   #userTrunk = "";
-  #isInConflict = false;
+  /** Of the records that this page has shown. */
+  readonly #conflicts = new Set<string | undefined>();
   /** The process no longer holds its records open. */
   #isClosed = false;
   #isDestroyed = false;
@@ -120,8 +116,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
       KLOR.getClient().addApplicationParameter("klor-dpx-section-label-align", "top");
       KLOR.getClient().addApplicationParameter("klor-dpx-section-label-style", "font-weight:normal");
     }
-    this.#application?.setApplicationStateHandler(this);
-    this.#application?.setApplicationErrorHandler(this);
+    this.application?.setApplicationStateHandler(this);
+    this.application?.setApplicationErrorHandler(this);
     DeliveryEngineImpl.addEngine(this);
   }
 
@@ -133,10 +129,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
     DeliveryEngineImpl.removeEngine(this);
     // the engine that is left takes over what this one did for the console
     const successor = DeliveryEngineImpl.engines.at(-1) ?? null;
-    if (this.#application?.getApplicationStateHandler() === this)
-      this.#application.setApplicationStateHandler(successor);
-    if (this.#application?.getApplicationErrorHandler() === this)
-      this.#application.setApplicationErrorHandler(successor);
+    if (this.application?.getApplicationStateHandler() === this) this.application.setApplicationStateHandler(successor);
+    if (this.application?.getApplicationErrorHandler() === this) this.application.setApplicationErrorHandler(successor);
   }
 
   // Loading a page
@@ -343,7 +337,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
     if (this.#page?.isDisplayOnly === false || clientType !== "laptop") return;
     const appWindow = hasWindow ? this.requestClose?.context : undefined;
-    this.#application?.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED", this, appWindow));
+    this.application?.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED", this, appWindow));
   }
 
   // From one process to another
@@ -432,8 +426,12 @@ export class DeliveryEngineImpl extends FeatureEngine {
       this.additionalInfo.savedId = this.recordId;
       return void this.#page?.getDataModel().noteSaved();
     }
-    const isList = this.#page?.getProcessType() === "CHECKLIST LIST";
-    if (isList || changedData.some(({ Id }) => this.#isShown(Id))) void this.processPageData();
+    const page = this.#page;
+    const isList = page?.getProcessType() === "CHECKLIST LIST";
+    // whoever reads a record also reads its lines, and the names and numbers of what it refers to
+    const shown = page?.isDisplayOnly ? page.getDataModel().getShownIds() : undefined;
+    const isConcerned = changedData.some(({ Id }) => this.#isShown(Id) || (Id && shown?.has(currentIdOf(Id))));
+    if (isList || isConcerned) void this.processPageData();
   }
 
   notifyDataChange({ recordId }: { recordId?: string }): void {
@@ -453,15 +451,12 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   /** Tells the technician once, if they are about to change the record. */
   setConflictState(isInConflict: boolean): void {
-    const isNew = isInConflict && !this.#isInConflict;
-    this.#isInConflict = isInConflict;
+    const isNew = isInConflict && !this.#conflicts.has(this.recordId);
+    if (isInConflict) this.#conflicts.add(this.recordId);
+    else this.#conflicts.delete(this.recordId);
     if (isNew && this.#page && !this.#page.isDisplayOnly) {
       this.showMessage({ type: "WARN", text: translate("TAG110"), buttons: ["OK"] });
     }
-  }
-
-  isInConflict(): boolean {
-    return this.#isInConflict;
   }
 
   /** Downloads the record anew. The caller hears how it went. */
@@ -470,26 +465,12 @@ export class DeliveryEngineImpl extends FeatureEngine {
     callback: (outcome: { isSuccess: boolean; data?: unknown; error?: unknown }) => void,
   ): void {
     const data = { request: { data: { recordId, objectName }, callback } };
-    this.#application?.triggerEvent(new Event("DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", this, data));
+    this.application?.triggerEvent(new Event("DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", this, data));
   }
 
   async isRecordDownloadedOnDemand(): Promise<boolean> {
     const rows = await request(this, "DPXDELIVERY.IS_DOD_RECORD", { recordId: this.recordId });
     return rows.length > 0;
-  }
-
-  /** While a record is edited, no purge and no reminder comes up. */
-  blockSyncPopUp(): void {
-    this.#tellSynchronizer("EDITMODE_IN");
-  }
-
-  allowSyncPopUp(): void {
-    this.#tellSynchronizer("EDITMODE_OUT");
-  }
-
-  #tellSynchronizer(event: string): void {
-    const synchronizer: AbstractSync | undefined = this.#application?.getSyncImpl();
-    synchronizer?.triggerEvent(new Event(event, this, {}));
   }
 
   // What screens and commands ask
@@ -549,34 +530,6 @@ export class DeliveryEngineImpl extends FeatureEngine {
   /** What other modules add to pages of this kind. */
   getExtensions(type: string): ExtensionDefinition[] {
     return extensionsFor(type, this.#page, this.getTargetData());
-  }
-
-  // What the technician is told
-
-  blockApplication(state: object = { newState: "block" }): void {
-    this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CHANGE_APP_STATE", this, state));
-  }
-
-  unblockApplication(state: object = { newState: "unblock" }): void {
-    this.getEventBus().triggerEvent(new Event("DPXDELIVERY.CHANGE_APP_STATE", this, state));
-  }
-
-  showMessage(options: MessageOptions): void {
-    this.#application?.getApplicationMessageUIHandler().showMessage(options);
-  }
-
-  showQuickMessage({ message, type }: { message: string; type?: string }): void {
-    this.#application?.getApplicationQuickMessageHandler().showQuickMessage(message, 3000, type);
-  }
-
-  notifyApplicationError(error?: ApplicationError): void {
-    const message = Array.isArray(error?.message) ? error.message[0]?.message : error?.message;
-    if (!error) return;
-    this.showMessage({ type: "ERROR", title: "Error", text: escapeMarkup(message ?? ""), buttons: ["OK"] });
-  }
-
-  get #application(): Application | undefined {
-    return KLOR.getCurrentApplication<Application>();
   }
 }
 

@@ -12,6 +12,7 @@ const ROWS = [
   { Target: "Contact", Source: "Owner", Other: "Agent" },
   { Target: "Product", Source: "Id" },
   { Target: "Status", Fixed: "Open" },
+  { Target: "Site", Fixed: "a0S1", referredName: "Van 1" },
   { Target: "Day", Fixed: "Today" },
   { Target: "Due", Source: "Closed" },
   { Target: "Start", Fixed: "Today" },
@@ -23,7 +24,8 @@ const layout = {
       {
         mapId: "M1",
         objectMap: {
-          fields: ROWS.map(({ Target, Source, Other, Fixed }) => ({
+          fields: ROWS.map(({ Target, Source, Other, Fixed, referredName }) => ({
+            referredName,
             fieldMapRecord: {
               ZAVAZ__Target_Field_Name__c: Target,
               ZAVAZ__Source_Field_Name__c: Source ?? null,
@@ -46,6 +48,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
   const binding = (name: string) => ({ setValue: (value: unknown) => void shown.set(name, value) });
   const types = {
     Contact: "reference",
+    Site: "reference",
     Product: "reference",
     Kind: "picklist",
     Day: "date",
@@ -54,6 +57,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
   };
   const chosen = {
     Id: "01t1",
+    Id__key: { key: "01t1", value: "Pump P-1" },
     Closed: "2026-12-23 21:30:00",
     BillingCity: "",
     ShippingCity: "Oslo",
@@ -75,8 +79,9 @@ it("fills fields from a chosen record, as editors and records take them", () => 
   expect(Object.fromEntries(stored)).toEqual({
     Kind: same("Pump"),
     Price: same(0),
-    Product: same("01t1"),
+    Product: { key: "01t1", value: "Pump P-1" },
     Status: same("Open"),
+    Site: { key: "a0S1", value: "Van 1" },
     Day: same(day),
     Due: same("2026-12-24"),
     Start: same(DatetimeUtil.manipulateDatetime(`${day} 00:00:00`, "hours", -5)),

@@ -6,7 +6,10 @@ import type {
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
-import { mappedMoment } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
+import {
+  mappedMoment,
+  mappedReference,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
 import type { Pair } from "./binding.ts";
 import { pairOf } from "./values.ts";
 
@@ -33,6 +36,7 @@ interface Source {
   /** The first of these that holds something. */
   fields: string[];
   fixed?: string | null;
+  referredName?: string;
 }
 
 /** What a choice in a lookup brings to other fields, by the id of the lookup's mapping. */
@@ -67,13 +71,13 @@ export class DPXFieldMappingModel extends BaseObject {
 
 function sourcesIn({ objectMap }: FieldMapping): Map<string, Source> {
   return new Map(
-    objectMap.fields.map(({ fieldMapRecord: row }) => {
+    objectMap.fields.map(({ fieldMapRecord: row, referredName }) => {
       const first = packageField(row, "Source_Field_Name__c");
       const others = [packageField(row, "Preference_2__c"), packageField(row, "Preference_3__c")];
       const fields = first ? [first, ...others].filter((field) => field) : [];
       return [
         packageField(row, "Target_Field_Name__c")!,
-        { fields: fields as string[], fixed: first ? null : packageField(row, "Display_Value__c") },
+        { fields: fields as string[], fixed: first ? null : packageField(row, "Display_Value__c"), referredName },
       ];
     }),
   );
@@ -82,6 +86,9 @@ function sourcesIn({ objectMap }: FieldMapping): Map<string, Source> {
 /** An id may also come from a field that is no reference. */
 function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
   const [first, ...others] = source.fields;
+  const ofTechnician = source.fixed && mappedReference(source.fixed);
+  if (ofTechnician) return ofTechnician;
+  if (source.referredName) return { key: source.fixed, value: source.referredName };
   if (!first || !(`${first}__key` in chosen)) return pairOf(valueFrom(chosen, source));
   const pairs = [first, ...others].map((field) => chosen[`${field}__key`] as Pair | undefined);
   const { key, value } = pairs.find((pair) => pair?.key) ?? { key: "", value: "" };

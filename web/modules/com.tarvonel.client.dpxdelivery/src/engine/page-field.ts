@@ -139,6 +139,11 @@ export class DPXPageBooleanField extends DPXPageField {
   override resolveDependencies(): void {
     this.follow(this.owner.getFieldInfo(Constants.RECORD_TYPE_ID));
   }
+
+  /** One that nobody has ticked yet is unticked. */
+  protected override announce(value: unknown): void {
+    super.announce(value || false);
+  }
 }
 
 const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");

@@ -2,6 +2,7 @@ import type { Event } from "#lib/api";
 import { isEmpty, KLOR } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import {
   DPXPageModelBinding,
   DPXPageModelDetailBinding,
@@ -16,6 +17,7 @@ import { BoundRecord } from "./bound-record.ts";
 import { completeNewLines } from "./new-line-values.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { storedValue } from "./values.ts";
 
 /** What came of taking over the editors' values. */
 export interface ReadResult {
@@ -70,6 +72,14 @@ export class DPXPageModel extends BoundRecord {
     data.bind("DETAIL_RECORDS_ADDED", this.#addLines, this);
     data.bind("DETAIL_RECORDS_DELETED", this.#deleteLines, this);
     if (executeBindings) this.executeBinding();
+  }
+
+  /** Those of the record, of its lines, and of all that they refer to. */
+  getShownIds(): Set<unknown> {
+    const { details = {}, ...header } = this.#data?.getRawValues() ?? {};
+    const lines = Object.values(details).flatMap((section) => section.lines);
+    const values = [header, ...lines].flatMap((record) => Object.values(record).map(storedValue));
+    return new Set(values.map((value) => (typeof value === "string" ? currentIdOf(value) : value)));
   }
 
   /** Whether the technician has done something here that would be lost if the records were read anew. */

@@ -21,7 +21,9 @@ it("offers what goes with the record type and with another field", async () => {
   const { header, root } = await openDemonstrationPage("WO_EDIT");
   const fields = ["RecordTypeId", "ZAVAZ__Order_Type__c", "ZAVAZ__Purpose_of_Visit__c", "ZAVAZ__Billing_Type__c"];
   const [recordType, orderType, purpose, billing] = editorsOf(header, ...fields) as Required<PicklistEditor>[];
-  // the check box that decides on the billing type isn't on the page
+  // the check box that decides on the billing type isn't on the page, and new records have none yet
+  root.getDataModel().setData(recordWith({}), true);
+  expect(billing!.choices).toEqual(["noValue", "To be checked", "Time and material"]);
   root.getDataModel().setData(recordWith({ ZAVAZ__Is_Entitlement_Performed__c: true }), true);
   expect(recordType!.choices).toEqual(["noValue", SERVICE, INSTALLATION]);
   expect(purpose!.choices).toEqual(["noValue"]);

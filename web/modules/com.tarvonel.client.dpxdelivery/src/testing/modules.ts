@@ -8,8 +8,15 @@ import dpxconsole from "../../../com.tarvonel.client.dpxconsole/manifest/module.
 import mvc from "../../../com.tarvonel.client.mvc/manifest/module.json" with { type: "json" };
 import offline from "../../../com.tarvonel.client.offline.sal.model/manifest/module.json" with { type: "json" };
 import runtime from "../../../com.tarvonel.client.runtime/manifest/module.json" with { type: "json" };
+import sync from "../../../com.tarvonel.client.sync/manifest/module.json" with { type: "json" };
 import dpxdelivery from "../../manifest/module.json" with { type: "json" };
 import "../module.ts";
+
+/** What the sync finishes when a page loads. Its service is each test device's own. */
+const START_OF_SYNC = {
+  ...sync,
+  defines: sync.defines.filter(({ config }) => config.event === "com.tarvonel.client.onFrameworkLoad"),
+} as Manifest;
 
 let isLoaded = false;
 
@@ -19,7 +26,7 @@ export function loadModules(): void {
   isLoaded = true;
   const manifests = [runtime, mvc, offline, dpxconsole, dpxdelivery] as Manifest[];
   const modules = manifests.map((manifest) => new Module(KLOR.getClient(), manifest));
-  for (const module of modules) module.resolveDefinitions();
+  for (const module of [...modules, new Module(KLOR.getClient(), START_OF_SYNC)]) module.resolveDefinitions();
   for (const module of modules) module.resolveServices();
   for (const module of modules) module.createActivator();
   for (const module of modules) module.afterInitialize();

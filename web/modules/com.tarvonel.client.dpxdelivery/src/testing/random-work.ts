@@ -3,9 +3,10 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
-import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
-import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
-import { type Org, startOrg } from "#org/org";
+import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
+import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
+import type { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import type { Org } from "#org/org";
 import { storedValue } from "../engine/values.ts";
 import type { DPXPageAction } from "../engine.ts";
 import type { FieldEditor } from "./field-editor.ts";
@@ -41,29 +42,33 @@ const COUNTED = "ZAVAZ__Visit_Count__c";
 /** What is empty when nothing waits any more. */
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
 
+/** The day on which somebody works, and who else does. */
+export interface Surroundings {
+  org: Org;
+  office: Office;
+  book: DayBook;
+}
+
+export interface Person {
+  seed: number;
+  username?: string;
+  device?: string;
+}
+
 /** A technician who works on everything that can be edited, while syncs run, others change the same, and the power fails. */
 export class RandomWork {
-  /** What has happened, for whoever looks for a fault. */
-  readonly diary: string[] = [];
-  /** What a save has left otherwise than it should. */
-  readonly faults: string[] = [];
-  readonly #typed = new LastTyped();
   readonly #input: RandomInput;
   readonly #processes: Process[];
-  readonly #objects: string[];
-  /** The ids that new records had before, by those of the org. */
-  readonly #localIds = new Map<string, string>();
-  /** The names of records that were there when the work began, and of those that were made since. */
-  #atFirst: string[] = [];
-  readonly #made = new Set<string>();
+  readonly objects: string[];
   #pages: PageInHand[] = [];
   #opened = 0;
   #sync?: Promise<unknown>;
+  /** What the technician does besides work on pages. */
+  besides?: () => Promise<unknown>;
 
   private constructor(
-    private readonly org: Org,
-    private readonly technician: Technician,
-    private readonly office: Office,
+    private readonly around: Surroundings,
+    readonly technician: Technician,
     private readonly chance: Chance,
   ) {
     this.#input = new RandomInput(chance);
@@ -74,20 +79,21 @@ export class RandomWork {
        WHEN 'SOURCE TO TARGET ALL' THEN 'SOURCE' WHEN 'CHECKLIST' THEN 'SOURCE' END`,
     );
     const objects = this.#processes.map(({ object }) => object);
-    this.#objects = [...new Set([...objects, "ZAVAZ__Service_Order_Line__c", "ZAVAZ__Checklist__c"])];
+    this.objects = [...new Set([...objects, "ZAVAZ__Service_Order_Line__c", "ZAVAZ__Checklist__c"])];
   }
 
-  static async start(seed: number): Promise<RandomWork> {
-    const org = await startOrg();
-    const work = new RandomWork(org, await Technician.start(org), await Office.open(org), new Chance(seed));
-    work.#atFirst = [...(await work.#readOrg()).keys()];
+  static async start(around: Surroundings, { seed, username, device }: Person): Promise<RandomWork> {
+    const work = new RandomWork(around, await Technician.start(around.org, username, device), new Chance(seed));
     if (work.chance.happens(0.5)) await work.#sendAtOnce();
     return work;
   }
 
-  async stop(): Promise<void> {
-    await this.technician.stop();
-    await this.org.stop();
+  get answers(): Record<string, unknown> {
+    return this.technician.device.answers;
+  }
+
+  stop(): Promise<void> {
+    return this.technician.stop();
   }
 
   /** Nothing that was begun without power has to come to a good end. */
@@ -96,12 +102,26 @@ export class RandomWork {
     if (device.requestsLeft <= 0) return this.#restart();
     if (this.chance.happens(0.01)) device.requestsLeft = Math.floor(this.chance.next() * 200);
     if (this.#sync && this.chance.happens(0.3)) await wait(this.chance.next() * 20);
-    await this.#work().catch((error) => {
-      if (device.requestsLeft > 0) throw error;
-    });
+    let isDone = false;
+    const work = this.#work()
+      .catch((error) => {
+        if (device.requestsLeft > 0) throw error;
+      })
+      .finally(() => {
+        isDone = true;
+      });
+    await Promise.race([work, this.#wentDark(() => isDone)]);
+  }
+
+  /** Who is waiting for the org when the power goes will never hear of it: nothing goes on there. */
+  async #wentDark(isOver: () => boolean): Promise<void> {
+    for (let seconds = 0; seconds < 10 && !isOver(); await wait(1000)) {
+      seconds = this.technician.device.requestsLeft > 0 ? 0 : seconds + 1;
+    }
   }
 
   async #work(): Promise<void> {
+    if (this.besides && this.chance.happens(0.1)) return void (await this.besides());
     const choice = this.chance.next();
     if (choice < 0.02) return this.#beginSync();
     if (choice < 0.025) return this.#decide();
@@ -115,28 +135,28 @@ export class RandomWork {
     else this.#leave(hand);
   }
 
-  /** Everything reaches the org, and nothing else is there. */
-  async finish(): Promise<void> {
+  /** Nothing is open any more. */
+  async endWork(): Promise<void> {
     if (this.technician.device.requestsLeft !== Number.POSITIVE_INFINITY) await this.#restart();
     for (const page of this.#pages) this.#leave(page);
     await this.#sync;
-    this.org.switches.delay = 0;
-    for (let round = 0; round < 4; round++) {
-      this.#decide(true);
-      if (!(await this.technician.sync())) this.#report(["The last sync fails"]);
-    }
-    const here = this.#read();
-    const org = await this.#readOrg();
-    const known = new Set([...this.#atFirst, ...this.#made]);
+  }
+
+  async sendAll(): Promise<void> {
+    this.#decide(true);
+    if (!(await this.technician.sync())) this.#report(["The last sync fails"]);
+    await this.technician.device.comeToRest();
+    this.#noteWaiting();
+  }
+
+  /** The device has what the org has. */
+  check(org: ReadonlyMap<string, Texts>): void {
     this.#report([
-      ...[...org.keys()].filter((name) => !known.has(name)).map((name) => `${name} is at the org for nothing`),
-      ...[...this.#made].filter((name) => !org.has(name)).map((name) => `${name} never came to the org`),
-      ...this.#typed.missingIn(org),
-      ...[...here].flatMap(([name, row]) => {
+      ...[...this.#read()].flatMap(([name, row]) => {
         const record = org.get(name);
         if (!record) return `${name} is on the device only`;
         return Object.keys(record)
-          .filter((field) => record[field] !== textOf(row[field]) && !isShortened(record[field], row[field]))
+          .filter((field) => record[field] !== this.#textOf(row[field]) && !isShortened(record[field], row[field]))
           .map((field) => `${name} ${field}: "${row[field]}" is here, "${record[field]}" at the org`);
       }),
       ...LOGS.filter((table) => this.technician.device.read(`SELECT * FROM ${table}`).length > 0).map(
@@ -145,19 +165,20 @@ export class RandomWork {
     ]);
   }
 
-  async #readOrg(): Promise<Map<string, Texts>> {
+  /** All records, by their names. */
+  async readOrg(): Promise<Map<string, Texts>> {
     const { device } = this.technician;
     const records = new Map<string, Texts>();
-    for (const object of this.#objects) {
+    for (const object of this.objects) {
       const columns = device
         .read<{ name: string }>(`SELECT name FROM pragma_table_info('${object}')`)
         .map(({ name }) => name);
       for (const record of await this.technician.askOrg(`SELECT ${columns} FROM ${object}`)) {
         const texts = Object.entries(withAnswers(record as StoredRecord)).map(([field, value]) => [
           field,
-          textOf(value),
+          this.#textOf(value),
         ]);
-        records.set(this.#nameOf(String(record["Id"])), Object.fromEntries(texts));
+        records.set(this.nameOf(String(record["Id"])), Object.fromEntries(texts));
       }
     }
     return records;
@@ -166,35 +187,49 @@ export class RandomWork {
   /** What was refused because somebody else has changed the same. */
   #decide(isLast = false): void {
     const { device } = this.technician;
-    const { waiting } = this.#read();
+    const stored = this.#read();
+    const { waiting } = stored;
     for (const conflict of device.read<Row<"ClientSyncConflict">>("SELECT * FROM ClientSyncConflict")) {
       const { Id, operation, error_type, error_message } = conflict;
-      const name = this.#nameOf(Id);
-      const { [COUNTED]: _, ...values } = waiting.get(name)?.values ?? {};
-      const isGivenUp = isLast || this.chance.happens(0.5);
-      this.diary.push(
+      const name = this.nameOf(Id);
+      const { [COUNTED]: _, ...values } = withAnswers({ Id, ...waiting.get(name)?.values });
+      // what is gone can't be brought back, and what the org wants to keep can't be deleted
+      const isLost = operation === "delete" || (operation === "update" && !stored.has(name));
+      const isGivenUp = isLast || isLost || this.chance.happens(0.5);
+      if (operation === "delete") this.around.book.known.add(name);
+      this.note(
         `${isGivenUp ? "Gives up" : "Keeps"} ${name} ${operation} ${error_type} ${error_message}: ${Object.keys(values)}`,
       );
-      if (isGivenUp) this.#typed.forget(name, Object.keys(values));
-      else for (const [field, value] of Object.entries(values)) this.#typed.keep(name, field, textOf(value));
-      device.run(
-        `UPDATE ClientSyncConflict SET override_flag = '${isGivenUp ? "SERVER" : "CLIENT"}_OVERRIDE' WHERE Id = '${Id}'`,
-      );
+      if (isGivenUp) {
+        this.around.book.typed.forget(name, Object.keys(values));
+        if (operation === "insert") this.around.book.made.delete(name);
+      } else {
+        for (const [field, value] of Object.entries(values)) {
+          this.around.book.typed.keep(name, field, this.#textOf(value));
+        }
+      }
+      const givingUp = operation === "insert" ? "CLIENT_DELETE" : "SERVER_OVERRIDE";
+      const decision = isGivenUp ? givingUp : "CLIENT_OVERRIDE";
+      device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}' WHERE Id = '${Id}'`);
     }
   }
 
   #report(faults: string[]): void {
-    this.faults.push(...faults);
-    this.diary.push(...faults);
+    this.around.book.report(faults.map((fault) => `${this.technician.device.name}: ${fault}`));
+  }
+
+  note(...lines: string[]): void {
+    const time = new Date().toISOString().slice(14, 23);
+    this.around.book.diary.push(...lines.map((line) => `${time} ${this.technician.device.name}: ${line}`));
   }
 
   async #open(): Promise<void> {
     const process = this.chance.one(this.#processes);
     const [recordId, details] = this.#targetFor(process);
     const title = `${process.id} ${++this.#opened}`;
-    this.diary.push([title, "opens", recordId, details && JSON.stringify(details)].join(" "));
+    this.note([title, "opens", recordId, details && JSON.stringify(details)].join(" "));
     const page = await this.technician.open(process.id, recordId, details);
-    this.diary.push(...this.technician.messages.splice(0).map(({ text }) => `${title}: ${text}`));
+    this.note(...this.technician.messages.splice(0).map(({ text }) => `${title}: ${text}`));
     const isShown = page.engine.getTargetData()?.getData();
     if (!isShown || page.engine.getPageMetaData()!.isDisplayOnly) return page.close();
     this.#pages.push(new PageInHand(page, title));
@@ -233,7 +268,7 @@ export class RandomWork {
 
   async #putInto(editor: FieldEditor, title: string, form: Form): Promise<void> {
     const put = await this.#input.for(editor);
-    this.diary.push(`${title}: ${(await change(form, put, editor.compositionMetamodel)) || "nothing new"}`);
+    this.note(`${title}: ${(await change(form, put, editor.compositionMetamodel)) || "nothing new"}`);
   }
 
   async #workOnLines(hand: PageInHand): Promise<void> {
@@ -243,13 +278,13 @@ export class RandomWork {
     const { title, allowNewLines, allowDeleteLines } = grid.section;
     const index = Math.floor(this.chance.next() * grid.rows.length);
     if (grid.rows.length > 0 && allowDeleteLines && this.chance.happens(0.2)) {
-      this.diary.push(`${hand.process}: removes ${title} ${index} ${grid.lines[index]!.Id}`);
+      this.note(`${hand.process}: removes ${title} ${index} ${grid.lines[index]!.Id}`);
       return hand.removeLine(grid, index);
     }
     const isAdded = allowNewLines && this.chance.happens(0.4);
     if (!isAdded && grid.rows.length === 0) return;
     const line = isAdded ? await hand.addLine(grid) : index;
-    if (isAdded) this.diary.push(`${hand.process}: adds ${title} ${line} ${grid.lines[line]!.Id}`);
+    if (isAdded) this.note(`${hand.process}: adds ${title} ${line} ${grid.lines[line]!.Id}`);
     grid.openLine(line);
     const place = `${hand.process} ${title} ${line}`;
     for (let fields = this.chance.next() * 4; fields > 0; fields--) await this.#fillIn(place, hand.line(grid, line));
@@ -261,7 +296,7 @@ export class RandomWork {
     const buttons = page.engine.getPageMetaData()!.getHeaderMetaModel().getChildNode("actions") as DPXPageAction[];
     if (buttons.length === 0) return;
     const { title } = this.chance.one(buttons);
-    this.diary.push(`${process}: ${title}: ${await change(header, () => page.press(title))}`);
+    this.note(`${process}: ${title}: ${await change(header, () => page.press(title))}`);
   }
 
   async #save(hand: PageInHand): Promise<void> {
@@ -270,31 +305,34 @@ export class RandomWork {
     const before = this.#read();
     if (this.chance.happens(0.1)) device.requestsLeft = Math.floor(this.chance.next() * 20);
     if (this.chance.happens(0.05)) await this.#saveOnBusyDevice(hand);
-    this.diary.push(`${hand.process} saves with ${device.requestsLeft} requests left`);
+    this.note(`${hand.process} saves with ${device.requestsLeft} requests left`);
     let isAlone = !device.manager.getIsRunning();
     const taps = this.chance.happens(0.05) ? 2 : 1;
     const [outcome] = await Promise.all(Array.from({ length: taps }, () => hand.page.save(CONFIRMED)));
     isAlone &&= !device.manager.getIsRunning();
     const isSaved = !("stoppedBy" in outcome! || outcome!.error);
     const isCut = device.requestsLeft <= 0;
-    this.diary.push(
+    this.note(
       [`${hand.process}:`, isSaved ? "is saved" : "is not saved", isCut && "and the power goes", taps > 1 && "twice"]
         .filter((part) => part)
         .join(" "),
     );
-    const wanted = hand.wanted(this.#nameOf);
+    const wanted = hand.wanted(this.nameOf);
     if (isCut) await this.#restart();
 
     const after = this.#read();
-    const lost = lostOf(wanted, after, (name) => isLocalId(name) && !this.#made.has(name));
+    before.rename();
+    const lost = lostOf(wanted, after, (name) => isLocalId(name) && !this.around.book.made.has(name));
     const isStored = isSaved || lost.length === 0;
     const faults = [
       ...(isSaved ? lost : []),
       ...(isAlone ? surplusOf(isStored ? wanted : { kept: new Map(), removed: [] }, before, after) : []),
     ];
     this.#report(faults);
-    for (const name of after.since(before).added) if (wanted.kept.has(name)) this.#made.add(name);
-    for (const name of isStored ? wanted.removed : []) this.#made.delete(name);
+    for (const name of after.since(before).added.filter((each) => wanted.kept.has(each))) {
+      this.around.book.make(name, after.waiting.get(name)?.operation === "insert"); // another page may have deleted it
+    }
+    for (const name of isStored ? wanted.removed : []) this.around.book.made.delete(name);
     if (isStored) this.#remember(wanted.kept, before);
     hand.forgetInput();
     if (!isCut && (!isSaved || this.chance.happens(0.7))) this.#leave(hand);
@@ -305,7 +343,7 @@ export class RandomWork {
     const { device } = this.technician;
     device.refused = this.chance.one(["INSERT INTO", "UPDATE OR REPLACE", "DELETE FROM", "ClientSyncLog", "SELECT"]);
     const outcome = await hand.page.save(CONFIRMED);
-    this.diary.push(`${hand.process}: is saved without "${device.refused}": ${"error" in outcome && outcome.error}`);
+    this.note(`${hand.process}: is saved without "${device.refused}": ${"error" in outcome && outcome.error}`);
     device.refused = undefined;
   }
 
@@ -313,14 +351,14 @@ export class RandomWork {
     for (const [name, input] of kept) {
       for (const [field, value] of input) {
         if (value === SOMETHING) continue;
-        this.#typed.replace(name, field, textOf(before.get(name)?.[field]), textOf(value));
-        this.#typed.note(name, field, textOf(value));
+        this.around.book.typed.replace(name, field, this.#textOf(before.get(name)?.[field]), this.#textOf(value));
+        this.around.book.typed.note(name, field, this.#textOf(value));
       }
     }
   }
 
   #leave(hand: PageInHand): void {
-    this.diary.push(`${hand.process}: is left`);
+    this.note(`${hand.process}: is left`);
     hand.page.cancel();
     this.#pages = this.#pages.filter((page) => page !== hand);
   }
@@ -333,22 +371,27 @@ export class RandomWork {
   }
 
   async #restart(): Promise<void> {
-    this.diary.push("The application opens anew");
-    this.#nameOf(""); // the page forgets what it has learnt
+    this.note("The application opens anew");
+    this.nameOf(""); // the page forgets what it has learnt
     await this.technician.restart();
     this.#noteWaiting();
     this.#sync = undefined;
     this.#pages = [];
   }
 
-  /** It goes on beside the work. */
+  /** It goes on beside the work, and much may go wrong. */
   #beginSync(): void {
     if (this.#sync) return;
-    this.org.switches.delay = this.chance.next() * 20;
-    this.diary.push("A sync begins");
-    const sync = this.technician.sync().then((isCompleted) => {
+    const { switches } = this.around.org;
+    switches.delay = this.chance.next() * 20;
+    const kind = this.chance.one(["cut", "answer lost", "busy"] as const);
+    const isHindered = this.chance.happens(0.3);
+    if (isHindered) switches.mishaps.push({ kind, on: `clientudid:${this.technician.device.name}`, times: 1 });
+    const type = this.chance.happens(0.2) ? this.chance.one(["CONFIG", "PURGE"] as const) : "ONECALLSYNC";
+    this.note(`A sync begins: ${type}${isHindered ? `, ${kind}` : ""}`);
+    const sync = this.technician.sync(type).then((isCompleted) => {
       if (this.#sync !== sync) return;
-      this.diary.push(`The sync ${isCompleted ? "is completed" : "fails"}`);
+      this.note(`The sync ${isCompleted ? "is completed" : "fails"}`);
       this.#noteWaiting();
       this.#sync = undefined;
     });
@@ -356,21 +399,33 @@ export class RandomWork {
   }
 
   async #workAtOffice(): Promise<void> {
+    if (this.chance.happens(0.1)) return this.#deleteAtOffice();
     const [object, field] = this.chance.one(SHARED);
     const { Id } = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${object}`)) as { Id: string };
     const [record] = await this.technician.askOrg(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`);
     const text = this.#input.text(20);
-    await this.office.change(object, { Id, [field]: text });
-    this.#typed.replace(this.#nameOf(Id), field, textOf(record![field]), text);
-    this.#typed.note(this.#nameOf(Id), field, text);
-    this.diary.push(`The office changes ${Id} ${field} to "${text}"`);
+    await this.around.office.change(object, { Id, [field]: text });
+    this.around.book.typed.replace(this.nameOf(Id), field, textOf(record![field]), text);
+    this.around.book.typed.note(this.nameOf(Id), field, text);
+    this.note(`The office changes ${Id} ${field} to "${text}"`);
+  }
+
+  /** Whatever somebody has typed there, it must not come back. */
+  async #deleteAtOffice(): Promise<void> {
+    const object = this.chance.one(["ZAVAZ__Service_Order_Line__c", "ZAVAZ__KLOR_Event__c"]);
+    const record = this.#oneOf(await this.technician.askOrg(`SELECT Id FROM ${object}`));
+    if (!record) return;
+    const Id = String(record["Id"]);
+    await this.around.office.delete(object, Id);
+    this.around.book.deleted.add(Id);
+    this.note(`The office deletes ${Id}`);
   }
 
   /** What the next sync finds. */
   #noteWaiting(): void {
     for (const table of LOGS) {
       const rows = this.technician.device.read(`SELECT * FROM ${table}`);
-      this.diary.push(...rows.map((row) => `  ${table}: ${JSON.stringify(row).slice(0, 500)}`));
+      this.note(...rows.map((row) => `  ${table}: ${JSON.stringify(row).slice(0, 500)}`));
     }
   }
 
@@ -380,13 +435,15 @@ export class RandomWork {
   }
 
   #read(): StoredRecords {
-    return new StoredRecords(this.technician.device, this.#objects, this.#nameOf);
+    return new StoredRecords(this.technician.device, this.objects, this.nameOf);
   }
 
+  readonly #textOf = (value: unknown): string => this.nameOf(textOf(value));
+
   /** The same whenever somebody asks: new records keep the id that they had first. */
-  readonly #nameOf = (id: string): string => {
-    for (const [localId, given] of Object.entries(getOpenRecordRemoteIds())) this.#localIds.set(given, localId);
-    return this.#localIds.get(id) ?? id;
+  readonly nameOf = (id: string): string => {
+    this.around.book.learn(getOpenRecordRemoteIds());
+    return this.around.book.nameOf(id);
   };
 }
 

@@ -25,7 +25,7 @@ export function lostOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (
     const row = after.get(id);
     if (!row) return input.size > 0 || isNew(id) ? `${id} is not stored` : [];
     return [...input].flatMap(([field, value]) =>
-      value === SOMETHING || textOf(row[field]) === textOf(value)
+      value === SOMETHING || after.isSame(row[field], value)
         ? []
         : `${id} ${field}: "${value}" was changed, "${row[field]}" is stored`,
     );

@@ -1,3 +1,4 @@
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import { storedValue } from "../engine/values.ts";
 
@@ -19,9 +20,13 @@ interface Difference {
 
 /** Everything that a save could reach, and what the logs say of it, by names that stay when the org gives new ids. */
 export class StoredRecords extends Map<string, StoredRecord> {
-  readonly waiting: ReadonlyMap<string, Waiting>;
+  readonly waiting = new Map<string, Waiting>();
 
-  constructor(device: SyncDevice, objects: readonly string[], nameOf: (id: string) => string) {
+  constructor(
+    device: SyncDevice,
+    objects: readonly string[],
+    private readonly nameOf: (id: string) => string,
+  ) {
     const rows = objects.flatMap((object) => device.read<StoredRecord>(`SELECT * FROM \`${object}\``));
     super(rows.map((row) => [nameOf(row.Id), withAnswers(row)]));
     const logged = device.read<{ Id: string; operation: Waiting["operation"]; new_values: string | null }>(
@@ -29,18 +34,34 @@ export class StoredRecords extends Map<string, StoredRecord> {
        UNION ALL SELECT Id, operation, new_values FROM ClientSuccSyncLog WHERE change_type = 'client'
        UNION ALL SELECT Id, operation, NULL FROM ClientWriteIntent`, // what the logs could not take
     );
-    this.waiting = new Map(
-      logged.map(({ Id, operation, new_values }) => [
-        nameOf(Id),
-        { operation, values: operation === "update" && new_values ? JSON.parse(new_values) : undefined },
-      ]),
-    );
+    for (const { Id, operation, new_values } of logged) {
+      // a change of a new record still says "insert" when the org has given it an id
+      const isChange = operation === "update" || (operation === "insert" && !isLocalId(Id));
+      const values = isChange && new_values ? JSON.parse(new_values) : undefined;
+      const earlier = this.waiting.get(nameOf(Id))?.values;
+      this.waiting.set(nameOf(Id), { operation, values: values && { ...earlier, ...values } });
+    }
+  }
+
+  /** Another device may have told meanwhile how its new records were called before. */
+  rename(): void {
+    for (const records of [this, this.waiting] as Map<string, unknown>[]) {
+      for (const [name, record] of [...records]) {
+        records.delete(name);
+        records.set(this.nameOf(name), record);
+      }
+    }
+  }
+
+  /** Also where one names a record by the id that it had before. */
+  isSame(value: unknown, other: unknown): boolean {
+    return this.nameOf(textOf(value)) === this.nameOf(textOf(other));
   }
 
   since(before: StoredRecords): Difference {
     const changed = [...this].flatMap(([id, row]): Difference["changed"] => {
       const earlier = before.get(id);
-      const fields = earlier ? Object.keys(row).filter((field) => textOf(row[field]) !== textOf(earlier[field])) : [];
+      const fields = earlier ? Object.keys(row).filter((field) => !this.isSame(row[field], earlier[field])) : [];
       return fields.length > 0 ? [[id, fields]] : [];
     });
     const added = [...this.keys()].filter((id) => !before.has(id));

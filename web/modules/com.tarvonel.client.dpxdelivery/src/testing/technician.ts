@@ -1,6 +1,7 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
+import type { SyncType } from "#modules/com.tarvonel.client.sync/src/api";
 import { SyncDevice } from "#modules/com.tarvonel.client.sync/src/testing/sync-device";
 import type { Org } from "#org/org";
 import { DeliveryEngineImpl } from "../engine.ts";
@@ -15,9 +16,9 @@ export class Technician {
   private constructor(readonly device: SyncDevice) {}
 
   /** Signs in, and waits for the first sync. */
-  static async start(org: Org): Promise<Technician> {
+  static async start(org: Org, username?: string, device?: string): Promise<Technician> {
     loadModules();
-    const technician = new Technician(await SyncDevice.start(org));
+    const technician = new Technician(await SyncDevice.start(org, username, device));
     technician.#listen();
     await technician.device.open();
     await ExtensionRunner.run(technician, "com.tarvonel.client.onFrameworkLoad"); // as the page does when its data are there
@@ -44,14 +45,14 @@ export class Technician {
   }
 
   /** Answers whether everything has reached the org. Syncs that saves have set off end first. */
-  async sync(): Promise<boolean> {
+  async sync(type: SyncType = "ONECALLSYNC"): Promise<boolean> {
     const { application, manager } = this.device;
     while (manager.getIsRunning()) await this.device.hears("SYNC_STOPPED");
     const isCompleted = new Promise<boolean>((resolve) => {
       application.bind("SYNC_COMPLETED", () => resolve(true));
       application.bind("SYNC_FAILED", () => resolve(false));
     });
-    manager.startSync({ type: "ONECALLSYNC" });
+    manager.startSync({ type });
     return isCompleted;
   }
 

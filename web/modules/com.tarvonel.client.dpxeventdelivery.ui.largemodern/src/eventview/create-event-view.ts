@@ -122,7 +122,7 @@ export class CreateEventView extends View {
     this.unblockApplication();
     if (answer.recordId) {
       this.#addToRecents(answer);
-      if (this.getOption("KLOR_recordId")) this.#tellCalendars(answer.objectName);
+      if (this.getOption("KLOR_recordId")) this.#tellOthers(answer.objectName);
       this.done({ refreshEvents: true });
       return;
     }
@@ -150,9 +150,13 @@ export class CreateEventView extends View {
     this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
   }
 
-  /** A calendar from which the technician comes reads its events again by itself; others may lie further back. */
-  #tellCalendars(type: string): void {
-    const change = { type: "EDIT", engine: this.deliveryEngine, changedData: [{ attributes: { type } }] };
+  /**
+   * The record that is visited shows when. A calendar from which the technician comes reads its events again by itself;
+   * others may lie further back.
+   */
+  #tellOthers(type: string): void {
+    const changedData = [{ attributes: { type } }, { Id: this.getOption("KLOR_recordId") }];
+    const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
     void ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
   }
 

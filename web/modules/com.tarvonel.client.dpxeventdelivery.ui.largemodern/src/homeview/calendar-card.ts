@@ -103,6 +103,11 @@ export class CalendarCard {
     if (isShown) this.arrive();
   }
 
+  /** The date on which the calendar stands for whoever comes to see it. */
+  getDate(): Date {
+    return this.#destination ?? this.carousel.getCurrentDate();
+  }
+
   /** Whether a date lies in the period that somebody sees now, or will see next. */
   isShowing(date: Date): boolean {
     return this.#destination ? isSameDay(this.#destination, date) : this.carousel.view.isDateInView(date);

@@ -38,8 +38,9 @@ export function editEvent(
     dialog.destroy();
   };
   const save = async () => {
-    const startDate = readField(dialog, "newStartDate");
-    const endDate = readField(dialog, "newEndDate");
+    const [startDate, endDate] = readTimes(dialog);
+    // the office may have moved it meanwhile
+    if (!times && startDate === shownStart && endDate === shownEnd) return close();
     if (!(await isAccepted(view, stored, startDate, endDate)) || dialog.isDestroyed) return;
     const recordId = stored.event_id!;
     const move = request(deliveryEngine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", { recordId, startDate, endDate });
@@ -67,6 +68,7 @@ export function editEvent(
     ],
   } as Item;
   const dialog = KLOR.showDialog(content, { width: 480, height: "auto", maskTapHandler: cancel });
+  const [shownStart, shownEnd] = readTimes(dialog);
   view.on("destroy", close); // a sync may take the whole app away
 
   return new Promise((resolve) =>
@@ -120,6 +122,7 @@ function deleteButton(handler: () => void): Item {
   return { xtype: "klor.button", cls: "x-danger-button", iconCls: "icon-trashcan", text, handler } as Item;
 }
 
-function readField(dialog: Container, itemId: string): string {
-  return String(dialog.down<Field>(`#${itemId}`)!.getValue() ?? "");
+function readTimes(dialog: Container): [start: string, end: string] {
+  const read = (itemId: string) => String(dialog.down<Field>(`#${itemId}`)!.getValue() ?? "");
+  return [read("newStartDate"), read("newEndDate")];
 }

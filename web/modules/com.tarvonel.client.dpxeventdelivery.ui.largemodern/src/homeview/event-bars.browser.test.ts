@@ -18,6 +18,7 @@ it.each([
   ["who and where", visit, ["WO-1", "Dairy", "Kiel"]],
   ["the tasks of a visit to an unknown place", { ...visit, location: "" }, ["WO-1", "Dairy", "Pump", "<b>Seal</b>"]],
   ["the subject alone without a work order", { ...visit, woName: "" }, ["Pump; <b>Seal</b>"]],
+  ["that nobody has named it", {}, ["No Subject"]],
   [
     "what the org wants to be read, after the day",
     { ...visit, techSubject: "A\nB", multiDayEvent: true, multiDayEventIndex: 2 },

@@ -38,7 +38,11 @@ export function monthLine(data: Row): TemplateResult {
 
 function monthText({ woName, account, subject, moreCount }: Partial<CalendarEvent>): string {
   if (moreCount) return KLOR.string.substitute(translate("TODO", "{{moreCount}} More..."), { moreCount });
-  return (woName && account) || subject || translate("TODO", "No Subject");
+  return (woName && account) || subject || noSubject();
+}
+
+function noSubject(): string {
+  return translate("TODO", "No Subject");
 }
 
 function priorityOf({ priority }: Partial<CalendarEvent>): Priority {
@@ -55,7 +59,7 @@ function drawWords(event: Partial<CalendarEvent>): TemplateResult {
 
 /** Who and where; what is to be done, where one of them isn't known. */
 function drawLines({ woName, account, location, subject = "", duration }: Partial<CalendarEvent>): TemplateResult {
-  if (!woName) return html`<div class="dpxevent-non-wo-title">${subject}</div>`;
+  if (!woName) return html`<div class="dpxevent-non-wo-title">${subject || noSubject()}</div>`;
   const length = Number(duration) <= HOUR ? "short" : "long";
   const tasks = html`<div class="dpxevent-${length}-duration">
     ${subject.split(";").map((task) => html`<div>${task.trim()}</div>`)}

@@ -92,11 +92,19 @@ export class HomeView extends CalendarView {
       withFallback(request(this.deliveryEngine, "DPXEVENTDELIVERY.GET_PRIORITY_COLORS"), (): PriorityColors => ({})),
     ]);
     if (this.isDestroyed) return;
-    for (const [priority, color] of Object.entries(colors ?? {})) {
-      if (color) this.element.style.setProperty(`--priority-${priority}`, color);
+    for (const [priority, color] of Object.entries(colors)) {
+      this.element.style.setProperty(`--priority-${priority}`, color ?? null);
     }
-    this.__createProcessId = process?.data[0]?.process_unique_id;
-    if (this.__createProcessId) this.buildConsoleHeader();
+    const processId = process ? process.data[0]?.process_unique_id : this.__createProcessId;
+    if (processId === this.__createProcessId) return;
+    this.__createProcessId = processId;
+    this.buildConsoleHeader();
+  }
+
+  /** The office may have chosen other colours, or allowed new events. */
+  override __handleSyncCompleteEvent(): void {
+    super.__handleSyncCompleteEvent();
+    if (syncManager().getSyncType() === "CONFIG") void this.#readSettings();
   }
 
   __buildCalendarCarousels(): void {
@@ -178,7 +186,7 @@ export class HomeView extends CalendarView {
   }
 
   __handleNewEventTap(): void {
-    const currentCalenderDateAndTime = this.__calendar?.day.carousel.getCurrentDate();
+    const currentCalenderDateAndTime = this.__calendar?.day.getDate();
     this.changeConsoleApp({
       app: "dpxeventdelivery",
       view: "createevent",

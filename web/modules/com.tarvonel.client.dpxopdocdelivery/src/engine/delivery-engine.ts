@@ -150,6 +150,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       const page = createPage(markup);
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
+      if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
       page.hidden = false;
     };
   }
@@ -180,6 +181,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   handleFinalizeButtonClick(): void {
     if (this.#isFinishing) return;
     const { options: launch = {}, requestClose = { handler() {} }, requestFailed } = this.#options;
+    const removeButtons = this.#options.removeSignatureButtons;
+    removeButtons?.handler.call(removeButtons.context);
     const htmlContent = this.#finishedMarkup();
     this.#isFinishing = true;
     this.#fire("DPXOPDOCDELIVERY.FINALIZE", {
@@ -219,8 +222,6 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   }
 
   #finishedMarkup(): string {
-    const removeButtons = this.#options.removeSignatureButtons;
-    removeButtons?.handler.call(removeButtons.context);
     return finishedMarkup(this.getRoot().querySelector(`#${Constants.DOCUMENT_PAGE}`)!, this.__processedStyleNodeValue);
   }
 

@@ -1,4 +1,5 @@
 import type { NodeProcessor, NodeToFill } from "./node-processor.ts";
+import { breakLines } from "./safe-markup.ts";
 
 /**
  * Whose texts are filled, in this order, and by which kind of processor. What an element is filled with as a whole takes
@@ -43,4 +44,5 @@ export function fillPage(root: Element, processor: NodeProcessor, document: Omit
   const isLeft = (node: Element) => root.contains(node); // and not replaced with what was around it
   for (const node of root.querySelectorAll("[klor-data]")) if (isLeft(node)) processor.process({ ...document, node });
   for (const { node, name } of texts) if (isLeft(node)) processor.process({ engine, jsee, node, name });
+  breakLines(root);
 }

@@ -1,8 +1,10 @@
 /** Texts with expressions, right in the elements that hold them. */
 import { KLOR } from "#lib/utils";
+import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
+import { textOf } from "../expressions/values.ts";
 import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
-import { fillWithMarkup, safeStyles } from "./safe-markup.ts";
+import { fillWithMarkup, keepLines, safeStyles } from "./safe-markup.ts";
 
 export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
   override process(item: NodeToFill): boolean {
@@ -19,6 +21,11 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
       const text = this.parseandreplaceExpressions(child.nodeValue!, item);
       if (!this.processSignatureNodes(text, child as Text)) child.nodeValue = text;
     }
+  }
+
+  override format(text: string, values: unknown[]): string {
+    const texts = values.map((value) => keepLines(textOf(value)));
+    return fillSlots(text, texts);
   }
 
   /** A text with a place to sign becomes markup, piece by piece. */

@@ -29,6 +29,13 @@ export class PendingSignatures extends BaseObject {
     if (this.#mandatory.has(key)) this.addItem(key);
   }
 
+  /** A template may ask for a signature and leave out its place, by a condition. Nobody could ever sign there. */
+  forgetUnplaced(): void {
+    const root = this.engine.getRoot();
+    const unplaced = [...this.#missing].filter((key) => !root.querySelector(`#${CSS.escape(key)}`));
+    for (const key of unplaced) this.removeItem(key);
+  }
+
   isPending(): boolean {
     return this.#missing.size > 0;
   }

@@ -1,9 +1,9 @@
 /**
  * What is put into a document as markup: templates, and rich text from records. It may look as it likes. It can't run
- * anything, and has no address but those of pictures that it brings along.
+ * or load anything but the pictures that it brings along, and leads elsewhere only when somebody follows a link.
  */
 import { escapeMarkup } from "#lib/utils";
-import { TAP_HANDLER } from "../expressions/signature.ts";
+import { SIGNATURE_END, SIGNATURE_START, TAP_HANDLER } from "../expressions/signature.ts";
 
 const words = (text: string) => new Set(text.split(/\s+/));
 
@@ -24,7 +24,10 @@ const ATTRIBUTES = words(
 );
 /** A tag or an entity. "flow<min" and "R&D" are none. */
 const MARKUP = /<[a-z/!][^<>]*>|&#?\w+;/i;
+/** The character that Unicode has for it. */
+const LINE_END = "\u2028";
 const OWN_PICTURE = /^data:image\//i;
+const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
 
 interface Source {
@@ -46,15 +49,33 @@ export function readMarkup(markup: string, { isTemplate = false }: Source = {}):
   return content;
 }
 
-/** Fills an element with a text that may be markup. */
-export function fillWithMarkup(element: Element, text: string): void {
+/** Fills an element with a text that may be markup. There, places to sign need no marks that tell them from plain text. */
+export function fillWithMarkup(element: Element, markedText: string): void {
+  const text = markedText.replaceAll(SIGNATURE_START, "").replaceAll(SIGNATURE_END, "");
   if (MARKUP.test(text)) element.replaceChildren(readMarkup(text));
   else element.textContent = text;
 }
 
 /** For texts that are put between markup: people write rich text in some fields, and plain text in others. */
 export function asMarkup(text: string): string {
-  return MARKUP.test(text) ? text : escapeMarkup(text);
+  return MARKUP.test(text) ? text : escapeMarkup(keepLines(text));
+}
+
+/** Marks the lines of a plain text. Those in which markup is written mean nothing. */
+export function keepLines(text: string): string {
+  return text.includes("\n") && !MARKUP.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
+}
+
+/** Shows the lines that are marked. */
+export function breakLines(root: Element): void {
+  if (!root.textContent.includes(LINE_END)) return; // like most documents, in which a walk takes longer
+  const texts: Text[] = [];
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  for (const text of texts.filter(({ data }) => data.includes(LINE_END))) {
+    const lines = text.data.split(LINE_END);
+    text.replaceWith(...lines.flatMap((line, index) => (index > 0 ? [document.createElement("br"), line] : line)));
+  }
 }
 
 /** Style rules that load nothing, and don't end before their element does. */
@@ -87,11 +108,12 @@ function cleanAttributes(element: Element): void {
     if (name === "style") element.setAttribute(name, safeStyles(value));
     else if (!isSafe(element, name, value)) element.removeAttribute(name);
   }
+  if (element.matches("a[href]:not([href^='#'])")) element.setAttribute("target", "_blank"); // the document stays open
 }
 
 function isSafe({ localName }: Element, name: string, value: string): boolean {
   if (name === "onclick") return SIGNATURE_TAP.test(value);
   if (name === "src") return localName === "img" && OWN_PICTURE.test(value);
-  if (name === "href") return value.startsWith("#");
+  if (name === "href") return value.startsWith("#") || WEB_LINK.test(value);
   return ATTRIBUTES.has(name) || /^(aria|data)-/.test(name);
 }

@@ -124,6 +124,7 @@ function loadModules(): void {
     class {
       getQualificationInfo = (_record: string, _process: string, callback: (answer: object) => void) =>
         callback({ isQualified: true });
+      getSettingsInfo = () => ({});
     },
   );
   const modules = ([runtime, mvc, manifest] as Manifest[]).map((each) => new Module(client, each));

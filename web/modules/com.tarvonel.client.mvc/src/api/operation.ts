@@ -24,6 +24,9 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
 
   /** The way in. It sees to it that the responder hears exactly once, whatever happens to the work. */
   override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
+    const { perform, performAsync } = Operation.prototype;
+    if (this.perform === perform && this.performAsync !== performAsync) return; // the class does it all, and only called on
+
     const responder = responderOf(waiting);
     this.#attempt(request).then(
       (answer) => responder.result(answer),

@@ -13,7 +13,7 @@ export interface PricedOrder {
   parts: SqlValue[];
   /** Kinds of work of labour lines. */
   activities: SqlValue[];
-  /** Products that labour lines are about. */
+  /** Products that labour lines are about: their own, or that of the work order. */
   serviced: SqlValue[];
   /** What each line on the page belongs to: the line of a serviced product, or nothing. */
   owners: Map<string, string>;
@@ -27,13 +27,15 @@ export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): Price
   const linesOf = (type: string) => lines.filter((line) => storedValue(line, packageName("Line_Type__c")) === type);
   const named = (name: string, of: Pair[][]) => [...new Set(of.map((line) => storedValue(line, packageName(name))))];
   const labour = linesOf("Labor");
+  const order = header?.targetRecordAsKeyValue ?? [];
+  const orderProduct = storedValue(order, packageName("Product__c"));
   const id = header?.targetRecordId;
   return {
     ids: id ? allIdsOf(id) : [],
-    currency: String(storedValue(header?.targetRecordAsKeyValue ?? [], "CurrencyIsoCode") ?? ""),
+    currency: String(storedValue(order, "CurrencyIsoCode") ?? ""),
     parts: named("Product__c", linesOf("Parts")),
     activities: named("Activity_Type__c", labour),
-    serviced: named("Product__c", labour).filter(Boolean),
+    serviced: named("Product__c", labour).flatMap((product) => product || orderProduct || []),
     owners: new Map(
       lines.flatMap((line) => {
         const [lineId, owner] = ["Id", packageName("Work_Detail__c")].map((name) => storedValue(line, name));

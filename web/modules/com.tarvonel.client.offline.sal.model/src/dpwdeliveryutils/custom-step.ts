@@ -1,6 +1,7 @@
 /** Steps of the org's own: they open an address in the browser, or call a web service of the org. */
 import { escapeMarkup } from "#lib/utils";
 import type { Row } from "../tables.ts";
+import { translated } from "../utils/colleagues.ts";
 import { logger } from "../utils/query.ts";
 import { execQuery } from "../utils.ts";
 import { callWebService } from "./call-web-service.ts";
@@ -14,6 +15,8 @@ export type CustomStep = Row<"SFWizardComponent">;
 
 /** The values are asked for when they are sent: until then a sync may have given the record another id. */
 type Runner = (custom: CustomStep, step: TappedStep, values: () => StepValue[]) => Promise<unknown>;
+
+const UNKNOWN_TYPE = "Unkown process type {{processType}}. Please contact your administrator.";
 
 const RUNNERS = new Map<string, Runner>([
   ["url", openAddress],
@@ -38,7 +41,7 @@ async function run(step: TappedStep, dataAccessKey: () => string): Promise<unkno
   if (!custom) throw processNotFound();
   const type: string = custom.customActionType ?? "";
   const runner = RUNNERS.get(type.toLowerCase());
-  if (!runner) throw failure(`Unkown process type ${escapeMarkup(type)}. Please contact your administrator.`);
+  if (!runner) throw failure(translated(UNKNOWN_TYPE, { processType: escapeMarkup(type) }));
 
   const parameters = await readParameters(processId);
   return runner(custom, step, () => valuesFor(parameters, step, dataAccessKey()));
@@ -49,6 +52,6 @@ async function readParameters(processId: string): Promise<Row<"CustomActionParam
   try {
     return await execQuery<Row<"CustomActionParams">>({ query, queryBinds: [processId] });
   } catch {
-    throw failure("Unable to determine parameters.");
+    throw failure(translated("Unable to determine parameters."));
   }
 }

@@ -1,9 +1,10 @@
 /** Steps that make a document for the record: by a report of the device where it has one, else on a page of its own. */
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
 import { announceChangedFiles } from "../dpxdeliveryoperations/announce-changed-files.ts";
+import { NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import type { Qualification } from "../impl/platform-specifics.ts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole, getTranslations } from "../utils/colleagues.ts";
+import { getConsole, getTranslations, translated } from "../utils/colleagues.ts";
 import { copyReport } from "../utils/copy-report.ts";
 import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
 import { addFile, timeForId } from "../utils/new-files.ts";
@@ -69,7 +70,7 @@ async function keepReport(report: string, process: ProcessWithMappings, recordId
     await addFile(() => attach(report, process, recordId, record));
   } catch (reason) {
     logger().error(reason);
-    return tell(failure(`The document "${process.process_name}" could not be stored`));
+    return tell(failure(translated(NOT_STORED, { name: escapeMarkup(process.process_name) })));
   }
   getConsole()?.getSyncImpl?.()?.performAggressiveSync();
   announceChangedFiles(recordId);

@@ -1,4 +1,5 @@
 import { Facade } from "../nativeservice.ts";
+import { translated } from "../utils/colleagues.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
 import { failure } from "./step-failure.ts";
@@ -16,7 +17,7 @@ export async function openAddress({ customUrl }: CustomStep, _step: TappedStep, 
   try {
     return await Facade.createBrowserRequest().execute({ link });
   } catch {
-    throw failure(NO_APPLICATION, "INFO");
+    throw failure(translated(NO_APPLICATION), "INFO");
   }
 }
 
@@ -27,6 +28,6 @@ async function findOrg(): Promise<string> {
     const { data } = await Facade.createLoginInfoRequest().execute();
     return data.InstanceURL || "";
   } catch {
-    throw failure("Could not determine destination.", "INFO");
+    throw failure(translated("Could not determine destination."), "INFO");
   }
 }

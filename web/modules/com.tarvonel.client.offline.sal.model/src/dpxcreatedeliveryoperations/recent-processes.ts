@@ -1,5 +1,5 @@
 /** The processes that were chosen lately, the latest first. */
-import { KLOR } from "#lib/utils";
+import { createQueue, KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../utils/cache/table-cache.ts";
 
@@ -23,16 +23,14 @@ export class GetRecentsInfo extends Operation<"DPXCREATEDELIVERY.GET_RECENTS_INF
   }
 }
 
+/** Each waits for the one before: it would write over what that has added. */
+const inTurn = createQueue();
+
 type Add = "DPXCREATEDELIVERY.ADD_TO_RECENTS";
 
 export class AddToRecents extends Operation<Add> {
-  /** Each waits for the one before: it would write over what that has added. */
-  static #latest: Promise<unknown> = Promise.resolve();
-
   protected override async perform({ item }: Ask<Add>): Promise<object> {
-    const adding = AddToRecents.#latest.then(() => addFirst(item));
-    AddToRecents.#latest = adding;
-    await adding;
+    await inTurn(() => addFirst(item));
     return {};
   }
 }

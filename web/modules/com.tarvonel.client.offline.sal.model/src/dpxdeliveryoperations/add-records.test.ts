@@ -21,7 +21,9 @@ beforeAll(async () => {
   await device.open();
   await device.readMetadata();
   const [layout] = device.read<Row<"SFPageLayout">>("SELECT * FROM SFPageLayout WHERE page_layout_id = 'PL_WO_EDIT'");
-  rememberRecordTemplates("WO_EDIT", JSON.parse(layout!.page_data).details);
+  const { details } = JSON.parse(layout!.page_data);
+  Object.assign(details[0].recordTemplate, { ZAVAZ__Component__c: "a0I000000000001EAA" });
+  rememberRecordTemplates("WO_EDIT", details);
 });
 beforeEach(() => {
   page = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W000000000001EAA" } } });
@@ -59,6 +61,7 @@ it("begins a line with its template and the values of its process, and answers w
       Id: expect.stringMatching(/^a0L_local_/),
       __new: true,
       ZAVAZ__Use_Price_From_Pricebook__c: expect.objectContaining(both("true")),
+      ZAVAZ__Component__c: expect.objectContaining(both("a0I000000000001EAA", "FM-20 No. 1001")),
       ZAVAZ__Line_Type__c: expect.objectContaining(both("Parts")),
       ZAVAZ__From_Location__c: expect.objectContaining(both("a0S000000000007EAA", "Van 7")),
       ZAVAZ__Actual_Quantity2__c: "1",

@@ -4,6 +4,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PageDataSet } from "../impl/page-data.ts";
 import { newIdFor } from "../utils/data/local-ids.ts";
 import { executeObjectMapping } from "../utils/data/object-mapping.ts";
+import { getAllReferences } from "../utils/data/references.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
 import { getTransaction } from "./process-components.ts";
@@ -37,7 +38,11 @@ async function firstLine({ processId = "", alias, objectName }: Question): Promi
   const component = components.find(({ layout_id }) => layout_id === alias);
   if (!component) throw new Error(`The process ${processId} has no lines ${alias}`);
   const { attributes, ...template } = getRecordTemplate(processId, alias) ?? {};
-  const values = Object.entries(template).map(([name, value]) => [name, wrap(name, value)]);
+  const [named] = await getAllReferences({ data: [{ ...template, Id: newIdFor(objectName) }] });
+  const values = Object.entries(named!).map(([name, value]) => [
+    name,
+    value === template[name] ? wrap(name, value) : value,
+  ]);
   const line = new OfflineRecord(Object.fromEntries(values), objectName);
   await executeObjectMapping({ targetData: { sobjectinfo: line }, valueMappingId: component.value_mapping_id });
   const fields = await FieldSet.getFieldSet(objectName);
@@ -47,7 +52,7 @@ async function firstLine({ processId = "", alias, objectName }: Question): Promi
 
 /** It goes again when the technician cancels it. */
 function newLine(line: OfflineRecord): OfflineRecord {
-  return Object.assign(line, { Id: newIdFor(line.getTableName()!), __new: true });
+  return Object.assign(line, { __new: true });
 }
 
 function chosenLines(question: Question, line: OfflineRecord): OfflineRecord[] {

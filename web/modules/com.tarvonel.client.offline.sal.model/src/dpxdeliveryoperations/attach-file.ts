@@ -6,6 +6,8 @@ import { storeAttachment } from "../utils/store-attachment.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
 
 const SIZE_LIMIT = { name: "25MB", bytes: 26_214_400 };
+/** How devices call it when the technician leaves the choice. */
+const NOTHING_CHOSEN = "No file was chosen";
 
 interface PickedFile {
   OriginalFileName: string;
@@ -18,15 +20,20 @@ export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.ATTACH_FILE">): Promise<false> {
     if (!recordId) throw new Error("A file needs a record that it belongs to");
     await addFile(async () => {
-      const { data: picked } = await Facade.createFileRequest().execute({
-        operation: "SELECT",
-        multiSelect: false,
-        targetPath: "{UploadDirectory}",
-      });
-      for (const file of picked) await attach(file, recordId);
+      for (const file of await pickFiles()) await attach(file, recordId);
     });
     announceChangedFiles(recordId);
     return false;
+  }
+}
+
+async function pickFiles(): Promise<PickedFile[]> {
+  const choice = { operation: "SELECT", multiSelect: false, targetPath: "{UploadDirectory}" } as const;
+  try {
+    return (await Facade.createFileRequest().execute(choice)).data;
+  } catch (reason) {
+    if (String(reason).includes(NOTHING_CHOSEN)) return [];
+    throw reason;
   }
 }
 

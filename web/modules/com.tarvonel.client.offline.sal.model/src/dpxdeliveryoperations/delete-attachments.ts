@@ -1,11 +1,12 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../nativeservice.ts";
-import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
-import { deleteFrom } from "../utils/statements.ts";
+import { deleteFrom, selectFrom } from "../utils/statements.ts";
+import { isLocalId } from "../utils/sync-data/change.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
-import { allIdsOf } from "../utils/sync-data/open-records.ts";
+import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
 
 /** Deletes files of a record, finished documents with their signatures too. When it fails, all of them are still there. */
@@ -20,6 +21,17 @@ export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS
     announceChangedFiles(recordId);
     return false;
   }
+}
+
+/** Files that were added to a new record go with it when its page is left without a save. */
+export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
+  const table = getTableForId(recordId);
+  if (!table || !isLocalId(recordId)) return;
+  const files = await execQuery<{ Id: string }>({ query: selectFrom("SFAttachments", { parent_id: recordId }) });
+  if (files.length === 0) return;
+  const stored = await execQuery({ query: selectFrom<string>(table, { Id: recordId }) });
+  const isSaved = stored.length > 0 || currentIdOf(recordId) !== recordId; // a sync gives saved ones another id
+  if (!isSaved) await deleteFiles(files.map(({ Id }) => Id));
 }
 
 export async function deleteFiles(ids: readonly string[]): Promise<void> {

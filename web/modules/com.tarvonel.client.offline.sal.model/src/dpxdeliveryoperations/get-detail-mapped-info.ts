@@ -1,8 +1,8 @@
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
 import { isDateWord } from "../utils/data/date-words.ts";
-import { getRecord } from "../utils/data/read-record.ts";
+import { nameOfRecord } from "../utils/data/read-record.ts";
 import { execQuery } from "../utils/query.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { logger } from "./logger.ts";
@@ -38,7 +38,7 @@ async function readFixedValues({ value_mapping_id, object_mapping_id }: ProcessC
   const query = "SELECT * FROM SFObjectMappingComponent WHERE object_mapping_id IN (?) ORDER BY rowid";
   const rows = await execQuery<Row<"SFObjectMappingComponent">>({ query, queryBinds: [ids] });
   return rows
-    .filter(({ source_field_name }) => !source_field_name)
+    .filter(({ source_field_name, mapping_value }) => !source_field_name && mapping_value) // the office may leave both empty
     .map(({ target_field_name: key, mapping_value: value }) => ({ key, value }));
 }
 
@@ -56,15 +56,9 @@ async function shownValues(objectName: string, values: MappedValue[]): Promise<M
     shown.map(async ({ key, value }) => {
       const type = fields.getFieldType(key);
       if (type === "boolean") return { key, value: value.toLowerCase() };
-      return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOf(value) : value };
+      return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOfRecord(value) : value };
     }),
   );
-}
-
-/** The id itself for a record that isn't on the device. */
-function nameOf(recordId: string): PromiseLike<string> {
-  const name = getRecord({ Id: recordId }).then((record) => record.getNameValue() as string);
-  return withFallback(name, () => recordId);
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class(

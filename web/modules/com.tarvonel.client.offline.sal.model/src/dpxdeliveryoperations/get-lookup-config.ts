@@ -2,21 +2,26 @@ import { KLOR, packageName } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shownFilters } from "./lookup/filters.ts";
 import { lookUp } from "./lookup/look-up.ts";
-import type { SearchField } from "./lookup/named-search.ts";
+import type { NamedSearch, SearchField } from "./lookup/named-search.ts";
 import type { LookupAnswer, LookupColumn, LookupQuestion } from "./lookup.ts";
 
 /** Finds the records that a field may refer to, on the device and beyond, and says how to show them. */
 export class GetLookupConfig extends Operation<"DPXDELIVERY.GET_LOOKUPCONFIG"> {
   protected override async perform(question: LookupQuestion): Promise<LookupAnswer> {
     const found = await lookUp(question);
-    const namedSearchHdr = found ? { [packageName("Default_Lookup_Column__c")]: found.search.defaultColumn } : {};
-    const fields = found?.search.shown.map(columnOf) ?? [];
     return {
-      namesearchinfo: { namedSearch: [{ namedSearchHdr, namedSearchDetails: [{ fields }] }] },
+      namesearchinfo: describeSearch(found?.search),
       data: found?.records ?? [],
       advFilters: found ? shownFilters(found.search.filters) : [],
     };
   }
+}
+
+/** How to show what was found. */
+export function describeSearch(search?: NamedSearch): LookupAnswer["namesearchinfo"] {
+  const namedSearchHdr = search ? { [packageName("Default_Lookup_Column__c")]: search.defaultColumn } : {};
+  const fields = search?.shown.map(columnOf) ?? [];
+  return { namedSearch: [{ namedSearchHdr, namedSearchDetails: [{ fields }] }] };
 }
 
 function columnOf({ field, field_type, field_relationship_name, sequence }: SearchField): LookupColumn {

@@ -56,8 +56,8 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
 
   const type = process.process_type as ProcessType;
   const sections = sectionsByComponent(page, components);
+  await addQuestions(page); // a checklist is stored with its page: without questions it would stay empty for good
   const additions = await Promise.allSettled([
-    addQuestions(page),
     addFieldMappings(page),
     lockUnknownReferences(page),
     // nothing can be changed or added where a record is only shown

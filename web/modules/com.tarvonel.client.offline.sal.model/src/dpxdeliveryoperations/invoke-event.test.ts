@@ -48,6 +48,7 @@ async function run(snippets: string[], callType = "JAVASCRIPT") {
       Id: LOCAL_ID,
       ZAVAZ__City__c: "Rome",
       ZAVAZ__Scheduled_Date_Time__c: "2026-10-25 01:30:00",
+      ZAVAZ__Contact__c: { fieldvalue: { key: "003000000000001AAA", value: "Ann" }, fieldapiname: "ZAVAZ__Contact__c" },
       QUESTION_1: ANSWER,
     },
     ORDER,
@@ -126,4 +127,14 @@ it.each([
   ["takes", `${TIME} = "2026-07-01 08:00:00"`, "Rome", "2026-07-01 06:00:00"],
 ])("%s times by the device's clock, and keeps them in GMT", async (_, change, city, scheduled) => {
   expect(await run([`${change}; $RETURN(context)`])).toMatchObject({ city, scheduled });
+});
+
+it.each([
+  ["003000000000002AAA", "Ben"],
+  ["003000000000009AAA", "003000000000009AAA"], // isn't on the device
+  ["", ""],
+])("shows who %s is when a snippet has left the earlier name beside the id", async (id, name) => {
+  device.fill("Contact", [{ Id: "003000000000002AAA", Name: "Ben" }]);
+  const { data } = await run([`${field("Contact")} = "${id}"; $RETURN(context)`]);
+  expect(data.getValueFromPath("ZAVAZ__Contact__c")).toMatchObject({ fieldvalue: { key: id, value: name } });
 });

@@ -44,8 +44,8 @@ describe("earlier orders", () => {
 
   it("come from the server, too, and can be downloaded", async () => {
     const found = (await ask(GetOnlineProductHistory, await shown())) as HistoryRow[];
-    expect(found).toMatchObject([{ name: "WO-00009" }, { name: "WO-00090", online: "true" }]);
-    const { Id: recordId } = found[1]!;
+    expect(found).toMatchObject([{ name: "WO-00090", online: "true" }, { name: "WO-00009" }]); // the latest first
+    const { Id: recordId } = found[0]!;
     expect(await ask(IsDodRecord, { recordId })).toEqual([]);
     await ask(DownloadRecordOnDemand, { data: { recordId, objectName: "ZAVAZ__Service_Order__c" } });
     expect(await ask(IsDodRecord, { recordId })).toHaveLength(1);

@@ -108,6 +108,14 @@ describe("the layout of a page", () => {
     },
   );
 
+  it("isn't there for a checklist whose questions can't be read, which would then be stored without them", async () => {
+    forget("CL_SAFETY");
+    device.refused = "SFQuestionBank";
+    const { error } = await layoutOf("CL_SAFETY");
+    device.refused = undefined;
+    expect(error).toContain("busy");
+  });
+
   it("is there for a page that has next to nothing", async () => {
     const page_data = JSON.stringify({
       header: { headerLayout: {}, sections: [{ fields: null }] },
@@ -207,6 +215,9 @@ it("tells a page the fixed values of new lines: names in place of ids, and words
     device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, source_field_name, target_field_name, mapping_value)
       VALUES ('MAP_NEW_PART', '', '${field}', '${value}')`);
   }
+  device.run(
+    "INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name) VALUES ('MAP_NEW_PART', 'Name')",
+  );
   const { mappedLiterals, mappedValues } = await ask(GetDetailMappedInfo, {
     processId: "WO_EDIT",
     alias: "DL_WO_EDIT_PARTS",

@@ -47,7 +47,7 @@ function onlineHistory(field: string) {
       if (!(await withFallback(isConnected, () => false))) return { isSuccess: false, isConnectivityError: true };
       const isSame = `${packageName(field)} = ${queryLiteral(currentIdOf(id))}`;
       const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
-      const query = `${closedOrders()} AND ${isSame} AND ${isEarlier} LIMIT 50`;
+      const query = `${closedOrders()} AND ${isSame} AND ${isEarlier} ORDER BY Name DESC LIMIT 50`;
       const { data } = await manager.getServerRecords({ query });
       const orders = data.done ? (data.records as unknown as ClosedOrder[]) : [];
       return orders.map((order) => ({ ...rowOf(order), online: "true" }));

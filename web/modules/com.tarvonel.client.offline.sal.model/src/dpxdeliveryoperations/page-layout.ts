@@ -95,7 +95,13 @@ export interface LinkedProcess {
 /** Which fields a chosen record fills. */
 export interface FieldMapping {
   mapId: string;
-  objectMap: { fields: { fieldMapRecord: object }[] };
+  objectMap: { fields: MappedField[] };
+}
+
+interface MappedField {
+  fieldMapRecord: object;
+  /** What a fixed id refers to. */
+  referredName?: string;
 }
 
 export interface LayoutRecord {

@@ -4,8 +4,8 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
 import { logger } from "../dpxopdocdeliveryutils/logger.ts";
-import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
-import { getConsole } from "../utils/colleagues.ts";
+import { DocumentUtils, NOT_STORED } from "../dpxopdocdeliveryutils.ts";
+import { getConsole, translated } from "../utils/colleagues.ts";
 import type { CapturedSignature, FinishedDocument } from "./requests.ts";
 
 export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> {
@@ -29,7 +29,7 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
       showResult = await new DocumentUtils().finalize(document, process.id);
     } catch (reason) {
       logger().error(`A document could not be finished: ${reason}`);
-      const message = `The document "${process?.name ?? processId}" could not be stored${explanationOf(reason)}`;
+      const message = translated(NOT_STORED, { name: process?.name ?? processId }) + explanationOf(reason);
       return requestFailed?.handler.call(requestFailed.context, message);
     }
     KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics").info("PDF Generated Successfully!");
@@ -47,7 +47,9 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
 
 /** The technician can do something about a full disk. */
 function explanationOf(reason: unknown): string {
-  return /Error Code: 10$|disk is full|no space/i.test(String(reason)) ? ": there is no space left on this device" : "";
+  return /Error Code: 10$|disk is full|no space/i.test(String(reason))
+    ? translated(": there is no space left on this device")
+    : "";
 }
 
 /** Takes the request of a draft and leaves it at that: devices make no drafts. */

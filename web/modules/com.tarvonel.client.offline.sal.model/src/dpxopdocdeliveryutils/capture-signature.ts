@@ -4,7 +4,7 @@ import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CapturedSignature, DrawnSignature, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade } from "../nativeservice.ts";
-import { getConsole } from "../utils/colleagues.ts";
+import { getConsole, translated } from "../utils/colleagues.ts";
 import { Data } from "../utils.ts";
 import { logger } from "./logger.ts";
 import { keepSignature, removeSignature } from "./signatures.ts";
@@ -74,6 +74,6 @@ export async function keepDrawn(drawn: DrawnSignature): Promise<void> {
     callback({ uniqueName });
     getConsole()!
       .getApplicationMessageUIHandler()
-      .showMessage({ type: "ERROR", text: "The signature could not be saved. Please sign again." });
+      .showMessage({ type: "ERROR", text: translated("The signature could not be saved. Please sign again.") });
   }
 }

@@ -21,7 +21,7 @@ export async function findImage({ api, fields, condition }: ImageQuery): Promise
 }
 
 /** The address of the folder for downloads. */
-function findDownloads(): PromiseLike<string | null> {
+export function findDownloads(): PromiseLike<string | null> {
   const request = Facade.createInstallationsRequest().execute(undefined);
   return withFallback(
     request.then(({ data }) => data),

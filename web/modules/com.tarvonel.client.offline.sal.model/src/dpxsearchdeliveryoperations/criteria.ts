@@ -18,17 +18,20 @@ export function joinCriteria(
     conditions.set(number, criterionFor(row, searched));
   });
   if (rows.length === 0) return undefined;
-  if (logic.trim()) return join(conditions, logic);
+  if (logic.trim()) {
+    return joinByLogic(logic, (number) => {
+      const condition = conditions.get(number);
+      if (!condition) throw new Error(`"${logic}" names a criterion ${number} that does not exist`);
+      return condition;
+    });
+  }
   const inOrder = [...conditions].sort(([a], [b]) => a - b).flatMap(([, condition]) => condition ?? []);
   return inOrder.map((condition) => `(${condition})`).join(" AND ") || undefined;
 }
 
-function join(conditions: ReadonlyMap<number, string | undefined>, logic: string): string {
+/** Puts each condition in the place of its number. */
+export function joinByLogic(logic: string, conditionOf: (number: number) => string): string {
   if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
-  const joined = logic.replace(/\d+/g, (number) => {
-    const condition = conditions.get(Number(number));
-    if (!condition) throw new Error(`"${logic}" names a criterion ${number} that does not exist`);
-    return `(${condition})`;
-  });
+  const joined = logic.replace(/\d+/g, (number) => `(${conditionOf(Number(number))})`);
   return `CASE WHEN ${joined} THEN 1 END`; // where a parenthesis too many can't reach beyond the criteria
 }

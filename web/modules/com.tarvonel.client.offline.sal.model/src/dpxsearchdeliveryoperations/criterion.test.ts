@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageFields } from "#lib/utils";
-import { SQLSchema } from "#modules/com.tarvonel.client.sync/src/sqlschema";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import { SQLSchema } from "../sqlschema.ts";
 import { TestDevice } from "../testing/device.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { insertInto } from "../utils/statements.ts";

@@ -5,9 +5,8 @@ import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sq
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { sqlName } from "../utils/statements.ts";
-import { isText, matchesPattern } from "../utils/text-patterns.ts";
+import { isText, literally, matchesPattern } from "../utils/text-patterns.ts";
 import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
-import { literally } from "./keyword.ts";
 import { idMeantBy, valueMeantBy } from "./operand.ts";
 
 /** Nothing for an operator that nobody knows. Fails where the condition can't be checked. */

@@ -57,6 +57,13 @@ export function valueAt({ lookups, field }: FieldPath): string {
   return last ? columnOfRecord(last.table, field, referenceAt(lookups)) : `MAIN.${sqlName(field)}`;
 }
 
+/** What is shown of the field. A record that isn't on the device may still be known by name. */
+export function shownAt(path: FieldPath): string {
+  const last = path.lookups.at(-1);
+  if (!last || path.field !== getNameField(last.table)) return valueAt(path);
+  return `IFNULL(NULLIF(${valueAt(path)}, ''), ${columnOfRecord("SFRecordName", "Name", referenceAt(path.lookups))})`;
+}
+
 /** The id of the record to which the last lookup leads. */
 export function referenceAt(lookups: FieldPath["lookups"]): string {
   return valueAt({ lookups: lookups.slice(0, -1), field: lookups.at(-1)!.field });

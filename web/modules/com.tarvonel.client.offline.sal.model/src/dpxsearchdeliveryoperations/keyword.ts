@@ -1,4 +1,4 @@
-import { isText, matchesPattern } from "../utils/text-patterns.ts";
+import { isText, literally, matchesPattern } from "../utils/text-patterns.ts";
 import { type FieldPath, whereField } from "./field-path.ts";
 import type { MatchOperator } from "./requests.ts";
 
@@ -14,9 +14,4 @@ export function holdsKeyword(fields: readonly FieldPath[], keyword: string, oper
   if (keyword === "" && operator === "Contains") return "1";
   const matches = MATCHES[operator] ?? MATCHES["Ends With"];
   return fields.map((field) => whereField(field, (column) => matches(column, keyword))).join(" OR ") || "1";
-}
-
-/** For patterns in which "%" and "_" stand for themselves. */
-export function literally(text: string): string {
-  return text.replace(/[\\%_]/g, "\\$&");
 }

@@ -5,10 +5,9 @@ import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { logger } from "../dpxsearchutils/logger.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
-import { getNameField } from "../utils/meta-data/object-maps.ts";
 import { sqlName } from "../utils/statements.ts";
 import { joinCriteria } from "./criteria.ts";
-import { type FieldPath, pathTo, referenceAt, valueAt } from "./field-path.ts";
+import { type FieldPath, pathTo, referenceAt, shownAt, valueAt } from "./field-path.ts";
 import { holdsKeyword } from "./keyword.ts";
 import { sortedFields, sortKey } from "./order.ts";
 import type { SearchQuestion } from "./requests.ts";
@@ -76,14 +75,8 @@ function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<Obje
   return fields.filter(isShown).flatMap((row, at) => {
     const path = findPath(row, describe);
     if (!path) return [];
+    const value = `${shownAt(path)} AS value${at}`;
     const last = path.lookups.at(-1);
-    if (!last) return `${valueAt(path)} AS value${at}`;
-    const id = referenceAt(path.lookups);
-    const isName = path.field === getNameField(last.table);
-    // a record that isn't on the device may still be known by name
-    const value = isName
-      ? `IFNULL(NULLIF(${valueAt(path)}, ''), ${columnOfRecord("SFRecordName", "Name", id)})`
-      : valueAt(path);
-    return [`${value} AS value${at}`, `${columnOfRecord(last.table, "Id", id)} AS record${at}`];
+    return last ? [value, `${columnOfRecord(last.table, "Id", referenceAt(path.lookups))} AS record${at}`] : [value];
   });
 }

@@ -5,6 +5,12 @@ export function readDataAccessReply(reply: string): Record<string, string>[] {
   return readOutput(lines["Output"]).map((record) => valuesOf(record, ":"));
 }
 
+/** Whether the reply holds all that was asked for. */
+export function isWholeReply(reply: string): boolean {
+  const lines = valuesOf(JSON.parse(reply), " : ");
+  return lines["Response Code"] === "1" && (!lines["Output"] || lines["Output"].endsWith("]"));
+}
+
 /** A long output may break off inside a value. That value is left out, and the record keeps the others. */
 function readOutput(output: string): string[][] {
   if (output.endsWith("]")) return JSON.parse(output);

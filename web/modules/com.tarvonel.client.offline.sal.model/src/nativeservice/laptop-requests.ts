@@ -28,7 +28,7 @@ class SendExternalRequest extends ServiceRequest<Message> {
   }
 }
 
-interface DataAccess {
+export interface DataAccess {
   method: "SELECT" | "UPDATE" | "CLEARLOCKS";
   objectName?: string;
   userName?: string;

@@ -10,6 +10,8 @@ const change = {
   LastModifiedDate: text,
   /** "true" holds the record back from the upload. */
   Pending: flag,
+  /** JSON: the names of an update's fields. Empty for all of them. */
+  Fields: text,
 };
 
 /**

@@ -20,7 +20,7 @@ export const technicianTables = {
     /** The header of a line, the owner of a document; empty for masters. */
     parent_id: text,
     ...change,
-    /** Whether a new record has been on its way to the server, which may have taken it. */
+    /** Whether a new record or a change has been on its way to the server, which may have taken it. */
     sent: flag,
     /** These two are filled by the embedded explorer only. */
     objectName: text,

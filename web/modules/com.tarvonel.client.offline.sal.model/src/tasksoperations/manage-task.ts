@@ -54,11 +54,10 @@ async function edit({ record, ...input }: TaskEdit): Promise<RecordData> {
   return task;
 }
 
-/** Fails for a task that a sync has removed. Where the device can't say, the list's copy has to do. */
+/** Where a sync has removed it, or the device can't say, the list's copy has to do: the server hears what was typed. */
 async function readTask(record: Task): Promise<Task> {
   const query = selectFrom("Task", { Id: allIdsOf(record.Id) });
-  const [stored] = await withFallback(execQuery<Task>({ query }), () => [record]);
-  if (!stored) throw new Error(`Task ${record.Id} is no longer there`);
+  const [stored = record] = await withFallback(execQuery<Task>({ query }), () => [record]);
   return stored;
 }
 

@@ -1,6 +1,6 @@
 /** The database of a device after its first sync, with a few objects and no records. */
 import { KLOR } from "#lib/utils";
-import { SQLSchema } from "#modules/com.tarvonel.client.sync/src/sqlschema";
+import { SQLSchema } from "../sqlschema.ts";
 import { findTable } from "../tables.ts";
 import { insertInto } from "../utils/statements.ts";
 

@@ -60,6 +60,7 @@ describe("a record qualifies by", () => {
     ["a text that isn't there", "picklist", "eq", "Open", undefined, false],
     ["a number that stands for nothing", "double", "lt", "1", "", true],
     ["the emptiness of a number", "double", "isnull", "", "", true],
+    ["a box that nobody has ticked yet", "boolean", "eq", "False", null, true],
     ["the day on the technician's clock", "datetime", "eq", "2026-03-02", "2026-03-01 23:30:00", true],
     ["a day to come", "date", "gt", "today", "2999-01-01", true],
     ["something that nobody can compare", "date", "contains", "2", "2026-03-02", false],

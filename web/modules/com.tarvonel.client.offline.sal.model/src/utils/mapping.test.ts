@@ -22,14 +22,7 @@ it("fills new records with fixed values first, then with copied ones and their n
   const map = (object_mapping_id: string, rows: Partial<Row<"SFObjectMappingComponent">>[]) =>
     device.fill(
       "SFObjectMappingComponent",
-      rows.map((row) => ({
-        object_mapping_id,
-        mapping_value: "",
-        source_field_name: "",
-        preference_2: "",
-        preference_3: "",
-        ...row,
-      })),
+      rows.map((row) => ({ object_mapping_id, mapping_value: "", preference_2: "", preference_3: "", ...row })),
     );
   map("fields", [
     { target_field_name: "ZAVAZ__Company__c", source_field_name: "account" },
@@ -40,8 +33,10 @@ it("fills new records with fixed values first, then with copied ones and their n
   ]);
   map("values", [
     { target_field_name: "OwnerId", mapping_value: "KLOR.CURRENTUSER" },
+    { target_field_name: "ZAVAZ__Site__c", mapping_value: "001000000000001AAA" },
     { target_field_name: "ZAVAZ__Scheduled_Date_Time__c", mapping_value: "KLOR.TODAY" },
     { target_field_name: "ZAVAZ__Actual_Resolution__c", mapping_value: "24/12/2026" },
+    { target_field_name: "ZAVAZ__Actual_Restoration__c", mapping_value: "2026-12-24" },
     { target_field_name: "ZAVAZ__City__c", mapping_value: "Nowhere" },
     { target_field_name: "ZAVAZ__State__c", mapping_value: "KLOR.CURRENTRECORD.ZAVAZ__City__c" },
   ]);
@@ -54,9 +49,11 @@ it("fills new records with fixed values first, then with copied ones and their n
   });
   const record = target.sobjectinfo;
   expect(record["ZAVAZ__Company__c"]).toMatchObject({ fieldvalue: { key: "001000000000001AAA", value: "Acme" } });
+  expect(record["ZAVAZ__Site__c"]).toMatchObject({ fieldvalue: { value: "Acme" } });
   expect(unwrap(record["OwnerId"])).toBe("Ann");
   expect(unwrap(record["ZAVAZ__Scheduled_Date_Time__c"])).toBe(`${TODAY} 00:00:00`);
   expect(record["ZAVAZ__Actual_Resolution__c"]).toBeUndefined();
+  expect(unwrap(record["ZAVAZ__Actual_Restoration__c"])).toBe("2026-12-24 00:00:00");
   expect([record["ZAVAZ__City__c"], record["ZAVAZ__State__c"], record["Id"]]).toEqual(["Oslo", "Nowhere", undefined]);
   expect([record["ZAVAZ__Zip__c"], record["ZAVAZ__Latitude__c"]]).toEqual(["Oslo", undefined]);
 });
@@ -88,13 +85,15 @@ it("writes back into the source record what a process changes there", async () =
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
   update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
+  update("ZAVAZ__Actual_Resolution__c", "Set", "24/12/2026");
   const data = await Data.getRecord({ Id: "a0W000000000001AAA" });
   await Data.executeSourceUpdateMapping({ processId: "P1", data });
   expect(
     device.read(
-      `SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c, ${flag} AS d FROM ${ORDER}`,
+      `SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c, ${flag} AS d,
+        ZAVAZ__Actual_Resolution__c AS e FROM ${ORDER}`,
     ),
-  ).toEqual([{ a: 5, b: -2, c: "Closed", d: "false" }]);
+  ).toEqual([{ a: 5, b: -2, c: "Closed", d: "false", e: null }]);
   await Data.writeSyncRecords(); // after whatever is still being written down
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
 });

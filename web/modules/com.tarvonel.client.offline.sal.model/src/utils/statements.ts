@@ -34,6 +34,20 @@ export function selectFrom<Table extends string>(table: Table, where: Conditions
   return `SELECT * FROM ${sqlName(table)} WHERE ${matching(where)}`;
 }
 
+/** Puts the server's ids in the places of those that records had on the device. `more` is another assignment. */
+export function replaceIds(
+  table: string,
+  column: string,
+  records: readonly { localId: string; serverId: string }[],
+  more?: string,
+): string {
+  const name = sqlName(column);
+  const cases = records.map(({ localId, serverId }) => `WHEN ${sqlLiteral(localId)} THEN ${sqlLiteral(serverId)}`);
+  const ids = sqlLiteral(records.map(({ localId }) => localId));
+  const assignments = [`${name} = CASE ${name} ${cases.join(" ")} END`, ...(more ? [more] : [])];
+  return `UPDATE OR REPLACE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${name} IN (${ids})`;
+}
+
 function matching(conditions: object): string {
   return Object.entries(conditions)
     .map(([column, value]) => `${sqlName(column)} ${Array.isArray(value) ? "IN" : "="} (${sqlLiteral(value)})`)

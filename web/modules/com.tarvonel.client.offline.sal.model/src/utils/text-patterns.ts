@@ -17,6 +17,11 @@ export function matchesPattern(column: string, pattern: string): string {
   return `(${like} AND (${globs.join(" OR ")}))`; // so that few texts need the slow look
 }
 
+/** For patterns in which "%" and "_" stand for themselves. */
+export function literally(text: string): string {
+  return text.replace(/[\\%_]/g, "\\$&");
+}
+
 export function isText(column: string, text: string): string {
   if (isAscii(text)) return `${column} = ${sqlLiteral(text)}`;
   const globs = formsOf(text).map((form) => `${column} GLOB ${sqlLiteral([...form].map(inAnyCase).join(""))}`);

@@ -16,6 +16,9 @@ function sortByField(items: Sortable[], field: unknown): Sortable[] | undefined 
 }
 
 /** Fills "{0}", "{1}" and so on, one after another: a place that an earlier text brings in is filled as well. */
-function fillPlaceholders(text = "", ...values: unknown[]): string {
-  return values.reduce<string>((filled, value, index) => filled.replaceAll(`{${index}}`, () => String(value)), text);
+function fillPlaceholders(text: unknown = "", ...values: unknown[]): string {
+  return values.reduce<string>(
+    (filled, value, index) => filled.replaceAll(`{${index}}`, () => String(value)),
+    String(text),
+  );
 }

@@ -44,13 +44,16 @@ const LANGUAGE = new Set(
   undefined unescape`.split(/\s+/),
 );
 
+const GIVEN = ["context", "callback", "callbackContext", "async", "$EXPR", "$RETURN", ...Object.keys(snippetFunctions)];
+
 /**
  * Makes a function that runs a text with `this` as its outermost scope. Stored snippets are written in the loose form of
- * the language, which also has `with`. The inner function keeps what a snippet declares.
+ * the language, which also has `with`. What they are given are parameters of the inner function, since these keep their
+ * values when a snippet declares them once more: `var context = $EXPR.toObject(context)`.
  */
-const runnerIn = new Function("with (this) return function () { return eval(arguments[0]) }") as () => (
-  text: string,
-) => unknown;
+const runnerIn = new Function(
+  `with (this) return function (${GIVEN}) { return eval(arguments[${GIVEN.length}]) }`,
+) as () => (...givenAndText: unknown[]) => unknown;
 
 /**
  * Runs a snippet of the org's configuration and answers the value of its last statement. A snippet that isn't `async` also
@@ -72,23 +75,14 @@ function executeExpression(
     hasReturned = true;
     callback?.call(callbackContext, value);
   };
-  const scope = scopeOf({
-    context: KLOR.toObject(context),
-    callback,
-    callbackContext,
-    async,
-    $EXPR,
-    ...snippetFunctions,
-    $RETURN,
-  });
-  const value = runnerIn.call(scope).call(scope, expression);
+  const given = [KLOR.toObject(context), callback, callbackContext, async, $EXPR, $RETURN];
+  const scope = ownScope();
+  const value = runnerIn.call(scope).call(scope, ...given, ...Object.values(snippetFunctions), expression);
   if (!async) callback?.call(callbackContext, value);
   return value;
 }
 
-/** Claims to know every name, so that none is looked up on the page: an unknown one is undefined. */
-function scopeOf(known: Record<string, unknown>): object {
-  return new Proxy(Object.assign(Object.create(null), known), {
-    has: (names, name) => name in names || !LANGUAGE.has(String(name)),
-  });
+/** Holds what a snippet sets without declaring it. It claims to know every name, so that none is looked up on the page. */
+function ownScope(): object {
+  return new Proxy(Object.create(null), { has: (_names, name) => !LANGUAGE.has(String(name)) });
 }

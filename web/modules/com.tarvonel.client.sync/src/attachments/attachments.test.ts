@@ -11,6 +11,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { takeDevice } from "#org/testing/device";
+import type { SyncType } from "../api.ts";
 import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
@@ -163,9 +164,9 @@ async function listed(name: string): Promise<() => Promise<void>> {
 }
 
 /** Syncs records only: without a file to carry, none of the events about files comes. */
-async function syncRecords(): Promise<void> {
+async function syncRecords(type: SyncType = "ONECALLSYNC"): Promise<void> {
   const stopped = heard("SYNC_STOPPED");
-  device.manager.startSync({ type: "ONECALLSYNC" });
+  device.manager.startSync({ type });
   await stopped;
 }
 
@@ -291,7 +292,7 @@ it("fetches a file again that somebody has changed", async () => {
 it("fetches a changed file again, at a tap where the device doesn't do it by itself", async () => {
   KLOR.getClient().addApplicationParameter("klor-mobile", "true");
   const [{ Id, path }] = device.read<{ Id: string; path: string }>(
-    "SELECT Id, file_path AS path FROM SFAttachments LIMIT 1",
+    `SELECT Id, file_path AS path FROM SFAttachments WHERE parent_id = '${ORDER}'`,
   ) as [{ Id: string; path: string }];
   device.files.set(path, "old");
   device.run(`UPDATE SFAttachments SET last_modified_date = '2020-01-01 00:00:00' WHERE Id = '${Id}'`);
@@ -303,6 +304,19 @@ it("fetches a changed file again, at a tap where the device doesn't do it by its
   await expect.poll(() => device.manager.downloadAttachmentOnDemandStatus(Id)).toBe("");
   expect(state()).toEqual({ downloaded: "true" });
   expect(device.files.get(path)).not.toBe("old");
+});
+
+it("fetches later what documents are made of when it does not come with the configuration, also where files come at a tap", async () => {
+  KLOR.getClient().addApplicationParameter("klor-mobile", "true");
+  const parts = () => [...device.files.keys()].filter((path) => /REPORT\.html|LOGO\.png/.test(path));
+  for (const path of parts()) device.files.delete(path);
+  device.run("UPDATE SFAttachments SET downloaded = '' WHERE parent_id IN (SELECT Id FROM SFDocTemplate)");
+  org.switches.mishaps = [{ kind: "busy", on: "/Body" }];
+  await syncRecords("CONFIG");
+  org.switches.mishaps = [];
+  expect(parts()).toHaveLength(0);
+  await sync();
+  expect(parts()).toHaveLength(2);
 });
 
 it.each([

@@ -1,7 +1,12 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { Attachment } from "../syncevent/attachment-files.ts";
 import { SyncEvent } from "../syncevent.ts";
+
+/** Ids of pictures that have not come with the configuration. */
+const MISSING_PICTURES = "MISSING_PICTURES";
 
 /** Carries files, and says how far it has come. */
 export class SyncAttachments extends SyncEvent {
@@ -22,6 +27,23 @@ export class SyncAttachments extends SyncEvent {
 
   protected async start(): Promise<void> {
     await this._downloadAttachmentsOptimized();
+    const missing = await Cache.readObjectFromDBCache<string[] | null>(MISSING_PICTURES);
+    if (missing?.length) await this._downloadPictures("Document", `Id IN (${sqlLiteral(missing)})`);
+  }
+
+  /** Pictures of documents. What does not come now is asked for again with the next files. */
+  protected async _downloadPictures(table: string, where = "true"): Promise<void> {
+    const pictures = await this._initSQLServiceRequest<{ Id: string; DeveloperName: string; Type: string }>({
+      query: `SELECT Id, DeveloperName, Type FROM ${table} WHERE ${where}`,
+    });
+    const missing: string[] = [];
+    for (const { Id, DeveloperName, Type } of pictures) {
+      const file = `${Id}_${DeveloperName}.${Type}`;
+      const isThere =
+        !this.__stopped && (await this._downloadFile({ sourceObject: "Document", recordId: Id, file }, file));
+      if (!isThere) missing.push(Id);
+    }
+    await this._setTempCache(MISSING_PICTURES, JSON.stringify(missing));
   }
 
   /** Files and documents that are to be carried. */
@@ -32,6 +54,7 @@ export class SyncAttachments extends SyncEvent {
         this.#count(`SELECT count(1) FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment)
           AND ${IS_LOCAL} AND parent_id NOT LIKE '%local%'`),
         this.#count("SELECT count(1) FROM QuillsheetHTML"),
+        this.#count(`SELECT json_array_length(value) FROM ClientCache WHERE key = '${MISSING_PICTURES}'`),
       ]);
       this.#totalCount = counts.reduce((sum, count) => sum + count, 0);
     }
@@ -54,12 +77,16 @@ export class SyncAttachments extends SyncEvent {
   }
 }
 
-/** After a first sync nothing of an earlier technician's files counts, but what waits for upload stays. */
+/**
+ * After a first sync nothing of an earlier technician's files counts. What waits for upload stays, and so do the templates
+ * that the sync has just brought: documents need them while the other files come.
+ */
 export class SyncAttachmentsInitial extends SyncAttachments {
   protected override async _afterObjectDescribe(): Promise<void> {
     await this._initSQLServiceRequest({
       query: `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM ClientSyncLog WHERE record_type = 'attachment')
-        AND Id NOT IN (SELECT Id FROM ClientSuccSyncLog WHERE record_type = 'attachment')`,
+        AND Id NOT IN (SELECT Id FROM ClientSuccSyncLog WHERE record_type = 'attachment')
+        AND parent_id NOT IN (SELECT Id FROM SFDocTemplate)`,
     });
   }
 }
@@ -75,17 +102,7 @@ export class SyncAttachmentsConfig extends SyncAttachments {
     });
     const latest = new Map(files.map((file) => [file.ParentId, file]));
     await this._downloadAttachmentsArray([...latest.values()], true);
-    await this.#downloadDocuments(documents!);
-  }
-
-  async #downloadDocuments(table: string): Promise<void> {
-    const documents = await this._initSQLServiceRequest<{ Id: string; DeveloperName: string; Type: string }>({
-      query: `SELECT Id, DeveloperName, Type FROM ${table}`,
-    });
-    for (const { Id, DeveloperName, Type } of documents) {
-      const file = `${Id}_${DeveloperName}.${Type}`;
-      await this._downloadFile({ sourceObject: "Document", recordId: Id, file }, file);
-    }
+    await this._downloadPictures(documents!);
   }
 }
 

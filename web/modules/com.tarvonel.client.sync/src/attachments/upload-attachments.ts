@@ -36,7 +36,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     await this.#documents.register();
     await this._uploadAttachments();
     await this.#documents.submit();
-    await this._downloadAttachmentsOptimized();
+    await super.start();
   }
 
   protected override _getAttachmentCountQuery(): string {

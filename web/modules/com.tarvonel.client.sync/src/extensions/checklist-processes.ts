@@ -1,9 +1,9 @@
 import type { ExtensionParameters } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
+import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { AbstractExtension } from "./abstract-extension.ts";
-import { refillMetadataCaches } from "./metadata-caches.ts";
 
 /** Where the values of a process go in its record. */
 const COLUMNS = {

@@ -3,12 +3,12 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
-import { fieldRows } from "../steps/object-fields.ts";
+import { fieldRows } from "../sqlschema.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
-import { refillMetadataCaches } from "./metadata-caches.ts";
 
 /** After a new configuration: the page forgets what it knew of objects and their fields. */
 export class DPXObjectFieldExtension extends AbstractExtension {

@@ -1,12 +1,12 @@
 import type { ExtensionParameters } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
-import { refillMetadataCaches } from "./metadata-caches.ts";
 
 /** Deletes what was measured and planned on installed products that are gone. */
 export class PurgeIBRelatedRecords extends AbstractExtension {

@@ -33,6 +33,7 @@ const PURGING = [
   "SyncGetDownloadCriteriaPurge",
   "SyncGetAdvDownloadCriteriaPurge",
   "SyncGetPriceDataPurge",
+  "GrvDataPurge",
   "SyncCleanUpSelect",
   "DataPurge",
 ];

@@ -25,13 +25,18 @@ export class SyncSchedule {
   }
 
   get due(): ScheduledType[] {
-    const now = new Date();
-    return SCHEDULED.filter((type) => (this.#times[type] ?? now) < now);
+    const now = Date.now();
+    return SCHEDULED.filter((type) => {
+      const wait = Number(this.#times[type] ?? now) - now;
+      const interval = this.#intervalOf(type);
+      // nobody waits for longer than the interval, unless the device's clock was ahead
+      return wait < 0 || (interval > 0 && wait > interval);
+    });
   }
 
   /** Without an interval the work is never due. */
   reset(type: ScheduledType): void {
-    const interval = Number(this.settingValue(`SCHEDULE_${type}`));
+    const interval = this.#intervalOf(type);
     if (interval > 0) {
       const time = new Date(Date.now() + interval);
       this.#times[type] = time;
@@ -44,6 +49,12 @@ export class SyncSchedule {
 
   resetAll(): void {
     for (const type of SCHEDULED) this.reset(type);
+  }
+
+  /** A setting that is no number says nothing. */
+  #intervalOf(type: ScheduledType): number {
+    const interval = this.settingValue(`SCHEDULE_${type}`);
+    return typeof interval === "number" ? interval : 0;
   }
 }
 

@@ -1,7 +1,9 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { type Org, startOrg } from "#org/org";
+import type { Mishap } from "#org/switches/mishaps";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 
 interface Dialog {
@@ -26,6 +28,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.unstubAllGlobals();
   org.switches.mishaps = [];
   device.stop();
 });
@@ -129,6 +132,18 @@ describe("an application that starts", () => {
     expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: "a0W1" }]);
   });
 
+  it("lets a technician in again who has got a profile", async () => {
+    org.switches.noProfile = true;
+    await open();
+    device.restart();
+    const refused = device.hears("SYNC_PROFILE_ERROR_DIALOG");
+    void open();
+    await refused;
+    org.switches.noProfile = false;
+    device.restart();
+    expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
+  });
+
   it("fills the device anew for another technician", async () => {
     await open();
     device.run(
@@ -158,6 +173,36 @@ it("sends what the technician has changed, and brings what others have", async (
   expect(device.read("SELECT Name FROM Account WHERE Name LIKE '%North'")).toHaveLength(1);
   const { body } = await device.technician.get(`/services/data/v24.0/sobjects/ZAVAZ__Service_Order__c/${order!.Id}`);
   expect(body["ZAVAZ__City__c"]).toBe("Rome");
+});
+
+it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(
+  "swallows nothing that is typed when the server is %s",
+  async (kind) => {
+    await open();
+    const [toast, alert, asked] = [vi.fn(), vi.fn(), vi.fn()];
+    Object.assign(KLOR, { Msg: { toast, alert } });
+    for (const dialog of ["FAILED", "CONNECTION_WARNING", "CONNECTION_ERROR"]) {
+      device.application.bind(`SYNC_${dialog}_DIALOG`, asked);
+    }
+    device.synchronizer.triggerScheduledBackgroundSync("PURGE"); // it asks the server before the technician
+    vi.stubGlobal("document", { activeElement: { matches: () => true } });
+    await expect.poll(() => device.synchronizer.getCacheValue("IS_DATA_PURGE_DUE")).toBe("true");
+    if (kind === "out of reach") device.isConnected = false;
+    else org.switches.mishaps = [{ kind, on: "MobServiceIntf" }];
+    void device.synchronizer.performSync("ONECALLSYNC");
+    await expect.poll(() => toast.mock.calls).toEqual([[{ text: "Synchronization failed" }]]);
+    expect([...alert.mock.calls, ...asked.mock.calls]).toEqual([]);
+  },
+);
+
+it("keeps to its schedule after the device's clock was a year ahead", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 24 * 3600 * 1000 });
+  await open();
+  await expect.poll(() => device.synchronizer.getScheduledSyncTime("ONECALLSYNC")).toBeTruthy();
+  vi.useRealTimers();
+  const started = device.hears("SYNC_STARTED");
+  device.synchronizer.scheduleBackgroundSync();
+  await started;
 });
 
 it("begins nothing beside a purge that waits for the connection, and lets it be cancelled", async () => {

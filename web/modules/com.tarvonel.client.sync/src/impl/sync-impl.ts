@@ -1,6 +1,6 @@
-import type { AbstractApplication, EventDispatcher } from "#lib/api";
+import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -8,24 +8,18 @@ import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts
 import { withoutSecrets } from "../syncevent/secrets.ts";
 import type { SyncService } from "../syncservice/sync-service.ts";
 import { storedType } from "../syncservice/sync-types.ts";
+import { askServer } from "../syncserviceplugin/requests.ts";
 import { translate } from "../syncutils/translate.ts";
+import { BackgroundSyncs, type Console } from "./background-syncs.ts";
 import { ConnectivityMonitor } from "./connectivity-monitor.ts";
 import { readDeviceContents } from "./device-contents.ts";
 import { SyncEvent } from "./events.ts";
+import { ExplorerMessages } from "./explorer-messages.ts";
 import { type FailedRun, messagesOf } from "./failure-messages.ts";
 import { applyDeviceLocale } from "./locale.ts";
 import { type BoxedSync, ProgressBox } from "./progress-box.ts";
-import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } from "./purge-prompt.ts";
 import { type ScheduledType, SyncSchedule } from "./schedule.ts";
 import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
-
-/** What the console offers the synchronizer. */
-interface Console extends AbstractApplication {
-  showMessage?(message: { type: "INFO"; title: string; text: string; buttons: string[]; itemId: string }): void;
-  checkForMessageId?(itemId: string): boolean;
-  /** Its buttons say how much waits for the technician. */
-  getRoot?(): { showConflicts?(): void } | undefined;
-}
 
 export interface LastSync {
   /** The server's time of the last data sync. */
@@ -35,7 +29,7 @@ export interface LastSync {
 }
 
 /** Marks a run that nobody has asked for at this moment. */
-interface ScheduleInfo {
+export interface ScheduleInfo {
   syncType: SyncType;
   scheduledTime?: Date;
 }
@@ -45,7 +39,6 @@ interface Wish {
   type: SyncType;
   scheduleInfo?: ScheduleInfo;
   state?: RunState;
-  /** A progress box stands before the application while it goes on. */
   isBoxed?: true;
 }
 
@@ -69,7 +62,6 @@ const REPEATED = [
 const WITHOUT_CONNECTION: SyncType[] = ["LOCATION", "CONFIG_SYNC_REMINDER"];
 const UNREADABLE =
   "The data on this device cannot be read at the moment. Nothing is lost. Please try again, and restart the device if this message comes back.";
-const SCHEDULER_INTERVAL = 60_000;
 /** Waiting makes a check surer, but somebody has tapped a button or wants to begin. */
 const AT_ONCE = 1;
 
@@ -81,23 +73,25 @@ export class SyncImpl extends AbstractSync<SyncService> {
   readonly #logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
   readonly #monitor = new ConnectivityMonitor(this);
   readonly #schedule = new SyncSchedule((name) => this.getSyncSettingValue(name) || 0);
+  readonly #background: BackgroundSyncs;
   #settings?: Record<SyncSetting, SettingValue>;
   /** What could not begin without a connection, or has failed while the console waits for it: "Retry" asks for it again. */
   #unfulfilled?: Wish;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
   #box?: ProgressBox;
-  #nextPass?: ReturnType<typeof setTimeout>;
   /** Where something is being edited, also below the screen that is shown. */
   readonly #editors = new Set<unknown>();
 
   constructor(private readonly console: Console) {
     super();
+    this.#background = new BackgroundSyncs(this, this.#schedule, console);
     console.shareHandlers(this);
     console.shareHandlers(this.getSyncManager());
   }
 
   override run(): void {
+    new ExplorerMessages(this, this.console);
     void this.validateSyncState();
     this.bindPopUpEvents();
   }
@@ -115,7 +109,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
     const { time, owner, login, hasUnsentWork, isValid } = contents;
     const user = this.#ownedBy(login, owner);
-    if (isConnected && user && "KlorProfileId" in user && !user["KlorProfileId"]) return this.showProfileError();
+    if (isConnected && user && !(await hasProfile(user))) return this.showProfileError();
     this.#logger.info(withoutSecrets(`Current user: ${JSON.stringify(user ?? false)}`));
     this.#logger.info(`Last sync time: ${JSON.stringify(time ?? false)}`);
     this.#logger.info(`Metadata validity: ${isValid}`);
@@ -260,48 +254,16 @@ export class SyncImpl extends AbstractSync<SyncService> {
     this.#schedule.resetAll();
   }
 
-  /** Starts what is due, now and every minute. With conflicts, a data sync waits until they are resolved. */
   scheduleBackgroundSync(): void {
-    clearTimeout(this.#nextPass);
-    this.#nextPass = setTimeout(() => this.scheduleBackgroundSync(), SCHEDULER_INTERVAL);
-    this.getSyncManager().getConflicts((conflicts) => {
-      const hasConflicts = Object.values(conflicts ?? {}).some(({ parent_id }) => !parent_id);
-      for (const type of this.#schedule.due) {
-        if (type !== "ONECALLSYNC" || !hasConflicts) this.triggerScheduledBackgroundSync(type);
-      }
-    });
+    this.#background.run();
   }
 
-  /** Beside a run of another kind only a place is reported: the rest stays due until that run has ended. */
   triggerScheduledBackgroundSync(type: ScheduledType): void {
-    if (type === "LOCATION") {
-      this.getSyncManager().startLocationSync();
-      this.#schedule.reset(type);
-      return;
-    }
-    const isUnderWay = type === "PURGE" ? this.isDataPurgeRunning() : this.isDataSyncRunning();
-    if (this.isSyncRunning() && !isUnderWay) return;
-    const scheduleInfo = { syncType: type, scheduledTime: this.#schedule.timeOf(type) };
-    if (type === "CONFIG_SYNC_REMINDER") this.__triggerConfigSyncReminder();
-    else if (type === "PURGE") void this.#offerPurge(scheduleInfo);
-    else if (!isUnderWay) void this.performSync(type, scheduleInfo);
-    this.#schedule.reset(type);
+    this.#background.start(type);
   }
 
   __triggerConfigSyncReminder(): void {
-    this.#remember("IS_CONFIG_SYNC_DUE");
-    const itemId = "configReminderWindow";
-    if (!this.allowsPopUps || this.isPopUpDisplayed(itemId)) return;
-    this.console.showMessage?.({
-      type: "INFO",
-      title: translate("IPAD018_TAG032", "Configuration sync is due"),
-      text: translate(
-        "TODO",
-        "Tarvonel needs to sync forms, rules and other configuration items. If you choose to sync later, this action can be found in Tools.",
-      ),
-      buttons: ["OK"],
-      itemId,
-    });
+    this.#background.remindOfConfiguration();
   }
 
   updateBadgeToolsNavIcon(): void {
@@ -315,6 +277,11 @@ export class SyncImpl extends AbstractSync<SyncService> {
   /** Starts a run, if there is a connection and the manager lets it. */
   performSync(type: SyncType, scheduleInfo?: ScheduleInfo, state?: RunState): Promise<void> {
     return this.#begin({ type, scheduleInfo, state });
+  }
+
+  /** A progress box stands before the application while it goes on. */
+  performBoxed(type: BoxedSync, scheduleInfo?: ScheduleInfo): Promise<void> {
+    return this.#begin({ type, scheduleInfo, isBoxed: true });
   }
 
   /** The button of a progress box. */
@@ -349,7 +316,9 @@ export class SyncImpl extends AbstractSync<SyncService> {
   }
 
   async resumeSync(): Promise<void> {
-    if (!(await this.checkConnectivity())) return this.showConnectionError();
+    if (!(await this.checkConnectivity())) {
+      return this.#wouldInterrupt() ? this.#abandonQuietly() : this.showConnectionError();
+    }
     if (this.isSyncRunning()) this.startConnectivityMonitor();
     this.getSyncManager().resumeSync();
   }
@@ -369,6 +338,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
   onConnectionLost(isBackground: boolean): void {
     if (isBackground && !this.isDataPurgeRunning()) {
       this.#abandonRun();
+    } else if (this.#wouldInterrupt()) {
+      this.#abandonQuietly();
     } else {
       this.showConnectionError();
       this.getSyncManager().pauseSync(true);
@@ -431,11 +402,15 @@ export class SyncImpl extends AbstractSync<SyncService> {
   bindPopUpEvents(): void {
     this.bind("EDITMODE_IN", ({ target }) => void this.#editors.add(target));
     this.bind("EDITMODE_OUT", ({ target }) => void this.#editors.delete(target));
+    // the device asks before it takes the page away from the technician
+    globalThis.addEventListener?.("interrupt", (event) => {
+      if (!this.allowsPopUps) event.preventDefault();
+    });
   }
 
   /** False while the technician edits something. */
   get allowsPopUps(): boolean {
-    return this.#editors.size === 0;
+    return this.#editors.size === 0 && !isTyping();
   }
 
   #tellUnreadable(): void {
@@ -492,7 +467,9 @@ export class SyncImpl extends AbstractSync<SyncService> {
       this.getSyncManager().dispatchEvent("SYNC_STOPPED");
     } else if (type !== "AGGRESSIVE") {
       this.#unfulfilled = wish;
-      this.showConnectionError(type);
+      if (!this.#wouldInterrupt(type)) return this.showConnectionError(type);
+      this.connectionErrorCancel();
+      this.#mentionFailure();
     }
   }
 
@@ -506,6 +483,22 @@ export class SyncImpl extends AbstractSync<SyncService> {
     void this.#storeOutcome(type, "No Connectivity");
     this.#cleanUp();
     this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
+  }
+
+  /** A question about a sync beside which the technician works would swallow what is being typed: a notice has to do. */
+  #wouldInterrupt(type = this.getSyncType()): boolean {
+    const manager = this.getSyncManager();
+    return isTyping() && !manager.isConfigSync(type) && !manager.isDataPurge(type);
+  }
+
+  /** The next sync sends the same. */
+  #abandonQuietly(): void {
+    this.#abandonRun();
+    this.#mentionFailure();
+  }
+
+  #mentionFailure(): void {
+    KLOR.Msg.toast({ text: translate("IPAD018_TAG020", "Synchronization failed") });
   }
 
   #listenTo(run: EventDispatcher): void {
@@ -534,8 +527,12 @@ export class SyncImpl extends AbstractSync<SyncService> {
         break;
       case "SYNC_EVENT_CONNECTION_WARNING":
         this.#monitor.doubt(false);
-        this.getSyncManager().pauseSync();
-        this.showConnectionWarning();
+        if (this.#wouldInterrupt()) {
+          this.#abandonQuietly();
+        } else {
+          this.getSyncManager().pauseSync();
+          this.showConnectionWarning();
+        }
         break;
       case "SYNC_PROGRESS":
         this.#box?.showProgress(data as object);
@@ -543,7 +540,8 @@ export class SyncImpl extends AbstractSync<SyncService> {
       case "SYNC_FAILED":
         this.#leaveRun();
         if (this.#isStarting) this.#unfulfilled = { type: this.getSyncType()! };
-        this.showOnFailedError(this.#isStarting, !this.#isStarting, data as FailedRun);
+        if (this.#wouldInterrupt()) this.#mentionFailure();
+        else this.showOnFailedError(this.#isStarting, !this.#isStarting, data as FailedRun);
         break;
       case "SYNC_COMPLETED":
         this.#cleanUp();
@@ -578,49 +576,11 @@ export class SyncImpl extends AbstractSync<SyncService> {
     else this.#logger.error("Unable to retrieve user info after initial sync");
   }
 
-  /** Takes old data away, if the technician has a minute and the configuration says rightly what is old. */
-  async #offerPurge(scheduleInfo: ScheduleInfo): Promise<void> {
-    if (!this.allowsPopUps) return this.#remember("IS_DATA_PURGE_DUE");
-    if (this.isDataPurgeRunning() || this.isPopUpDisplayed(PURGE_PROMPT)) return;
-    const isOld = await this.#isConfigurationOld();
-    if (isOld === undefined) return; // asked again when it is due next
-    if (!(await mayPurgeNow())) {
-      if (isOld) this.#remember("IS_CONFIG_SYNC_DUE");
-      this.#remember("IS_DATA_PURGE_DUE");
-    } else if (this.isDataSyncRunning()) {
-      await tellOfRunningSync();
-      this.#remember("IS_DATA_PURGE_DUE");
-    } else if (!isOld) {
-      await this.#begin({ type: "PURGE", scheduleInfo, isBoxed: true });
-      if (!this.isDataPurgeRunning()) this.#remember("IS_DATA_PURGE_DUE");
-    } else if (await mayUpdateConfiguration()) {
-      await this.#begin({ type: "CONFIG", isBoxed: true });
-    } else {
-      this.#remember("IS_CONFIG_SYNC_DUE");
-    }
-  }
-
-  /** Nothing when the server doesn't say when it was changed. */
-  async #isConfigurationOld(): Promise<boolean | undefined> {
-    const keys = ["LAST_SYNC_TIME.CONFIG_SUCCESS", "LAST_SYNC_TIME.INITIAL"];
-    const [stored, change] = await Promise.all([
-      this.getCacheValues(keys),
-      withFallback(this.getSyncManager().getLastConfigModified(), () => undefined),
-    ]);
-    const changed = change?.data.valueMap?.[0]?.value;
-    const known = stored[keys[0]!] || stored[keys[1]!];
-    return change && Boolean(changed && known && String(changed) > known);
-  }
-
   /** Nothing has to be watched or shown any more. */
   #leaveRun(): void {
     this.stopConnectivityMonitor();
     this.#box?.close();
     this.#box = undefined;
-  }
-
-  #remember(due: "IS_CONFIG_SYNC_DUE" | "IS_DATA_PURGE_DUE"): void {
-    Cache.writeToDBCache(due, "true", () => this.updateBadgeToolsNavIcon());
   }
 
   async #storeOutcome(type: SyncType, status: string): Promise<void> {
@@ -640,6 +600,22 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #fire(type: string, data?: unknown): void {
     this.triggerEvent(new SyncEvent(type, this, data));
   }
+}
+
+/** The office may have given the technician a profile since the device last heard of none. */
+async function hasProfile(user: UserInfo): Promise<boolean> {
+  if (!("KlorProfileId" in user) || user["KlorProfileId"]) return true;
+  const data = { eventType: "SFDC", eventName: "UserInfo" };
+  try {
+    return Boolean((await askServer<UserInfo>({ methodName: "getUserInfo", data }))["KlorProfileId"]);
+  } catch {
+    return true; // as without a connection
+  }
+}
+
+/** Also in the explorer, which has a frame of its own. */
+function isTyping(): boolean {
+  return Boolean(globalThis.document?.activeElement?.matches("input, textarea, iframe"));
 }
 
 KLOR.Package("com.tarvonel.client.sync.impl").Class("SyncImpl", SyncImpl);

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
 /** Brings up to date what prices are worked out from. */
@@ -18,6 +19,11 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
       this._syncGetPriceCalcData({ lastIndex: 1, lastSyncTime }),
       priceLists(),
     ]);
+  }
+
+  /** Also where nobody knows when the last sync was: a copy of a table would replace all that it doesn't hold. */
+  override _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
+    return super._commonSyncObjectRecords(requests, "update.incremental");
   }
 }
 

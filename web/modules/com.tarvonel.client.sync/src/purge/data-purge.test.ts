@@ -113,7 +113,8 @@ describe("files", () => {
     device.run(insertInto("ClientSuccSyncLog", { Id: "attach_local_1", ...change }));
   });
 
-  it("go when they have been uploaded or nobody names them", async () => {
+  it.each(["SELECT 1", "DROP TABLE Document"])("go when nobody needs them any more, also after %s", async (before) => {
+    device.run(before);
     await purge();
     expect([...device.files.keys()]).toEqual([photo]);
   });

@@ -9,20 +9,25 @@ const FOLDERS = ["{DownloadDirectory}", "{UploadDirectory}"];
 /** The paths of all files that the device needs. */
 const NAMED_FILES = [
   "SELECT file_path AS path FROM SFAttachments",
-  "SELECT '{DownloadDirectory}/' || Id || '_' || DeveloperName || '.' || Type AS path FROM Document",
   `SELECT '{DownloadDirectory}/' || process_unique_id || '.zip' AS path FROM SFProcess
    WHERE process_type = 'OUTPUT DOCUMENT'`,
   "SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetHTML",
   "SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetSignature",
 ];
 
+/** Not every technician may see these, and then there is no such table. */
+const DOCUMENTS = "SELECT '{DownloadDirectory}/' || Id || '_' || DeveloperName || '.' || Type AS path FROM Document";
+const HAS_DOCUMENTS = "SELECT name FROM sqlite_master WHERE type = 'table' AND name = 'Document'";
+
 /** Deletes the files that no row names. Unless all rows can be read, and none is just being added, none is deleted. */
 export async function purgeFiles(step: SyncEvent): Promise<void> {
   // a file is there before its row
   const found = (await Promise.all(FOLDERS.map((folder) => filesIn(step, folder)))).flat();
   if (areFilesBeingAdded()) return;
+  const tables = await readRows(step, { query: HAS_DOCUMENTS });
+  if (!tables) return;
   const named = new Set<string>();
-  for (const query of NAMED_FILES) {
+  for (const query of tables.length > 0 ? [DOCUMENTS, ...NAMED_FILES] : NAMED_FILES) {
     const rows = await readRows<{ path: string }>(step, { query });
     if (!rows) return;
     for (const { path } of rows) named.add(path);

@@ -1,6 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { SQLSchema } from "../sqlschema.ts";
-import { batchesOf } from "../syncevent/record-writes.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
 const TABLE = "TEMP__NotPurgeIds";

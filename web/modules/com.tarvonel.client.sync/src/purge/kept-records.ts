@@ -3,11 +3,14 @@
  * nothing: the purge keeps what is named.
  */
 import { KLOR } from "#lib/utils";
+import { readStoredValues } from "../impl/sync-settings.ts";
 import { SyncGetPriceData } from "../prices/get-price-data.ts";
 import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "../steps/get-download-criteria.ts";
 import { SyncGetEvents } from "../steps/get-events.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { GrvDataSync } from "../syncgrv/installed-base.ts";
+import { GRV_SETTING, isTrue } from "../syncgrv/sync-grv-initial.ts";
 
 const DESCRIPTION = "Determining Purge Records";
 
@@ -58,8 +61,26 @@ export class SyncGetPriceDataPurge extends SyncGetPriceData {
   }
 }
 
+/** Machines hardly ever change, and few of them stand on a work order: only the explorer's questions name them all. */
+export class GrvDataPurge extends GrvDataSync {
+  override getDescription(): string {
+    return DESCRIPTION;
+  }
+
+  protected override async perform(): Promise<void> {
+    const settings = await readStoredValues("MobileDeviceSettings", "setting_id", [GRV_SETTING]);
+    if (isTrue(settings[GRV_SETTING])) await this._syncGrvData("insert");
+  }
+
+  override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
+    this._commonSaveRecordIds(requests);
+    return [];
+  }
+}
+
 const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("SyncGetEventsPurge", SyncGetEventsPurge);
 api.Class("SyncGetDownloadCriteriaPurge", SyncGetDownloadCriteriaPurge);
 api.Class("SyncGetAdvDownloadCriteriaPurge", SyncGetAdvDownloadCriteriaPurge);
 api.Class("SyncGetPriceDataPurge", SyncGetPriceDataPurge);
+api.Class("GrvDataPurge", GrvDataPurge);

@@ -13,6 +13,7 @@ const EXCLUDED_OF_PACKAGE = [
   "Code_Snippet",
   "Tarvonel_Config_Data",
   "Tarvonel_Processes",
+  "Service_Pricebook",
   "Service_Pricebook_Entry",
   "Doc_Template",
   "User_GPS_Log",
@@ -26,13 +27,18 @@ const EXCLUDED_OF_PACKAGE = [
 /** Deletes records that have not changed for so many days, that the server no longer lists, and that nobody is working on. */
 export async function purgeOldRecords(step: SyncEvent, days: number): Promise<void> {
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const tables = await step._initSQLServiceRequest<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${sqlLiteral(excluded)})
-      AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')`,
+      AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
+      ORDER BY object_name = ${sqlLiteral(lines)}`,
   });
   for (const { object_name } of tables) {
+    // an order that stays would look as if nothing had been done on it
+    const isStray =
+      object_name === lines ? `AND ifnull(${sqlName(orders)}, '') NOT IN (SELECT Id FROM ${sqlName(orders)})` : "";
     await deleteBesidesKept(step, object_name, [
-      `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL}
+      `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL} ${isStray}
         AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${PENDING_IDS})`,
       `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
         AND Id NOT IN (${KEPT_IDS})`,

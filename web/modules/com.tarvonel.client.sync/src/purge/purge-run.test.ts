@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
-import { ORDER, WorkingDevice } from "../upload/testing/working-device.ts";
+import { LINE, ORDER, WorkingDevice } from "../upload/testing/working-device.ts";
 import "../upload.ts";
 import "../purge.ts";
 
@@ -36,6 +36,21 @@ it("keeps what the server still lists, however old it is", async () => {
   expect(await device.sync([...STEPS], "PURGE")).toBe(true);
   expect(idsIn("Account")).toEqual(accounts.filter((id) => !id.includes("999")));
   expect(idsIn(ORDER)).toEqual(orders);
+});
+
+it("takes an order that was fetched on demand with its lines, or leaves both", async () => {
+  const LastModifiedDate = "2020-01-01 08:00:00";
+  const [old, young] = ["a0W000000000998AAA", "a0W000000000999AAA"];
+  device.device.run(insertInto<string>(ORDER, { Id: old, LastModifiedDate }));
+  device.device.run(insertInto<string>(ORDER, { Id: young, LastModifiedDate: new Date().toISOString().slice(0, 10) }));
+  for (const order of [old, young]) {
+    device.device.run(insertInto<string>(LINE, { Id: order.replace("W", "L"), [ORDER]: order, LastModifiedDate }));
+  }
+  await device.sync([...STEPS], "PURGE");
+  expect([...idsIn(ORDER), ...idsIn(LINE)].filter((id) => /99[89]AAA/.test(id))).toEqual([
+    young,
+    young.replace("W", "L"),
+  ]);
 });
 
 it.each(["EVENT_SYNC", "GET_UPDATE", "DOWNLOAD_CREITERIA_SYNC", "ADV_DOWNLOAD_CRITERIA", "PRICE_CALC_DATA"])(

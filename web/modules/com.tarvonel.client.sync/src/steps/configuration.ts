@@ -34,6 +34,7 @@ abstract class ConfigurationDownload extends SyncEvent {
       });
       if (!reply) return; // the run has failed
       const page = this._serviceDataToObject(reply);
+      if (!("TABLES" in page || "RECORDS" in page)) throw new Error("The server sends no configuration");
       await this.#store(page, isFirst);
       place = page["LAST_INDEX"];
       isLast = !hasMore(page);

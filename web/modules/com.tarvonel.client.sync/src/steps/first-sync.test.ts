@@ -1,5 +1,6 @@
 import { beforeAll, expect, it } from "vitest";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { StepGroup, SyncType } from "../api.ts";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { RUNS } from "../syncservice/runs.ts";
@@ -17,6 +18,12 @@ beforeAll(async () => {
 });
 
 const column = (select: string) => device.read(select).map((row) => Object.values(row)[0]);
+
+async function sync(type: SyncType, eventConfig?: StepGroup[]): Promise<void> {
+  const end = device.hears("SYNC_STOPPED");
+  device.manager.startSync({ type, eventConfig });
+  await end;
+}
 
 it.each([
   ["appointments, without those that were withdrawn", "SELECT Id FROM Event WHERE Id = '00U000000000010EAA'", 0],
@@ -53,9 +60,7 @@ it("follows changes of the installed base with each data sync, around what waits
     VALUES ('${MACHINE}', 'update', 'master', 'client', '{"Id":"${MACHINE}","ZAVAZ__Status__c":"Removed"}')`);
   org.happen("a machine gets another number");
   org.happen("a part of a machine is scrapped");
-  const end = device.hears("SYNC_STOPPED");
-  device.manager.startSync({ type: "ONECALLSYNC", eventConfig: structuredClone(RUNS.ONECALLSYNC!.slice(-8)) as never });
-  await end;
+  await sync("ONECALLSYNC", structuredClone(RUNS.ONECALLSYNC!.slice(-8)));
   expect(names()).toHaveLength(before.length - 1);
   expect(
     device.read(`SELECT Name, ZAVAZ__Status__c AS status FROM ZAVAZ__Installed_Product__c WHERE Id = '${MACHINE}'`),
@@ -98,6 +103,46 @@ it("unlocks the installed base after a first sync, and after no other", async ()
   }
 });
 
+it("brings what the explorer has locked when it replaces all records", async () => {
+  device.run("INSERT INTO InstallBaseLock (Id) SELECT Id FROM ZAVAZ__Installed_Product__c");
+  const before = column("SELECT Id FROM ZAVAZ__Installed_Product__c");
+  await sync("INITIAL");
+  expect(column("SELECT Id FROM ZAVAZ__Installed_Product__c")).toHaveLength(before.length);
+});
+
+it("still knows the technician after a sync in which the server did not answer who it is", async () => {
+  org.switches.mishaps = [{ kind: "busy", on: "USER_TRUNK", times: 3 }];
+  await sync("ONECALLSYNC");
+  const user = await new Promise((resolve) => device.manager.getUserInfo(resolve));
+  expect(user).toMatchObject({ UserTechId: "a0M000000000001EAA" });
+});
+
+it.each([
+  ["configuration", "CONFIG", "DPX_METADATA", "SFProcess"],
+  ["appointments", "INITIAL", "EVENT_SYNC", "Event"],
+] as const)("calls no sync a success to which the server has sent no %s", async (_, type, on, table) => {
+  org.switches.mishaps = [{ kind: "nothing to say", on }];
+  await sync(type);
+  org.switches.mishaps = [];
+  expect(await Cache.readFromDBCache(`SYNC_STATUS.${type}`)).toBe("Failed");
+  expect(column(`SELECT * FROM ${table}`)).not.toEqual([]);
+});
+
+it("replaces nothing in a data sync, also when it is not known since when to ask", async () => {
+  const objects = column("SELECT object_name FROM SFObjectDescribe");
+  device.run("DELETE FROM ClientCache WHERE key LIKE 'LAST_SYNC_TIME%'");
+  await sync("ONECALLSYNC");
+  expect(column("SELECT object_name FROM SFObjectDescribe")).toEqual(objects);
+});
+
+it("brings what was measured when the office switches the installed base on", async () => {
+  device.run("UPDATE MobileDeviceSettings SET value = 'false' WHERE setting_id = 'GRLENS002_SET001'");
+  device.run(`DELETE FROM ${ATTRIBUTES}`);
+  await sync("CONFIG");
+  await sync("ONECALLSYNC");
+  expect(column(`SELECT Id FROM ${ATTRIBUTES}`)).toHaveLength(1);
+});
+
 it("forgets attributes of products that are gone, and templates that nobody else uses", async () => {
   for (const table of [ATTRIBUTES, TEMPLATES]) device.run(`DELETE FROM ${table}`);
   const product = column("SELECT Id FROM Product2 LIMIT 1")[0];
@@ -116,4 +161,12 @@ it("forgets attributes of products that are gone, and templates that nobody else
   await new PurgeGrvTechnicalAttributeRelatedRecords().perform(undefined, { syncEvent: new SyncEvent() });
   expect(column(`SELECT Id FROM ${ATTRIBUTES}`)).toEqual(["kept"]);
   expect(column(`SELECT Id FROM ${TEMPLATES} ORDER BY Id`)).toEqual(["T", "V"]);
+});
+
+it("keeps machines and price lists that have not changed for years when it purges", async () => {
+  const tables = ["ZAVAZ__Installed_Product__c", "ZAVAZ__Service_Pricebook__c"];
+  for (const table of tables) device.run(`UPDATE ${table} SET LastModifiedDate = '2020-01-01 08:00:00'`);
+  await sync("PURGE", [["GrvDataPurge"], ["DataPurge"]]);
+  expect(column(`SELECT Name FROM ${tables[0]}`)).toContain("FM-20 No. 1099");
+  expect(column(`SELECT Id FROM ${tables[1]}`)).toHaveLength(1);
 });

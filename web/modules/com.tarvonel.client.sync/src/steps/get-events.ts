@@ -43,6 +43,7 @@ export class SyncGetEvents extends SyncEvent {
       hasLists: ({ Event }) => Boolean(eventName === "GET_UPDATE" ? listed(Event).REC_IDS : Event),
     });
     const result = this._serviceDataToObject(reply);
+    if (reply && Object.keys(result).length === 0) throw new Error(`The server has no answer to ${eventName}`);
     this._setLastSyncTime(result["LAST_SYNC"], lastSyncTimeType);
     if (eventName === "EVENT_SYNC") await this.__filterExtraEvents(result);
     return result;

@@ -21,8 +21,8 @@ export class SyncInitServer extends SyncEvent {
     const data = { eventType: "SFDC", eventName: "UserInfo" };
     const userInfo = await this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
     if (!userInfo || !(await this.__getNativeTimeZoneOffset(userInfo))) return;
-    const { id, address } = await this._getUserTrunkInfo();
-    await this.setUserInfo({ ...userInfo, UserTechId: id, ...address }, true);
+    const member = await this._getUserTrunkInfo();
+    if (member) await this.setUserInfo({ ...userInfo, UserTechId: member.id, ...member.address }, true);
   }
 
   /** Answers false when the device does not tell. */
@@ -53,8 +53,8 @@ export class SyncInitServer extends SyncEvent {
 
   async #completeUserInfo(): Promise<void> {
     const userInfo = await this.getUserInfo();
-    const { id, address } = await this._getUserTrunkInfo();
-    await this.setUserInfo({ ...userInfo, UserTechId: id, address });
+    const member = await this._getUserTrunkInfo();
+    if (member) await this.setUserInfo({ ...userInfo, UserTechId: member.id, address: member.address });
   }
 }
 

@@ -1,12 +1,27 @@
 import { KLOR } from "#lib/utils";
+import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SyncEvent } from "../syncevent.ts";
 
 /** Lets the installed-base explorer upload the records of its own that records of this application refer to. */
 export class InsertExternalLocalRecords extends SyncEvent {
   protected override async perform(): Promise<void> {
-    const query = "SELECT local_id FROM SyncDependentLog";
-    const rows = await this._initSQLServiceRequest<{ local_id: string }>({ query });
-    if (rows.length > 0) await this.triggerExternalRequest(rows.map(({ local_id }) => local_id));
+    const query = "SELECT DISTINCT local_id FROM SyncDependentLog";
+    const ids = (await this._initSQLServiceRequest<{ local_id: string }>({ query })).map(({ local_id }) => local_id);
+    const own = await this.#ownAmong(ids);
+    if (own.length > 0) await this._initSQLServiceRequest({ query: deleteFrom("SyncDependentLog", { local_id: own }) });
+    const foreign = ids.filter((id) => !own.includes(id));
+    if (foreign.length > 0) await this.triggerExternalRequest(foreign);
+  }
+
+  /** The ids of both applications look alike. */
+  async #ownAmong(ids: string[]): Promise<string[]> {
+    const tables = new Set(ids.flatMap((id) => getTableForId(id) ?? []));
+    const found = [...tables].map(async (table) => {
+      const query = selectFrom<string>(table, { Id: ids }).replace("*", "Id");
+      return this._initSQLServiceRequest<{ Id: string }>({ query });
+    });
+    return (await Promise.all(found)).flat().map(({ Id }) => Id);
   }
 }
 

@@ -1,9 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { SQLSchema } from "../sqlschema.ts";
+import { fieldRows, SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { fieldRows } from "./object-fields.ts";
 
 /** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
 export class SyncLocalData extends SyncEvent {

@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import type { TableSchema } from "../sqlschema/table-schema.ts";
-import { SQLSchema } from "../sqlschema.ts";
+import { SQLSchema, type TableSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 

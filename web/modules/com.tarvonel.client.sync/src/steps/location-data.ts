@@ -54,7 +54,7 @@ export class SyncLocationData extends SyncEvent {
   async _getGeolocationAndUpdate(): Promise<Report> {
     try {
       const { data } = await this._track(Facade.createLocationTrackingRequest().execute());
-      const { lat = "", lng = "" } = KLOR.toObject<{ location?: Partial<Place> }>(data).location ?? {};
+      const { lat = "", lng = "" } = KLOR.toObject<{ location?: Partial<Place> } | undefined>(data)?.location ?? {};
       const isNorthEast = Number(lat) >= 0 && Number(lng) >= 0;
       const information = isNorthEast ? "Location Coordinates fetch from Server was Success" : "";
       return reportOf("Success", information, { lat, lng });

@@ -40,10 +40,11 @@ it("brings what the server holds in a new field, and erases it neither here nor 
   expect(device.read(`SELECT Id FROM ${ORDERS}`)).toHaveLength(orders);
 });
 
-it("knows each record type once after a configuration sync", async () => {
+it("knows each record type once after a configuration sync, and asks for no layouts that nobody needs", async () => {
   await run("CONFIG");
   const recordTypes = `SELECT object_name, recordType.value ->> 'name' AS name FROM SFObjectLayoutDescribe,
     json_each(object_layout_describe, '$.recordTypeMappings') AS recordType`;
   expect(device.read(`SELECT * FROM (${recordTypes}) GROUP BY 1, 2 HAVING count(*) > 1`)).toEqual([]);
   expect(device.read(`SELECT name FROM (${recordTypes}) WHERE object_name = '${ORDERS}'`)).toHaveLength(2);
+  expect(device.read("SELECT object_name FROM SFObjectLayoutDescribe WHERE object_name = 'User'")).toEqual([]);
 });

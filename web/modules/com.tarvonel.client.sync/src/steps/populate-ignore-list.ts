@@ -1,10 +1,14 @@
 import { KLOR } from "#lib/utils";
 import { SyncEvent } from "../syncevent.ts";
 
-/** Lets the downloads of this run leave alone what the technician has locked in the installed-base explorer. */
+/**
+ * Lets the downloads of this run leave alone what the technician has locked in the installed-base explorer. An initial sync
+ * begins with empty tables: what it left out would be gone.
+ */
 export class PopulateIgnoreList extends SyncEvent {
   protected override async perform(): Promise<void> {
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({ query: "SELECT Id FROM InstallBaseLock" });
+    const query = "SELECT Id FROM InstallBaseLock";
+    const rows = this._isInitialSync() ? [] : await this._initSQLServiceRequest<{ Id: string }>({ query });
     this._setState("IGNORE_OBJECTS", Object.fromEntries(rows.map(({ Id }) => [Id, true])));
   }
 }

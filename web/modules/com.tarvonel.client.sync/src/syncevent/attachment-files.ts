@@ -56,11 +56,16 @@ export class StepAttachmentFiles extends StepUserInfo {
   /** Counts a file that is about to be carried, in steps that report it. */
   incrementProgress(): void {}
 
-  /** Notes all files of the server, and downloads what is missing or old where the device takes files by itself. */
+  /**
+   * Notes all files of the server, and downloads what is missing or old. Devices that take files at a tap only still need
+   * the templates of documents.
+   */
   async _downloadAttachmentsOptimized(this: SyncEvent): Promise<void> {
     await this._downloadAttachmentsUpsert();
-    if (isDownloadedOnDemand()) return;
-    const missing = await this._initSQLServiceRequest<Attachment>({ query: `SELECT a.* FROM ${MISSING_FILES}` });
+    const wanted = isDownloadedOnDemand() ? "a.ParentId IN (SELECT Id FROM SFDocTemplate)" : "true";
+    const missing = await this._initSQLServiceRequest<Attachment>({
+      query: `SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted}`,
+    });
     await inLanes(this, missing, async (attachment) => {
       await this.#fetch(attachment);
       if (this.#arrived.push(attachment) === 1) setTimeout(() => void this.#note(this.#arrived.splice(0)), NOTE_DELAY);

@@ -2,11 +2,11 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { SQLSchema } from "../sqlschema.ts";
 import { inTiers, type Tier } from "./change-tiers.ts";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 import { StepRecordNames } from "./record-names.ts";
-import { batchesOf } from "./record-writes.ts";
 import { valuesForServer } from "./server-values.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
@@ -67,6 +67,7 @@ export class StepChangeLog extends StepRecordNames {
     const changes = new Map(rows.map((row) => [row.Id, isInsert ? undefined : valuesIn(row.new_values)]));
     // a change that names its record says all that is to be sent
     const stored = await this.#readRecords(found, (id) => (isPartial && changes.get(id)?.["Id"] ? "Id" : "*"));
+    this.#reportUnknown(rows, found.describe);
     const types: Record<string, string> = {};
     for (const row of rows) {
       const { Id, parent_id } = row;
@@ -144,6 +145,15 @@ export class StepChangeLog extends StepRecordNames {
   async _deleteRecentItems(ids: string | string[]): Promise<void> {
     const query = `DELETE FROM RecentItems WHERE RecordId IN (${sqlLiteral([ids].flat())})`;
     await this._initSQLServiceRequest({ query });
+  }
+
+  /** Such records wait until the configuration names their object again. Files travel by a road of their own. */
+  #reportUnknown(rows: readonly LogRow[], describe: SyncRecords["describe"]): void {
+    const prefixes = rows.filter((row) => row.record_type !== "attachment").map(({ Id }) => Id.slice(0, 3));
+    for (const keyPrefix of new Set(prefixes)) {
+      if (isDescribed(describe[keyPrefix]!)) continue;
+      this.__logger.error(`Describe info not found for key prefix '${keyPrefix}'`);
+    }
   }
 
   /** The local rows by id, with as many columns as each is asked for. Notes the describe of each object. */

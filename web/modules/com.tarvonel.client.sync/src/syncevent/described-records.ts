@@ -1,9 +1,9 @@
-import { Deferred, KLOR, NUMBER_TYPES, type Outcome } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { SQLSchema } from "../sqlschema.ts";
+import { SQLSchema, toStoredTime, toStoredValues } from "../sqlschema.ts";
 import { StepServerRequests } from "./server-requests.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
@@ -71,27 +71,11 @@ export class StepDescribedRecords extends StepServerRequests {
 
   /** Brings the records, in place, into the form that the object's table stores. */
   _convertRecordFieldTypes<Records extends SyncRecord | SyncRecord[]>(objectName: string, records: Records): Records {
-    const columns = Object.entries(SQLSchema.getTableSchema(objectName).fields);
-    const datetimes = columns.filter(([, { sftype }]) => sftype === "datetime").map(([name]) => name);
-    const booleans = columns.filter(([, { sftype }]) => sftype === "boolean").map(([name]) => name);
-    const numbers = columns.filter(([, { sftype }]) => NUMBER_TYPES.includes(sftype!)).map(([name]) => name);
-    for (const record of Array.isArray(records) ? records : [records]) {
-      for (const name of datetimes) {
-        if (name in record) record[name] = this._convertRecordFieldTypeDatetime(record[name]);
-      }
-      for (const name of booleans) {
-        if (name in record) record[name] = String(Boolean(record[name]) && record[name] !== "false");
-      }
-      for (const name of numbers) if (record[name] === 0) record[name] = "0"; // an INSERT takes the bare number for nothing
-    }
-    return records;
+    return toStoredValues(objectName, records);
   }
 
-  /** "2016-03-01T14:05:09.000+0000" is stored as "2016-03-01 14:05:09". The server's times are GMT. */
   _convertRecordFieldTypeDatetime(value: unknown): unknown {
-    if (typeof value !== "string") return value;
-    const [, date, time] = /^([^T]*)T([^.Z+]*)/.exec(value) ?? [];
-    return date === undefined ? value : `${date} ${time}`;
+    return toStoredTime(value);
   }
 
   /** The server leaves out what is empty: the record gets an empty text for each field of its object that it lacks. */

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ErrorRecord, ServerRequest } from "../api.ts";
 import { SQLSchema } from "../sqlschema.ts";
-import { batchesOf } from "./record-writes.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepTables } from "./tables.ts";
 

@@ -114,6 +114,13 @@ describe("below what waits for upload", () => {
     ]);
   });
 
+  it("nothing changes in a record that the explorer beside the application has changed meanwhile", async () => {
+    device.run(`UPDATE Account SET Name = 'Clinic' WHERE Id = '${CLINIC}'`);
+    device.run(insertInto("InstallBaseLock", { Id: CLINIC, Object_Name: "Account" }));
+    await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    expect(clinic()).toMatchObject([{ Name: "Clinic" }]);
+  });
+
   it("nothing changes in a record that is being saved, until that is done", async () => {
     device.run(`UPDATE Account SET Name = 'Clinic' WHERE Id = '${CLINIC}'`);
     device.run(insertInto("ClientWriteIntent", { Id: CLINIC, object_name: "Account", operation: "update" }));

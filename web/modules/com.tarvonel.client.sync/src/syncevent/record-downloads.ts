@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { SyncRecord } from "./described-records.ts";
-import { batchesOf } from "./record-writes.ts";
 import { type ServiceData, serviceDataToObject } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepSyncTimes } from "./sync-times.ts";

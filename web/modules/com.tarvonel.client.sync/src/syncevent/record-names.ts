@@ -1,6 +1,7 @@
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { SQLSchema } from "../sqlschema.ts";
 import type { SyncRecord } from "./described-records.ts";
-import { batchesOf, StepRecordWrites } from "./record-writes.ts";
+import { StepRecordWrites } from "./record-writes.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 const NAMES = "RECORD_NAME_VALUES";

@@ -1,12 +1,11 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { beingSaved, editsOver, STAYING } from "./waiting-edits.ts";
-
-const BATCH = 100;
 
 /** A save takes a few milliseconds; one that has been broken off is written down by us. */
 const SAVING_TIME = 20;
@@ -147,12 +146,6 @@ export class StepRecordWrites extends StepDescribedRecords {
   #announce(action: string, count: number, place: "into" | "in", table: string): void {
     this.__onInfo(`(SQL) ${action} ${counted(count)} ${place} ${table}`);
   }
-}
-
-export function batchesOf<Item>(items: readonly Item[], size = BATCH): Item[][] {
-  return Array.from({ length: Math.ceil(items.length / size) }, (_, batch) =>
-    items.slice(batch * size, (batch + 1) * size),
-  );
 }
 
 function counted(count: number): string {

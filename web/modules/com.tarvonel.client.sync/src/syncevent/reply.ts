@@ -30,11 +30,10 @@ export function judgeReply(request: ServerRequest, response: ServiceResponse, st
 
   const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"];
   const label = name ? `:${name}` : "";
-  const unnamed = [{ errorMsg: message || `Unexpected Error: ${label}` }];
   return {
     isConnectionError: false,
     message: withoutSecrets(`Request error: ${uri}${label}${JSON.stringify(response)}`),
-    errorData: errors?.length === 0 ? unnamed : (errors ?? []),
+    errorData: errors?.length ? errors : [{ errorMsg: message || `Unexpected Error: ${label}` }],
   };
 }
 

@@ -1,7 +1,17 @@
+import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import {
+  type Answers,
+  answersField,
+  answersIn,
+  changedAnswers,
+  isSameAnswer,
+  withAnswers,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
@@ -14,11 +24,12 @@ type Log = "ClientSyncLog" | "ClientSuccSyncLog";
 interface Edit {
   Id: string;
   log: Log;
-  new_values: string;
   old: FieldValues;
   new: FieldValues;
   /** What the server has in edited fields, and the device has never held. */
   news: FieldValues;
+  /** What others have answered meanwhile in a checklist that is answered here, too. */
+  answers: Answers;
 }
 
 /** A change that waits for upload begins at what the server has by now, also when the technician has gone on with it. */
@@ -43,21 +54,26 @@ export class StepServerChanges extends StepRecordDownloads {
     await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
       received.push(...records);
       await this._findConflicts(records.filter(({ Id }) => wereKnown.has(Id)));
-      await this.#rebaseEdits(records.filter(({ Id }) => !wereKnown.has(Id)));
+      await this._beginEditsAt(records.filter(({ Id }) => !wereKnown.has(Id)));
     });
     return received;
   }
 
   /** Somebody else may have changed the very fields that wait for upload: then the technician has to decide. */
   async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
-    const disputed = (await this.#editsOf(records)).filter(({ news }) => Object.keys(news).length > 0);
-    if (disputed.length === 0) return;
-    await this._insertUpdateSyncConflict({
-      Id: [...new Set(disputed.map(({ Id }) => Id))],
-      operation: "update",
-      error_type: "conflict",
-      error_message: translate("TODO", "Somebody has changed this record"),
-    });
+    const edits = await this.#editsOf(records);
+    const disputed = new Set(edits.filter(({ news }) => Object.keys(news).length > 0).map(({ Id }) => Id));
+    if (disputed.size > 0) {
+      await this._insertUpdateSyncConflict({
+        Id: [...disputed],
+        operation: "update",
+        error_type: "conflict",
+        error_message: translate("TODO", "Somebody has changed this record"),
+      });
+    }
+    await this.#takeAnswers(edits);
+    const others = edits.filter(({ Id }) => !disputed.has(Id));
+    await this.#beginAt(records, others);
   }
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
@@ -71,13 +87,40 @@ export class StepServerChanges extends StepRecordDownloads {
     return reasons.length > 0;
   }
 
-  async #rebaseEdits(this: SyncEvent, records: SyncRecord[]): Promise<void> {
-    const byId = new Map(records.map((record) => [record["Id"], record]));
-    const queryArray = (await this.#editsOf(records)).map(({ log, Id, old }) => {
-      const fields = Object.entries(byId.get(Id)!).filter(([field]) => field in old);
-      return beginEditAt(log, Id, Object.fromEntries(fields.map(([field, value]) => [field, value ?? ""])));
+  /**
+   * Changes that wait for upload begin at what the server has by now. In whole records it has nothing where they say nothing.
+   */
+  async _beginEditsAt(this: SyncEvent, records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
+    await this.#beginAt(records, await this.#editsOf(records), isWhole);
+  }
+
+  /** Puts what others have answered to what waits for upload, here and there. */
+  async #takeAnswers(edits: readonly Edit[]): Promise<void> {
+    const field = answersField();
+    const column = sqlName(field);
+    const waiting = `json_extract(new_values, ${sqlLiteral(`$."${field}"`)})`;
+    const statements = edits.flatMap(({ log, Id, answers }) => {
+      if (Object.keys(answers).length === 0) return [];
+      const where = `WHERE Id = ${sqlLiteral(Id)}`;
+      return [
+        `UPDATE ${log} SET new_values = json_set(new_values, ${sqlLiteral(`$."${field}"`)}, ${withAnswers(waiting, answers)})
+          ${where} AND new_values <> ''`,
+        `UPDATE ${sqlName(KLOR.getCustomObjectName("Checklist"))} SET ${column} = ${withAnswers(column, answers)} ${where}`,
+      ];
     });
-    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+    if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
+  }
+
+  async #beginAt(records: readonly SyncRecord[], edits: Edit[], isWhole = false): Promise<void> {
+    const byId = new Map(records.map((record) => [record["Id"], record]));
+    const statements = edits.flatMap(({ log, Id, old }) => {
+      const record = byId.get(Id)!;
+      const isNew = (field: string) => (isWhole || field in record) && !isSame(old[field], record[field]);
+      const values = Object.keys(old).flatMap((field) => (isNew(field) ? [[field, record[field] ?? ""]] : []));
+      return values.length > 0 ? beginEditAt(log, Id, Object.fromEntries(values)) : [];
+    });
+    // in its turn, since a save that is just being written down would put back what it has read
+    if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
   }
 
   /** Changes of single fields that wait for upload, except where the technician has to decide anyway. */
@@ -91,27 +134,47 @@ export class StepServerChanges extends StepRecordDownloads {
     });
     const edits = rows.map((row) => {
       const { oldValues, newValues } = SyncData.parseSyncRecord(row);
-      return { Id: row.Id, log: row.log, new_values: row.new_values, old: oldValues ?? {}, new: newValues ?? {} };
+      return { Id: row.Id, log: row.log, old: oldValues ?? {}, new: newValues ?? {} };
     });
     const byId = new Map(records.map((record) => [record["Id"], record]));
     return edits.map((edit) => {
-      const versions = edits.filter(({ Id }) => Id === edit.Id).flatMap((other) => [other.old, other.new]);
-      return { ...edit, news: newsIn(byId.get(edit.Id)!, edit, versions) };
+      const ofRecord = edits.filter(({ Id }) => Id === edit.Id);
+      return { ...edit, ...newsIn(byId.get(edit.Id)!, edit, ofRecord) };
     });
   }
 }
 
+type Versions = Pick<Edit, "old" | "new">;
+
 /** Values of edited fields that the device has never held. Nothing is said where it isn't known what stood there before. */
-function newsIn(record: SyncRecord, edit: Pick<Edit, "old" | "new">, versions: FieldValues[]): FieldValues {
+function newsIn(record: SyncRecord, edit: Versions, ofRecord: readonly Versions[]): Pick<Edit, "news" | "answers"> {
+  const versions = ofRecord.flatMap((other) => [other.old, other.new]);
   const fields = Object.keys(edit.new).filter((field) => field !== "Id" && field in edit.old && field in record);
   const unknown = fields.filter(
     (field) => !versions.some((known) => field in known && isSame(known[field], record[field])),
   );
-  return Object.fromEntries(unknown.map((field) => [field, record[field]]));
+  const news = Object.fromEntries(unknown.map((field) => [field, record[field]]));
+  delete news[packageName("ChecklistMetaJSON__c")]; // says where a checklist was left, which is nothing to decide about
+  const field = answersField();
+  if (!(field in news)) return { news, answers: {} };
+
+  const known = versions.filter((version) => field in version).map((version) => answersIn(version[field]));
+  const own = Object.assign({}, ...ofRecord.map((other) => changedAnswers(other.old[field], other.new[field])));
+  const received = Object.entries(answersIn(record[field])).filter(
+    ([question, answer]) => !known.some((answers) => isSameAnswer(answers[question], answer)),
+  );
+  const answers = received.filter(([question]) => !(question in own));
+  if (answers.length === received.length) delete news[field];
+  return { news, answers: Object.fromEntries(answers) };
 }
 
 function isSame(one: unknown, other: unknown): boolean {
   return String(comparable(one)) === String(comparable(other));
+}
+
+/** The records that the server's objections are about, whatever their reasons. */
+export function disputedIn(objections: unknown): string[] {
+  return Object.values(objections ?? {}).flatMap(idsIn);
 }
 
 /** A list, or an object that has the ids as its values or, where these are empty, as its names. */

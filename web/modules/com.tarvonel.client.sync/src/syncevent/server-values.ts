@@ -51,7 +51,7 @@ function valueForServer(value: unknown, type: string, isOld: boolean, remoteIds:
     case "currency":
     case "percent": {
       const text = numberText(value, isOld, "0.0");
-      return text === "" || text.includes(".") ? text : `${text}.0`;
+      return text === "" || /[.e]/.test(text) ? text : `${text}.0`;
     }
     default:
       return value;

@@ -1,13 +1,12 @@
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { TableSchema } from "../sqlschema/table-schema.ts";
-import { SQLSchema, type Values } from "../sqlschema.ts";
+import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
 import type { SqlRequest } from "./device-requests.ts";
-import { batchesOf } from "./record-writes.ts";
 import type { SyncEvent } from "./sync-event.ts";
 
 /** What the steps of a run share about its tables, by name. */

@@ -28,10 +28,11 @@ export class StepUserInfo extends StepServerChanges {
     if (isFresh) await this._setTempCache("USER_INFO", JSON.stringify(userInfo));
   }
 
-  /** The technician's record in the service group. */
-  async _getUserTrunkInfo(this: SyncEvent): Promise<{ id?: string; address: HomeAddress }> {
+  /** The technician's record in the service group, or nothing when the server doesn't answer. */
+  async _getUserTrunkInfo(this: SyncEvent): Promise<{ id?: string; address: HomeAddress } | undefined> {
     const data = { eventType: "SYNC", eventName: "USER_TRUNK", valueMap: [] };
     const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+    if (!reply) return undefined;
     const members = this._serviceDataToObject(reply)[`${KLOR.OrgNamespace}__Service_Group_Members__c`];
     const [member] = KLOR.toObject<Record<string, unknown>[] | undefined>(members) ?? [];
     if (!member) return { address: {} };

@@ -7,7 +7,8 @@ const LOGS = ["ClientSyncLog", "ClientSuccSyncLog"];
 
 /**
  * Records that stay as they are here: those that are deleted or to replace the server's as a whole, those on which the
- * technician has to decide, and those that are being saved in this moment.
+ * technician has to decide, those that are being saved in this moment, and those that a laptop's explorer has changed and
+ * will send itself.
  */
 export const STAYING = [
   ...LOGS.map(
@@ -16,6 +17,7 @@ export const STAYING = [
   ),
   "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'",
   "SELECT Id FROM ClientWriteIntent",
+  "SELECT Id FROM InstallBaseLock",
 ].join(" UNION ");
 
 /** Puts the values that wait in the logs over the records. The later log has the later ones. */

@@ -1,8 +1,10 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { runExtension } from "../extensions/run-extension.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
+const DESCRIBED = "GRV_TABLES_DESCRIBED";
 const OBJECTS = ["Account", "Product2"];
 const PACKAGE_OBJECTS = ["Site", "Sub_Location", "Installed_Product"];
 const ATTRIBUTE_OBJECTS = [
@@ -33,7 +35,7 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
     if (!this.getGrvSetting()) return;
     const own = [...PACKAGE_OBJECTS, ...(this.getTechAttrSetting() ? ATTRIBUTE_OBJECTS : [])];
     const tables = [...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))];
-    this._setState("GRV_TABLES_DESCRIBED", tables);
+    this._setState(DESCRIBED, tables);
     const described = await Promise.all(
       tables.map((name) =>
         this._isInitialSync() ? this._ensureSObjectTempTableExists(name) : this._ensureSObjectDescribeExists(name),
@@ -43,13 +45,18 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
   }
 }
 
-/** Which list values each record type allows, where the run has not learnt it with the object. */
+/**
+ * Which list values each record type allows, where the run has not learnt it with the object. Only the installed base is asked
+ * about: there are many other objects, and some have no layouts at all.
+ */
 export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     const known = this.getGrvTableName("SFObjectLayoutDescribe");
+    const tables = this._getState(DESCRIBED) as string[] | undefined;
     const objects = await this._initSQLServiceRequest<{ name: string }>({
       query: `SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'
-        AND object_api_name NOT IN (SELECT object_name FROM ${known})`,
+        AND object_api_name NOT IN (SELECT object_name FROM ${known})
+        ${tables ? `AND object_api_name IN (${sqlLiteral(tables)})` : ""}`,
     });
     for (const { name } of objects) await this._describeLayouts(name);
   }

@@ -51,8 +51,8 @@ export class GrvDataSync extends SyncGrvInitial {
   async #listedIn(entries: Entries): Promise<ObjectRequest[]> {
     const [site, product] = [KLOR.getCustomObjectName("Site"), KLOR.getCustomObjectName("Installed_Product")];
     const places = { value: site, values: entries[site]?.values ?? [] };
-    const records = KLOR.toObject<Record<string, string>[] | undefined>(entries[product]?.value);
-    if (!Array.isArray(records) || records.length === 0) return [places];
+    const records = recordsIn(entries[product]);
+    if (records.length === 0) return [places];
     const names = REFERENCES.map(KLOR.getCustomFieldName);
     const fields = await this._initSQLServiceRequest<{ api_name: string; reference_to: string }>({
       query: `SELECT api_name, reference_to FROM SFObjectField
@@ -91,7 +91,10 @@ export class GrvDeletedGearlensData extends SyncGrvInitial {
     ];
     await this._askForPages("GET_DELETE_GEARLENS_DATA", question, async (entries) => {
       // all of them are read before the first is deleted: a broken answer deletes nothing
-      const gone = Object.entries(entries).map(([table, entry]): [string, string[]] => [table, idsIn(entry)]);
+      const gone = Object.entries(entries).map(([table, entry]): [string, string[]] => [
+        table,
+        recordsIn(entry).map(({ Id }) => Id),
+      ]);
       for (const [table, ids] of gone) await this._deleteGoneRecords(table, ids);
       const deleted = new Map(gone);
       const products = deleted.get(KLOR.getCustomObjectName("Installed_Product")) ?? [];
@@ -106,8 +109,9 @@ export class GrvDeletedGearlensData extends SyncGrvInitial {
   }
 }
 
-function idsIn({ value }: ValueMapEntry): string[] {
-  return (JSON.parse(String(value)) as { Id: string }[]).map(({ Id }) => Id);
+/** Fails where they cannot be read, so that the next sync asks for them again. */
+function recordsIn(entry?: ValueMapEntry): ({ Id: string } & Record<string, string>)[] {
+  return JSON.parse(String(entry?.value || "[]"));
 }
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");

@@ -4,9 +4,15 @@ import type { DownloadAction, ObjectRequest } from "../syncevent/record-download
 import { SyncEvent } from "../syncevent.ts";
 import { takeDeletions } from "../upload/forget-records.ts";
 
+/** Whether the technician works with the installed base. */
+export const GRV_SETTING = "GRLENS002_SET001";
+
 const ENABLED = "GRV_ENABLED_FOR_INITIAL_SYNC";
 const HAS_ATTRIBUTES = "GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC";
 const LAST_SYNC = "GRV_LAST_SYNC_TIME";
+
+/** Before anybody had an installed base. */
+const BEGINNING = "2000-01-01 00:00:00";
 
 /** What a reply says, by the key of each entry. */
 export type Entries = Record<string, ValueMapEntry>;
@@ -14,19 +20,29 @@ export type Entries = Record<string, ValueMapEntry>;
 /** Finds out, before all others of the family, whether the technician works with the installed base. */
 export class SyncGrvSettingsLocalDb extends SyncEvent {
   protected override async perform(): Promise<void> {
-    const [setting] = await this.#rows("MobileDeviceSettings", "setting_id = 'GRLENS002_SET001'");
-    const [configuration] = await this.#rows("Configuration", "Type = 'user'");
-    this._setState(ENABLED, isTrue(setting?.value));
-    this._setState(HAS_ATTRIBUTES, isTrue(optionsIn(configuration?.value)["isTechnicalAttributesEnabled"]));
+    const [isEnabled, hasAttributes] = await this.#readOptions((table) =>
+      this._tempTableCreated(table) ? this._getTempTableName(table) : table,
+    );
+    if (this.getSyncType() === "CONFIG") {
+      const [wasEnabled, hadAttributes] = await this.#readOptions((table) => table);
+      // the office has switched it on: the next data sync brings all of it, and not just what changes from now on
+      const isNew = (isEnabled && !wasEnabled) || (hasAttributes && !hadAttributes);
+      if (isNew) await this._setCache("LastDataSyncTime", BEGINNING);
+    }
+    this._setState(ENABLED, isEnabled);
+    this._setState(HAS_ATTRIBUTES, hasAttributes);
     this._setState(LAST_SYNC, (await this._getCache("LastDataSyncTime")) ?? "");
   }
 
-  /** From the copy that this run fills, where there is one. */
-  #rows(table: string, where: string): PromiseLike<{ value: string }[]> {
-    const name = this._tempTableCreated(table) ? this._getTempTableName(table) : table;
-    return this._initSQLServiceRequest<{ value: string }>({
-      query: `SELECT value AS value FROM ${name} WHERE ${where}`,
-    });
+  /** Whether the technician works with the installed base, and with its technical attributes. */
+  async #readOptions(nameOf: (table: string) => string): Promise<[boolean, boolean]> {
+    const read = async (table: string, where: string) => {
+      const query = `SELECT value AS value FROM ${nameOf(table)} WHERE ${where}`;
+      return (await this._initSQLServiceRequest<{ value: string }>({ query }))[0]?.value;
+    };
+    const setting = await read("MobileDeviceSettings", `setting_id = '${GRV_SETTING}'`);
+    const configuration = await read("Configuration", "Type = 'user'");
+    return [isTrue(setting), isTrue(optionsIn(configuration)["isTechnicalAttributesEnabled"])];
   }
 }
 
@@ -75,19 +91,22 @@ export class SyncGrvInitial extends SyncEvent {
       const reply: ServerReply | null = await this._initHTTPServiceRequest({
         methodName: "DataSyncRequest",
         data: { eventType: "SYNC", eventName, value: this._getClientId(), valueMap },
+        hasLists: (answer) => "CALL_BACK" in answer,
       });
       if (reply?.message) this.__logger.error(reply.message);
       try {
         valueMap = await answer(Object.fromEntries((reply?.valueMap ?? []).map((entry) => [entry.key, entry])));
       } catch (error) {
+        if (this._isPurge()) throw error; // it would delete what it could not read
         this.__logger.error(`${eventName} cannot be read: ${error}`);
+        this._setState("LastDataSyncTime", undefined); // the next sync asks for the same changes again
         return;
       }
     }
   }
 }
 
-function isTrue(value: unknown): boolean {
+export function isTrue(value: unknown): boolean {
   return value === true || value === "true" || value === "True";
 }
 

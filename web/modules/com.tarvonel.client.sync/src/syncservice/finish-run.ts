@@ -1,6 +1,5 @@
 import { ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { withFallback } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SERVER_TIMES } from "../syncevent/sync-times.ts";
 import { translate } from "../syncutils/translate.ts";
@@ -43,8 +42,13 @@ async function storeServerTimes(manager: SyncService, { type }: Run): Promise<vo
   await Promise.all(times.map((key) => Cache.writeToDBCache(key, manager.getState(key))));
 }
 
-function runExtensions(manager: SyncService): PromiseLike<unknown> {
-  return withFallback(ExtensionRunner.run(manager, "com.tarvonel.client.sync.extensions"), () => undefined);
+/** Whatever goes wrong in them, and be it that one does not exist, the run comes to its end. */
+async function runExtensions(manager: SyncService): Promise<void> {
+  try {
+    await ExtensionRunner.run(manager, "com.tarvonel.client.sync.extensions");
+  } catch (reason) {
+    manager.logger.error(reason);
+  }
 }
 
 /** Tells how the run has ended, and keeps it for the tools screens. */

@@ -20,6 +20,7 @@ const INSTALLED_BASE: readonly StepGroup[] = [
 /** What is uploaded comes back with what the server has computed; then come the changes of others. */
 const dataSync = (prices: string): StepGroup[] => [
   ["SyncInitServer", "PopulateIgnoreList"],
+  ["InsertExternalLocalRecords"],
   ...UPLOAD,
   ["SyncFetchUpdatedRecords"],
   ["SyncGetAdvDownloadCriteriaIncremental"],
@@ -80,6 +81,7 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
     ["SyncGetDownloadCriteriaPurge"],
     ["SyncGetAdvDownloadCriteriaPurge"],
     ["SyncGetPriceDataPurge"],
+    ["GrvDataPurge"],
     ["SyncCleanUpSelect"],
     ["DataPurge"],
   ],

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import type { Event } from "#lib/api";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { type Event, ExtensionRunner } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { type Org, startOrg } from "#org/org";
@@ -100,6 +100,14 @@ describe("a run", () => {
     await run("CONFIG", [[step], ["AtOnce"]]);
     expect([done, events.at(-2)]).toEqual([[], "FAILED"]);
     expect(cache()["LAST_SYNC_TIME.CONFIG_SUCCESS"]).toBeUndefined();
+  });
+
+  it("comes to its end, though a module has promised work for it and does not bring the class", async () => {
+    vi.spyOn(ExtensionRunner, "run").mockImplementationOnce(() => {
+      throw new Error("There is no class Missing");
+    });
+    await run("CONFIG", [["AtOnce"]]);
+    expect([events.at(-1), device.manager.getIsRunning()]).toEqual(["STOPPED", false]);
   });
 
   it("carries the id of the attempt that has lost its connection", async () => {

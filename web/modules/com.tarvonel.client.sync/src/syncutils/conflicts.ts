@@ -42,7 +42,8 @@ export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
 async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   const detailId = String(conflict.parent_id || conflict.Id).split(",")[0]!;
   const error_message = conflict.error_message?.replace("Error: ", "");
-  return { ...conflict, error_message, detailId, nameValue: await nameOf(detailId, conflict.object_name) };
+  const label = conflict.label ?? undefined; // of an object that the device doesn't know
+  return { ...conflict, label, error_message, detailId, nameValue: await nameOf(detailId, conflict.object_name) };
 }
 
 async function nameOf(id: string, objectName?: string): Promise<string | false> {

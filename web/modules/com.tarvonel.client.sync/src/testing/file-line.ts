@@ -37,9 +37,10 @@ export class FileLine {
 
   #workFor(command: Command, Device: typeof AbstractClient): Promise<unknown> | undefined {
     const parameters = command.parameters as Parameters;
-    if (command.type === "UPLOAD") return this.#upload(parameters).then(asAnswer);
-    if (command.type === "DOWNLOAD") return this.#download(parameters).then(asAnswer);
+    if (command.type === "UPLOAD") return this.device.accompany(this.#upload(parameters)).then(asAnswer);
+    if (command.type === "DOWNLOAD") return this.device.accompany(this.#download(parameters)).then(asAnswer);
     if (!isAboutFiles(command)) return undefined;
+    // the device accompanies these itself; without power they never have an answer
     return this.#exchange(() => new Promise((handler) => Device.execute({ ...command, callback: { handler } })));
   }
 
@@ -68,7 +69,7 @@ export class FileLine {
   }
 
   async #exchange<Reply>(ask: () => Promise<Reply>): Promise<Reply> {
-    if (!this.device.isConnected) throw new Error("No connection");
+    if (!this.device.isConnected || this.device.requestsLeft <= 0) throw new Error("No connection");
     if (!this.cut || this.cut.after-- > 0) return ask();
     if (this.cut.isAnswerLost) await ask();
     const { isPowerGone } = this.cut;
@@ -88,6 +89,5 @@ function asAnswer(data: unknown): object {
 
 /** Before each upload the server is asked for files of that name; after those of a document, for its PDF. */
 function isAboutFiles({ type, parameters }: Command): boolean {
-  const text = type === "HTTP" ? decodeURIComponent(JSON.stringify(parameters)).replaceAll("+", " ") : "";
-  return /BodyLength|SUBMIT_DOCUMENT|GENERATE_PDF/.test(text);
+  return type === "HTTP" && /BodyLength|SUBMIT_DOCUMENT|GENERATE_PDF/.test(JSON.stringify(parameters));
 }

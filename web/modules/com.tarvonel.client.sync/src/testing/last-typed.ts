@@ -3,49 +3,54 @@ export type Texts = Record<string, string | undefined>;
 
 /** What was typed last into each field of each record, whoever did it, as long as nobody has decided otherwise. */
 export class LastTyped {
-  /** By record and field. */
-  readonly #last = new Map<string, string>();
-  readonly #earlier = new Map<string, string[]>();
-  /** What people have replaced with their eyes open. */
-  readonly #replaced = new Set<string>();
-  readonly #kept = new Set<string>();
+  /** In turn. No text stands for a decision that it doesn't matter any more. */
+  readonly #typed: { record: string; field: string; text?: string }[] = [];
+  /** What people have replaced with their eyes open: record, field and both texts. */
+  readonly #replaced: string[][] = [];
+  readonly #kept: string[][] = [];
+
+  /** `nameOf` tells by what name a record is known. It may only find out later that two ids mean the same. */
+  constructor(private readonly nameOf = (id: string) => id) {}
 
   /** Somebody sees a text and types another over it. Nobody knows yet whether the power lasts until it is saved. */
   replace(record: string, field: string, before: string, text: string): void {
-    this.#replaced.add(`${record}: ${field} "${before}" by "${text}"`);
+    this.#replaced.push([record, field, before, text]);
   }
 
   note(record: string, field: string, text: string): void {
-    const key = `${record}: ${field}`;
-    this.#last.set(key, text);
-    this.#earlier.set(key, [...(this.#earlier.get(key) ?? [""]), text]);
+    this.#typed.push({ record, field, text });
   }
 
   /** Somebody has seen both versions and keeps this one, whatever stands there by then. */
   keep(record: string, field: string, text: string): void {
     this.note(record, field, text);
-    this.#kept.add(`${record}: ${field} "${text}"`);
+    this.#kept.push([record, field, text]);
   }
 
   /** What somebody types who thinks better of it. */
   correction(record: string, field: string, present: string): string {
-    const texts = this.#earlier.get(`${record}: ${field}`) ?? [""];
-    return texts.findLast((text) => text !== present) ?? present;
+    const texts = this.#typed.flatMap((each) =>
+      each.record === record && each.field === field ? (each.text ?? []) : [],
+    );
+    return ["", ...texts].findLast((text) => text !== present) ?? present;
   }
 
   forget(record: string, fields: readonly string[]): void {
-    for (const field of fields) this.#last.delete(`${record}: ${field}`);
+    for (const field of fields) this.#typed.push({ record, field });
   }
 
-  /** What the records lack, by their names. Those that are gone lack nothing. */
-  missingIn(records: ReadonlyMap<string, Texts>): string[] {
-    return [...this.#last].flatMap(([key, text]) => {
-      const [record = "", field] = key.split(": ") as [string, string];
-      const found = records.get(record);
-      if (!found || found[field] === text || this.#kept.has(`${key} "${found[field]}"`)) return [];
-      return this.#replaced.has(`${key} "${text}" by "${found[field]}"`)
-        ? []
-        : `${key}: "${text}" was typed, "${found[field]}" is there`;
+  /** What the records lack, by their names. Those that are gone lack nothing, and nobody can refer to `deleted` ones. */
+  missingIn(records: ReadonlyMap<string, Texts>, deleted: ReadonlySet<string> = new Set()): string[] {
+    const keyOf = (parts: readonly string[]) => JSON.stringify(parts.map((part) => this.nameOf(part)));
+    const [replaced, kept] = [this.#replaced, this.#kept].map((all) => new Set(all.map(keyOf)));
+    const last = new Map(this.#typed.map((each) => [keyOf([each.record, each.field]), each]));
+    return [...last.values()].flatMap(({ record, field, text }) => {
+      const found = records.get(this.nameOf(record))?.[field];
+      if (text === undefined || !records.has(this.nameOf(record)) || found === this.nameOf(text)) return [];
+      if (deleted.has(this.nameOf(text))) return [];
+      if (kept!.has(keyOf([record, field, String(found)]))) return [];
+      if (replaced!.has(keyOf([record, field, text, String(found)]))) return [];
+      return `${this.nameOf(record)}: ${field}: "${this.nameOf(text)}" was typed, "${found}" is there`;
     });
   }
 }

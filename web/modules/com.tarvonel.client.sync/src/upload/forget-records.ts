@@ -1,3 +1,4 @@
+import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
@@ -10,7 +11,7 @@ import { translate } from "../syncutils/translate.ts";
 import { readRows } from "./read-rows.ts";
 
 /** Ids of records, and of those that they belong to, for which something goes to the server that still needs them. */
-const NEEDED = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
+export const NEEDED = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
   .flatMap((table) => ["Id", "parent_id"].map((column) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`))
   .join(" UNION ");
 
@@ -61,9 +62,11 @@ export async function forgetFiles(step: SyncEvent, ids: string[]): Promise<void>
   await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));
 }
 
-/** Deletes records as the technician would, with their refusals, their unsent lines and their unsent files. */
+/** Deletes records as the technician would, with their refusals, and with unsent lines, checklists and files. */
 export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
+  // before the records themselves: when the power goes in between, the decision about these is still there
+  await deleteHere(step, await unsentChecklistsOf(step, ids));
   const files = await step._initSQLServiceRequest<{ Id: string }>({
     query: `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`,
   });
@@ -72,6 +75,14 @@ export async function deleteHere(step: SyncEvent, ids: readonly string[]): Promi
   await SyncData.writeSyncRecords({ deleteRecords, isSuccessive: false, isReplay: true });
   await step._deleteRecentItems([...ids]);
   await step._deleteWebserviceActionsLog([...ids]);
+}
+
+async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Promise<string[]> {
+  const checklists = KLOR.getCustomObjectName("Checklist");
+  if (!step._isTableInDatabase(checklists)) return [];
+  const isTheirs = `${sqlName(KLOR.getCustomObjectName("What_Id"))} IN (${sqlLiteral(ids)})`;
+  const query = `SELECT Id FROM ${sqlName(checklists)} WHERE ${isTheirs} AND ${IS_LOCAL}`;
+  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }
 
 /** Both sides agree on these records: nothing waits any more, and there is nothing to decide. */

@@ -7,6 +7,10 @@ const ORDER = "a0W_local_1_1";
 const OTHER = "a0W_local_1_2";
 const KNOWN = "a0W000000000001AAA";
 
+/** Names a record in a plain text. */
+const MEASUREMENT = "a6H_local_1_3";
+const ATTRIBUTES = "ZAVAZ__SM_Instance_Template_Id__c";
+
 const fields = [
   { name: "Id", type: "id", updateable: false },
   { name: "Parent", type: "reference", updateable: true },
@@ -23,11 +27,18 @@ it.each<[string, Record<string, object>, string[]]>([
     { [ORDER]: { Parent: OTHER }, [OTHER]: { Parent: ORDER } },
     [ORDER, OTHER],
   ],
+  [
+    "a measurement waits for its machine's attributes",
+    { [ORDER]: {}, [MEASUREMENT]: { [ATTRIBUTES]: ORDER } },
+    [ORDER],
+  ],
   ["a text is no reference", { [ORDER]: {}, [KNOWN]: { Note: ORDER } }, [ORDER, KNOWN]],
 ])("%s", (_, values, expected) => {
   KLOR.OrgNamespace = "ZAVAZ";
   const records = Object.fromEntries(Object.entries(values).map(([Id, record]) => [Id, { Id, ...record }]));
-  const found = { records, describe: { a0W: { name: "Order", fields } } } as unknown as SyncRecords;
+  const measurements = { name: "ZAVAZ__SM_IB_Attributes_History__c", fields: [{ name: ATTRIBUTES, type: "string" }] };
+  const describe = { a0W: { name: "Order", fields }, a6H: measurements };
+  const found = { records, describe } as unknown as SyncRecords;
   const references: ReferenceMap = {};
   noteReferences(found, references);
   expect(readyRecords(found, references)).toEqual(expected);

@@ -14,12 +14,18 @@ export interface LocalReference {
 /** By the id on the device: who refers to the record, and whether the record itself is about to be inserted. */
 export type ReferenceMap = Record<string, (LocalReference | { isInsert: true })[]>;
 
+interface Described {
+  name: string;
+  fields: readonly { name: string; type?: string | null }[];
+}
+
 /** Some records name the one that they belong to in a field of plain text. */
-export function referenceFields({ name, fields }: ReducedDescribe): string[] {
+export function referenceFields({ name, fields }: Described): string[] {
   const texts: Record<string, string> = {
     [KLOR.getCustomObjectName("Checklist")]: KLOR.getCustomObjectName("What_Id"),
     [KLOR.getCustomObjectName("KLOR_Event")]: KLOR.getCustomObjectName("WhatId"),
     Event: "WhatId",
+    [KLOR.getCustomObjectName("SM_IB_Attributes_History")]: KLOR.getCustomObjectName("SM_Instance_Template_Id"),
   };
   return fields.filter((field) => field.type === "reference" || field.name === texts[name]).map((field) => field.name);
 }
@@ -54,6 +60,20 @@ export function readyRecords(found: SyncRecords, references: ReferenceMap): stri
   });
   const areAllNew = ids.every(isLocalId);
   return ready.length === 0 && areAllNew ? ids : ready;
+}
+
+/** The records that are not among the incomplete ones and refer to none of them. The others join these. */
+export function completeRecords(found: SyncRecords, incomplete: Set<string>): string[] {
+  const { records, describe } = found;
+  const waits = (id: string) => {
+    const object = describe[id.slice(0, 3)]!;
+    return isDescribed(object) && localReferencesOf(records[id]!, object).some(([localId]) => incomplete.has(localId));
+  };
+  const ready = Object.keys(records).filter((id) => !incomplete.has(id));
+  const waiting = ready.filter(waits);
+  if (waiting.length === 0) return ready;
+  for (const id of waiting) incomplete.add(id);
+  return completeRecords(found, incomplete);
 }
 
 function localReferencesOf(record: SyncRecord, object: ReducedDescribe): [localId: string, field: string][] {

@@ -14,12 +14,14 @@ interface ReplyEntry extends ValueMapEntry {
 
 type Page = Record<string, ValueMapEntry>;
 
+const DELETIONS = { GET_DELETE: "SyncGetDeleteEvents" };
+
 /**
  * The parts of an answer with the steps that handle them, in the order in which they have to be handled. Those of one line
  * go side by side. The keys are the server's own, spelling and all.
  */
 const RESPONDERS: Record<string, string>[] = [
-  { GET_DELETE: "SyncGetDeleteEvents" },
+  DELETIONS,
   { GET_DELETE_DC_OPTIMZED: "SyncGetDeleteDownloadCriteria" },
   { PUT_DELETE: "SyncPutDelete", PUT_INSERT: "SyncPutInsert" },
   { PUT_UPDATE: "SyncPutUpdate" },
@@ -90,7 +92,13 @@ export class OneCallSync extends SyncDataEvent {
       if (!reply) return false;
       const entries = (reply.valueMap ?? []) as ReplyEntry[];
       const page = parseResponse(entries);
-      for (const group of RESPONDERS) await this.#handleGroup(group, page);
+      for (const group of RESPONDERS) {
+        // a new record whose id could not be stored would come down once more, beside itself
+        if (this._getState("FAILED")) return false;
+        await this.#handleGroup(group, page);
+        // others may have deleted a new record before its id has arrived here
+        if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
+      }
       if (isBroken && page["PUT_INSERT"]) await callWebServices(this, AROUND_INSERTS);
       this.#updateLastSyncTime(page);
       const callBack = page["CALL_BACK"];

@@ -1,18 +1,20 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { batchesOf } from "../syncevent/record-writes.ts";
 import { settle } from "./forget-records.ts";
+import { noteNewIds } from "./interrupted-renaming.ts";
 import { keepLaterEdits } from "./later-edits.ts";
 import { noteReferences, type ReferenceMap } from "./local-references.ts";
+import { mergeCollection } from "./one-call-request.ts";
 import { readRows } from "./read-rows.ts";
-import { type InsertedRecord, renamingStatements } from "./remote-ids.ts";
+import { type InsertedRecord, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 
 /** By object: the server's id for each id of the device. */
@@ -27,9 +29,10 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   #sent: SyncRecords["syncLogRecords"] = {};
 
   protected override async perform(): Promise<void> {
-    await this.#markAsSent();
+    const marked = await this.#markAsSent();
     const found = await this._getSyncRecords("insert");
     await this.#leaveOutDeleted(found);
+    await this._leaveOutIncomplete(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     if (wanted.length > 0) await this.#keepWanted(found, wanted);
     else if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
@@ -41,6 +44,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
         this.setStateForSyncRequest("PUT_INSERT", this._uploadRequest("PUT_INSERT", valueMap), this);
       }
     }
+    await this.#beginAtSent(marked, found);
   }
 
   async responseHandler(content: unknown): Promise<void> {
@@ -60,6 +64,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
+    const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted)];
+    if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return;
     const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
     for (const { localId, serverId } of inserted) {
       remoteIds[localId] = serverId;
@@ -78,12 +84,10 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     const records = inserted.map((record) => ({ ...record, isGone: gone.has(record.serverId) }));
     await this._updateUnsyncableRecords(remoteIds, await this._referencesInRecords());
     await this._updateUnsyncableRecords(remoteIds);
-    const tables = await this._initSQLServiceRequest<{ name: string }>({ query: "SELECT name FROM sqlite_master" });
-    const renaming = renamingStatements(records, {
-      mentioned: await this.#idsInLogs(),
-      tables: new Set(tables.map(({ name }) => name)),
-    });
-    const queryArray = [...this.#deliveries(inserted), ...renaming];
+    const queryArray = renamingStatements(
+      records,
+      await lookAtDevice((request) => this._initSQLServiceRequest(request)),
+    );
     const isRenamed = await readRows(this, { queryArray, doRollBack: true, isVital: true });
     if (!isRenamed) return;
 
@@ -102,25 +106,35 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     return inserted.flatMap(({ localId }) => {
       const values = this.#sent[localId]?.new_values;
       if (!values || this.#sentBefore.has(localId)) return [];
-      return `${deleteFrom("ClientSyncLog", { Id: localId, operation: "insert" })} AND new_values COLLATE BINARY = ${sqlLiteral(values)}`;
+      const delivered = update("ClientSyncLog", { new_values: "" }, { Id: localId, operation: "insert" });
+      return `${delivered} AND new_values COLLATE BINARY = ${sqlLiteral(values)}`;
     });
   }
 
-  /**
-   * Who deletes one of them from now on has to tell the server, even if its answer never arrives. What is typed from now on
-   * changes what has been sent.
-   */
-  async #markAsSent(): Promise<void> {
+  /** Who deletes one of them from now on has to tell the server, even if its answer never arrives. */
+  async #markAsSent(): Promise<string[]> {
     const rows = await this._initSQLServiceRequest<{ Id: string }>({
       query: "SELECT Id FROM ClientSyncLog WHERE operation = 'insert' AND sent = 'true'",
     });
     this.#sentBefore = new Set(rows.map(({ Id }) => Id));
-    const unsent = "operation = 'insert' AND record_type <> 'attachment' AND coalesce(sent, '') <> 'true'";
-    const queryArray = [
-      `UPDATE ClientSyncLog SET old_values = json_patch(old_values, new_values) WHERE ${unsent} AND old_values <> ''`,
-      `UPDATE ClientSyncLog SET sent = 'true' WHERE ${unsent}`,
-    ];
-    await this._initSQLServiceRequest({ queryArray });
+    const marked = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `UPDATE ClientSyncLog SET sent = 'true'
+        WHERE operation = 'insert' AND record_type <> 'attachment' AND coalesce(sent, '') <> 'true' RETURNING Id`,
+    });
+    return marked.map(({ Id }) => Id);
+  }
+
+  /** What is typed from now on changes what goes to the server in this pass. The others have not been sent after all. */
+  async #beginAtSent(marked: readonly string[], { records }: SyncRecords): Promise<void> {
+    if (marked.length === 0) return;
+    const body = mergeCollection(this._getState("ONE_CALL_SYNC.PUT_INSERT"), true);
+    const going = new Set(
+      (body?.valueMap ?? []).flatMap(({ valueMap: [fields] = [] }) => fields?.valueMap?.map(({ key }) => key) ?? []),
+    );
+    const Id = marked.filter((id) => !going.has(id));
+    if (Id.length > 0) await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) });
+    const sent = marked.filter((id) => going.has(id)).map((id) => ({ ...records[id], Id: id }));
+    await this._beginEditsAt(sent, { isWhole: true });
   }
 
   /** A record that was deleted while a sync ran is still in the log, but has no values that could be sent. */
@@ -185,16 +199,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       for (const object of fields.keys()) this.#objects.add(object);
       return [...fields].map(([value, valueMap]) => ({ key, value, valueMap: [{ key: "Fields", valueMap }] }));
     });
-  }
-
-  /** The ids of the device that stand among logged values. */
-  async #idsInLogs(): Promise<Set<string>> {
-    const logged = "coalesce(old_values, '') || coalesce(new_values, '')";
-    const values = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-      (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
-    );
-    const rows = await this._initSQLServiceRequest<{ text: string }>({ query: values.join(" UNION ALL ") });
-    return new Set(rows.flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? []));
   }
 }
 

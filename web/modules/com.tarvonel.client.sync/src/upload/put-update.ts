@@ -1,17 +1,19 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { answersField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
+import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { disputedIn } from "../syncevent/server-changes.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
 import type { UploadRequest } from "./run-state.ts";
 import { filled, type Responder, SyncDataEvent } from "./sync-data-event.ts";
 
 /** By object the ids that the server has taken, and its objections: by their text the ids that they concern. */
-type Answer = Record<string, string | string[]> & { CONFLICT?: Objections; ERROR?: Objections };
-type Objections = Record<string, string | string[]>;
+type Answer = Record<string, string | string[]> & { CONFLICT?: unknown; ERROR?: unknown };
 
 /**
  * Brings changes of known records to the server. Where both sides have changed a record, or the server has refused a
@@ -19,13 +21,14 @@ type Objections = Record<string, string | string[]>;
  */
 export class SyncPutUpdate extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
+  readonly #sent = new Map<string, SyncRecord>();
 
   protected override async perform(): Promise<void> {
     const time = await this._getLastSyncTime("UPDATE");
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
-    if (!isMerging) await this.#completeRecords();
+    await (isMerging ? this.#fetchAnswers() : this.#completeRecords());
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
     if (!rows) return; // nobody knows which records are undecided, so none may overwrite the server's
@@ -33,6 +36,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       rows.filter((row) => row.override_flag === flag && (!type || row.error_type === type)).map(({ Id }) => Id);
 
     const found = await this._getSyncRecords("update");
+    await this._leaveOutIncomplete(found);
     const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
     const undecided = new Set(rows.map(({ Id }) => Id).filter((id) => !retried.includes(id)));
     this._filterSyncRecordsById(
@@ -48,6 +52,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const overrides = this.#requestFor(await this.#changesOf(insisted), "CLIENT_OVERRIDE", [stamp]);
     if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
     if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
+    await this.#markAsSent(true);
     await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
   }
 
@@ -61,7 +66,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   async responseHandler(content: unknown): Promise<void> {
     const answer = this._serviceDataToObject(content) as Answer;
-    const disputed = new Set([...idsIn(answer.CONFLICT), ...idsIn(answer.ERROR)]);
+    const disputed = new Set([answer.CONFLICT, answer.ERROR].flatMap(disputedIn));
     const fetchIds = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     const taken: string[] = [];
     for (const object of this.#objects) {
@@ -72,12 +77,30 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     }
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
     await settle(this, taken);
+    await this._beginEditsAt(taken.map((id) => this.#sent.get(id)!)); // those that were made meanwhile
+    if (disputed.size > 0) await this.#markAsSent(false);
     await this._handlePutUpdateErrors(answer);
+  }
+
+  /** What is typed after a change whose answer never arrives waits behind it, until the server has said what it has. */
+  async #markAsSent(isOnItsWay: boolean): Promise<void> {
+    if (this.#sent.size === 0) return;
+    const query = update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...this.#sent.keys()] });
+    await this._initSQLServiceRequest({ query });
   }
 
   async _handlePutUpdateErrors({ CONFLICT, ERROR }: Answer): Promise<void> {
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._handleServerErrors(ERROR, "update");
+  }
+
+  /** To the server all answers of a checklist are one value: those of others come here first, and go up with the technician's. */
+  async #fetchAnswers(): Promise<void> {
+    const answered = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(new_values, ${sqlLiteral(answersField())}) > 0`,
+    });
+    const request = { value: KLOR.getCustomObjectName("Checklist"), values: answered.map(({ Id }) => Id) };
+    if (answered.length > 0) await this._commonSyncObjectRecords([request], "update.incremental");
   }
 
   /**
@@ -109,6 +132,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       const own = filled(records);
       if (!value || own.length === 0) return [];
       this.#objects.add(value);
+      for (const [id, record] of own) this.#sent.set(id, record);
       const valueMap: ValueMapEntry[] = own.map(([, record]) => ({ key, value: JSON.stringify(record) }));
       const before = own.map(([id]) => JSON.stringify(oldRecords[id] ?? {}));
       if (isMerging) valueMap.push({ key: "BEFORE_SAVE", values: before });
@@ -121,10 +145,6 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const restored = await this._takeServerVersions(ids);
     if (restored.length > 0) await this._deleteWebserviceActionsLog(restored);
   }
-}
-
-function idsIn(objections: Objections | undefined): string[] {
-  return Object.values(objections ?? {}).flat();
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutUpdate", SyncPutUpdate);

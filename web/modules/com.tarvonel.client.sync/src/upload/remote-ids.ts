@@ -4,8 +4,12 @@ import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { deleteFrom, insertInto, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { batchesOf } from "../syncevent/record-writes.ts";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import {
+  deleteFrom,
+  insertInto,
+  replaceIds,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 export interface InsertedRecord {
   object: string;
@@ -22,31 +26,44 @@ interface Device {
   tables: ReadonlySet<string>;
 }
 
+type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
+
+export async function lookAtDevice(read: Read): Promise<Device> {
+  const tables = await read<{ name: string }>({ query: "SELECT name FROM sqlite_master" });
+  const logged = "coalesce(old_values, '') || coalesce(new_values, '')";
+  const values = ["ClientSyncLog", "ClientSuccSyncLog"].map(
+    (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
+  );
+  const rows = await read<{ text: string }>({ query: values.join(" UNION ALL ") });
+  return {
+    mentioned: new Set(rows.flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
+    tables: new Set(tables.map(({ name }) => name)),
+  };
+}
+
 const BATCH = 200;
 
-/**
- * Everything goes in one transaction: a device that loses its power in between still has the record under its old id and
- * in the log, and hears the new id when it sends the record once more.
- */
+/** Everything goes in one transaction. Where the power goes before, the next start does it: see interrupted-renaming.ts. */
 export function renamingStatements(inserted: readonly InsertedRecord[], { mentioned, tables }: Device): string[] {
   const places = placesOfIds().filter(([table]) => tables.has(table));
   const remains = inserted.filter(({ isGone }) => !isGone);
   return [
     // what was changed after the creation may be news to the server
     ...batchesOf(remains, BATCH).map(
-      (batch) => `${renaming("ClientSyncLog", "Id", batch, "operation = 'update'")} AND coalesce(new_values, '') <> ''`,
+      (batch) =>
+        `${replaceIds("ClientSyncLog", "Id", batch, "operation = 'update', sent = ''")} AND coalesce(new_values, '') <> ''`,
     ),
     ...batchesOf(inserted, BATCH).flatMap((batch) => {
       const Id = batch.map(({ localId }) => localId);
       return [
         deleteFrom("ClientSyncLog", { Id, operation: "insert" }),
         deleteFrom("ClientSyncConflict", { Id }),
-        ...places.map(([table, column]) => renaming(table, column, batch)),
+        ...places.map(([table, column]) => replaceIds(table, column, batch)),
       ];
     }),
     ...[...new Set(remains.map(({ object }) => object))].flatMap((object) => {
       const own = remains.filter((record) => record.object === object);
-      return batchesOf(own, BATCH).map((batch) => renaming(object, "Id", batch));
+      return batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch));
     }),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
     ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => insertInto("ClientSyncLog", deletionOf(serverId))),
@@ -62,6 +79,7 @@ function placesOfIds(): [table: string, column: string][] {
     ["ClientWriteIntent", "Id"],
     ["ClientWriteIntent", "parent_id"],
     ["RecentItems", "RecordId"],
+    ["SFRecordName", "Id"],
     ["DpxWebServiceActionsLog", "Id"],
     ["SFAttachments", "parent_id"],
     ["QuillsheetHTML", "record_id"],
@@ -70,16 +88,8 @@ function placesOfIds(): [table: string, column: string][] {
   ];
 }
 
-function renaming(table: string, column: string, records: readonly InsertedRecord[], more?: string): string {
-  const name = sqlName(column);
-  const cases = records.map(({ localId, serverId }) => `WHEN ${sqlLiteral(localId)} THEN ${sqlLiteral(serverId)}`);
-  const ids = sqlLiteral(records.map(({ localId }) => localId));
-  const assignments = [`${name} = CASE ${name} ${cases.join(" ")} END`, ...(more ? [more] : [])];
-  return `UPDATE OR REPLACE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${name} IN (${ids})`;
-}
-
 /** The logs hold values as JSON, where an id of the device stands nowhere but as a whole text. */
-function renamingInValues({ localId, serverId }: InsertedRecord): string[] {
+export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "localId" | "serverId">): string[] {
   const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
   return ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (table) =>

@@ -35,6 +35,8 @@ declare module "../api.ts" {
     "ONE_CALL_SYNC.CLIENT_OVERRIDES"?: SingleUpload;
     /** What waits for records that are still to be inserted. */
     UNSYNCABLE_RECORDS?: ReferenceMap;
+    /** The explorer's records that lack a value, and those that wait with them. */
+    INCOMPLETE_RECORDS?: string[];
     /** Something was held back: the upload runs once more. */
     RECURSIVE_DATA_SYNC?: boolean;
     PUT_INSERT_TIME?: string;

@@ -5,9 +5,12 @@ import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { beginEditAt } from "../syncevent/server-changes.ts";
+import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./forget-records.ts";
 import { SyncDataEvent } from "./sync-data-event.ts";
+import { takeBackDeleted } from "./taken-back.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;
 
@@ -18,9 +21,31 @@ export class SuccessiveUpdates extends SyncDataEvent {
     // of all records: a save whose sync ended meanwhile has left its change in the log that is uploaded
     await this._initSQLServiceRequest({ query: "UPDATE DpxWebServiceActionsLog SET sync_type = ''" });
     const rows = await this._initSQLServiceRequest<Waiting>({ query: "SELECT * FROM ClientSuccSyncLog" });
-    if (rows.length > 0) await this.#replay(rows);
-    await this._updateUnsyncableRecords(SyncData.getOpenRecordRemoteIds(), await this._referencesInRecords());
+    if (rows.length > 0) {
+      await this.#askForUnheard();
+      if (this._getState("FAILED")) return;
+      await this.#replay(rows);
+    }
+    await takeBackDeleted(this);
+    const references = await this._referencesInRecords();
+    await this._updateUnsyncableRecords(SyncData.getOpenRecordRemoteIds(), references);
     await this._doSyncConflictDeletes();
+    await emptyDeadReferences(this, references);
+  }
+
+  /** Where the answer to a change got lost and the technician has gone on, only the server knows at what that begins. */
+  async #askForUnheard(): Promise<void> {
+    const unheard = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
+        AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`,
+    });
+    const requests: ObjectRequest[] = [];
+    for (const prefix of new Set(unheard.map(({ Id }) => Id.slice(0, 3)))) {
+      const value = (await this._describeObjectByKeyPrefix(prefix))?.name;
+      const values = unheard.map(({ Id }) => Id).filter((id) => id.startsWith(prefix));
+      if (value) requests.push({ value, values });
+    }
+    if (requests.length > 0) await this._commonSyncObjectRecords(requests, "update.incremental");
   }
 
   async #replay(rows: Waiting[]): Promise<void> {

@@ -1,13 +1,19 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import { batchesOf } from "../syncevent/record-writes.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { deleteHere, settle } from "./forget-records.ts";
-import { noteReferences, type ReferenceMap, readyRecords, referenceFields } from "./local-references.ts";
+import {
+  completeRecords,
+  noteReferences,
+  type ReferenceMap,
+  readyRecords,
+  referenceFields,
+} from "./local-references.ts";
 import type { UploadBody, UploadRequest } from "./run-state.ts";
 
 /** A step that handles a part of the server's answer to a data sync. It is done when everything is written. */
@@ -40,6 +46,22 @@ export class SyncDataEvent extends SyncEvent {
     return areHeldBack;
   }
 
+  /**
+   * What the explorer has stored without a required value waits for it, and so does what refers to such a new record, to one
+   * that only an explorer of its own can send, or to one that was made since the sync began.
+   */
+  async _leaveOutIncomplete(found: SyncRecords): Promise<void> {
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
+        UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`,
+    });
+    const incomplete = new Set([...(this._getState("INCOMPLETE_RECORDS") ?? []), ...rows.map(({ Id }) => Id)]);
+    if (incomplete.size === 0) return;
+    const ready = completeRecords(found, incomplete);
+    this._setState("INCOMPLETE_RECORDS", [...incomplete]);
+    this._filterSyncRecordsById(found, ready);
+  }
+
   _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {
     if (!found || !idsToKeep) return;
     const kept = new Set(idsToKeep);
@@ -58,7 +80,7 @@ export class SyncDataEvent extends SyncEvent {
     const queryArray = Object.keys(references)
       .filter((localId) => Object.hasOwn(remoteIds, localId))
       .flatMap((localId) => {
-        const statements = referenceUpdates(references[localId]!, remoteIds[localId]!);
+        const statements = referenceUpdates(references[localId]!, localId, remoteIds[localId]!);
         delete references[localId];
         return statements;
       });
@@ -122,8 +144,8 @@ function givingUp(ids: readonly string[]): string[] {
   return ["ClientSyncLog", "ClientSyncConflict"].map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
 }
 
-/** One statement for each field. */
-function referenceUpdates(items: ReferenceMap[string], serverId: string): string[] {
+/** One statement for each field. The technician may have chosen something else since the references were noted. */
+function referenceUpdates(items: ReferenceMap[string], localId: string, serverId: string): string[] {
   const ids = new Map<string, { object: string; field: string; Id: string[] }>();
   for (const item of items) {
     if ("isInsert" in item) continue;
@@ -133,7 +155,9 @@ function referenceUpdates(items: ReferenceMap[string], serverId: string): string
     group.Id.push(recId);
     ids.set(key, group);
   }
-  return [...ids.values()].map(({ object, field, Id }) => update<string>(object, { [field]: serverId }, { Id }));
+  return [...ids.values()].map(({ object, field, Id }) =>
+    update<string>(object, { [field]: serverId }, { Id, [field]: localId }),
+  );
 }
 
 /** Those that have values to send. */

@@ -10,8 +10,10 @@ import type { Entry } from "#org/service/envelope";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../syncservice/runs.ts";
+import { Office } from "../testing/office.ts";
 import "../upload.ts";
 import { SyncPutInsert } from "./put-insert.ts";
+import { SyncPutUpdate } from "./put-update.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
 const KNOWN = "a0W000000000001EAA";
@@ -187,6 +189,22 @@ it("keeps a 0 that was typed, here and at the server", async () => {
   expect(body.records).toMatchObject([zeros, zeros]);
 });
 
+it("keeps a change that the server disputes, though it also names the record among those that it has", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  const { responseHandler: handle } = SyncPutUpdate.prototype;
+  vi.spyOn(SyncPutUpdate.prototype, "responseHandler").mockImplementationOnce(function (this: SyncPutUpdate) {
+    const reason = { key: "Changed by others", valueMap: [{ key: KNOWN }] };
+    return handle.call(this, {
+      valueMap: [
+        { key: ORDER, values: [KNOWN] },
+        { key: "CONFLICT", valueMap: [reason] },
+      ],
+    });
+  });
+  await device.sync();
+  expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
+});
+
 it("notices what others have done since a change was refused, when it is tried again", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo", ZAVAZ__Company__c: "" });
   await device.sync();
@@ -251,11 +269,12 @@ describe("a new record", () => {
     });
 
     it("is not taken twice, nor is a later change lost", async () => {
-      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
+      // of a box that nobody has ticked the server says "false", and the device nothing
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal", ZAVAZ__Customer_Down__c: true });
       await device.sync();
       expect(await atOrg()).toMatchObject([{ city: "Mandal" }]);
       expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Mandal" }]);
-      expect(unsent()).toEqual([]);
+      expect([...conflicts(), ...unsent()]).toEqual([]);
     });
 
     it("asks where somebody else has gone on with what was typed here", async () => {
@@ -269,8 +288,23 @@ describe("a new record", () => {
       expect(conflicts()).toMatchObject([{ Id, error_type: "conflict" }]);
     });
 
-    it("doesn't come back when it is deleted", async () => {
-      await device.delete(order);
+    it.each([
+      ["deleted", () => device.delete(order)],
+      // the log was read before the upload began, and written after
+      [
+        "deleted in the moment in which it was sent",
+        async () => device.device.run(`DELETE FROM ${ORDER} WHERE Id = '${order}'`),
+      ],
+      [
+        "deleted after a download has brought it once more",
+        async () => {
+          const [{ Id }] = (await atOrg()) as [Order];
+          device.device.run(insertInto<string>(ORDER, { Id, ZAVAZ__Street__c: "Storgata 1" }));
+          await device.delete(order);
+        },
+      ],
+    ])("doesn't come back when it is %s", async (_, remove) => {
+      await remove();
       await device.sync();
       expect([...(await atOrg()), ...ordersHere("ZAVAZ__Street__c = 'Storgata 1'"), ...unsent()]).toEqual([]);
     });
@@ -281,6 +315,50 @@ describe("a new record", () => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Larvik" });
     await device.sync();
     expect(await ordersAtOrg(`OwnerId = '005000000000001AAA' AND Id = '${KNOWN}'`)).toMatchObject([{ city: "Larvik" }]);
+  });
+
+  it("has the server's id everywhere after a restart, wherever the power has cut off its renaming", async () => {
+    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    device.device.refused = "UPDATE OR REPLACE `ClientSuccSyncLog`";
+    await device.sync();
+    device.device.refused = undefined;
+    const line = await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
+    await device.restart();
+    await device.takeUp();
+    const [{ Id }] = (await ordersAtOrg("ZAVAZ__City__c = 'Hamar'")) as [Order];
+    expect(ordersHere("ZAVAZ__City__c = 'Hamar'")).toMatchObject([{ Id }]);
+    const references = device.read(`SELECT ZAVAZ__Service_Order__c AS work FROM ${LINE} WHERE Id = '${line}'`);
+    expect(references).toEqual([{ work: Id }]);
+    await device.save(ORDER, { Id, ZAVAZ__City__c: "Moss" });
+    await device.sync();
+    expect(await ordersAtOrg(`Id = '${Id}'`)).toMatchObject([{ city: "Moss" }]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
+  it("doesn't come down beside itself when the device can't store its id", async () => {
+    await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    device.device.refused = "NEW_IDS";
+    expect(await device.sync()).toBe(false);
+    device.device.refused = undefined;
+    expect(ordersHere("ZAVAZ__City__c = 'Hamar'")).toHaveLength(1);
+    await device.sync();
+    expect(ordersHere("ZAVAZ__City__c = 'Hamar'")).toEqual(await ordersAtOrg("ZAVAZ__City__c = 'Hamar'"));
+  });
+
+  it("goes when somebody has deleted it at the server before its id has arrived", async () => {
+    await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    org.switches.mishaps.push({ kind: "answer lost", on: "PUT_INSERT", times: 100 });
+    void device.sync();
+    const [{ Id }] = await vi.waitUntil(async () => {
+      const found = await ordersAtOrg("ZAVAZ__City__c = 'Hamar'");
+      return found.length > 0 && (found as [Order]);
+    });
+    await device.restart();
+    await device.takeUp();
+    org.switches.mishaps.length = 0;
+    await (await Office.open(org)).delete(ORDER, Id);
+    await device.sync();
+    expect([...ordersHere("ZAVAZ__City__c = 'Hamar'"), ...conflicts(), ...unsent()]).toEqual([]);
   });
 
   it("that another application wants to have on the server goes with those that it refers to", async () => {
@@ -305,12 +383,32 @@ describe("a new record", () => {
     const Id = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });
     device.device.files.picked = { name: "pump.jpg", content: "x" };
     await ask(AttachFile, { recordId: Id });
+    await device.save("Event", { Subject: "Visit", WhatId: Id, StartDateTime: "2026-01-05 08:00:00" });
+    await device.save("Event", { Id: "00U000000000001EAA", Subject: "Visit", WhatId: Id });
     await device.sync();
     expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
     decide("CLIENT_DELETE");
     await device.sync();
     expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`), ...device.device.files]).toEqual([]);
+    expect(device.read("SELECT WhatId FROM Event WHERE Subject = 'Visit'")).toEqual([{ WhatId: "" }, { WhatId: "" }]);
   });
+});
+
+it("goes on from a change that the server has taken without the device's knowledge", async () => {
+  device.set("IPAD018_SET016", "true"); // the server hears of changed fields only
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
+  void device.sync();
+  await expect.poll(() => ordersAtOrg("ZAVAZ__City__c = 'Moss'")).toHaveLength(1);
+  await device.restart();
+  org.switches.mishaps.length = 0;
+  await device.takeUp();
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Mandal" });
+  const value = JSON.stringify({ Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
+  await sendFromOffice("PUT_UPDATE", { key: "CLIENT_OVERRIDE", value });
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toEqual([{ Id: KNOWN, city: "Mandal", note: "Use the gate" }]);
 });
 
 describe("while a sync runs", () => {
@@ -354,6 +452,15 @@ describe("while a sync runs", () => {
       await type(made, "Narvik");
       return read.call(this, kind);
     });
+    vi.spyOn(SyncPutUpdate.prototype, "_getSyncRecords").mockImplementationOnce(async function (
+      this: SyncPutUpdate,
+      kind,
+    ) {
+      await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
+      const found = await read.call(this, kind);
+      await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring first" });
+      return found;
+    });
     vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer").mockImplementationOnce(async function (
       this: SyncPutInsert,
       ...details
@@ -366,6 +473,24 @@ describe("while a sync runs", () => {
     expect(conflicts()).toEqual([]);
     await device.sync();
     expect(await ordersAtOrg("ZAVAZ__City__c IN ('Narvik', 'Alta')")).toHaveLength(2);
+  });
+
+  it("a new record stays with the one that the technician has chosen last", async () => {
+    const newOrder = () => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    const [first, last] = [await newOrder(), await newOrder()];
+    const line = await device.save(LINE, { ZAVAZ__Service_Order__c: first, ZAVAZ__Line_Type__c: "Parts" });
+    const { responseHandler: handle } = SyncPutInsert.prototype;
+    vi.spyOn(SyncPutInsert.prototype, "responseHandler").mockImplementationOnce(async function (
+      this: SyncPutInsert,
+      answer,
+    ) {
+      await device.save(LINE, { Id: line, ZAVAZ__Service_Order__c: last });
+      return handle.call(this, answer);
+    });
+    await device.sync();
+    const { [line]: Id, [last]: chosen } = SyncData.getOpenRecordRemoteIds();
+    const lines = device.read(`SELECT ZAVAZ__Service_Order__c AS chosen FROM ${LINE} WHERE Id IN ('${line}', '${Id}')`);
+    expect(lines).toEqual([{ chosen }]);
   });
 
   it("a new record that is deleted on its way doesn't come back", async () => {

@@ -4,6 +4,8 @@ import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/im
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { type Answer, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task, TaskInput, TaskRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import {
   type KLORCalendarPanel,
   KLORPicker,
@@ -41,6 +43,10 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
 
   /** The task as it was when it was opened: a sync may give the list another one meanwhile. */
   readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;
+  /** What the technician has changed of it. */
+  readonly #draft = new Draft<Partial<TaskInput>>(() => `TASK_DRAFT.${currentIdOf(this.#task.Id ?? "new")}`);
+  /** What the fields began with. */
+  #start!: TaskInput;
   #isBusy = false;
 
   protected override initialize(): void {
@@ -50,11 +56,44 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     super.initialize();
     reportTransientState(this, () => this.cancel());
     this.on("show", () => this.#letType(), undefined, { own: true });
+    this.#start = this.#read();
+    void this.#takeUpDraft();
+  }
+
+  async #takeUpDraft(): Promise<void> {
+    const write = () => this.#draft.write(() => (this.isDestroyed ? undefined : this.#changes));
+    this.element.addEventListener("input", write, { signal: this.lifetime });
+    for (const field of [this.#day, this.#priority]) field?.on("change", write);
+    const draft = await this.#draft.read();
+    if (draft && !this.isDestroyed && Object.keys(this.#changes).length === 0) this.#fill(draft);
+  }
+
+  get #changes(): Partial<TaskInput> {
+    const input = Object.entries(this.#read());
+    return Object.fromEntries(input.filter(([name, value]) => value !== this.#start[name as keyof TaskInput]));
+  }
+
+  #fill({ description, date, priority }: Partial<TaskInput>): void {
+    if (description !== undefined) this.#text?.setValue(description);
+    if (date !== undefined) this.#day?.setValue(DatetimeUtil.parseDateOnly(date));
+    if (priority !== undefined) this.#priority?.setValue(priority);
+  }
+
+  get #text(): KLORTextAreaField | undefined {
+    return this.down<KLORTextAreaField>("#description");
+  }
+
+  get #day(): KLORCalendarPanel | undefined {
+    return this.down<KLORCalendarPanel>("#date");
+  }
+
+  get #priority(): KLORRadioGroup | undefined {
+    return this.down<KLORRadioGroup>("#priority");
   }
 
   /** Who has a keyboard at hand writes a new task at once; on a tablet it would cover the dialog. */
   #letType(): void {
-    if (this.#isNew && KLOR.getClient().isLaptop()) this.down<KLORTextAreaField>("#description")?.focus();
+    if (this.#isNew && KLOR.getClient().isLaptop()) this.#text?.focus();
   }
 
   get #isNew(): boolean {
@@ -157,11 +196,11 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   /** What isn't shown stays as it is, and so does a priority that only the org knows. */
   #read(): TaskInput {
     const { Subject, ActivityDate, Priority } = this.#task;
-    const day = this.down<KLORCalendarPanel>("#date")?.getValue();
+    const day = this.#day?.getValue();
     return {
-      description: String(this.down<KLORTextAreaField>("#description")?.getValue() ?? Subject ?? ""),
+      description: String(this.#text?.getValue() ?? Subject ?? ""),
       date: day ? DatetimeUtil.getFormattedDatetime(day, DatetimeUtil.getSaveFormat("date")) : (ActivityDate ?? ""),
-      priority: String(this.down<KLORRadioGroup>("#priority")?.getValue() || (Priority ?? "")),
+      priority: String(this.#priority?.getValue() || (Priority ?? "")),
     };
   }
 
@@ -170,6 +209,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     const application = KLOR.getCurrentApplication<Application>()!;
     const answer = await withFallback(request(application, "TASKS.MANAGE_TASK", ask), () => undefined);
     if (!answer) return;
+    this.#draft.forget();
     tell(answer);
     this.destroy();
   }
@@ -186,6 +226,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   }
 
   override cancel(): void {
+    this.#draft.forget();
     super.cancel();
     this.destroy();
   }

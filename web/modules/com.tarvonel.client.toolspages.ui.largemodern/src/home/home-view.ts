@@ -7,9 +7,15 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
+import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/impl/configuration-age";
 import { ProgressBox } from "#modules/com.tarvonel.client.sync/src/impl/progress-box";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
-import { confirm, warnOfUnsentChanges } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import {
+  confirm,
+  mayInterruptSync,
+  SIGN_OUT,
+  warnOfUnsentChanges,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
@@ -189,13 +195,11 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #startPurge(): Promise<boolean> {
-    const [isOnline, isOld] = await this.#wait(async () => {
-      const isOnline = await isConnected();
-      return [isOnline, isOnline && (await this.#isConfigurationOld())];
-    });
-    if (!isOnline) {
+    const isOld = await this.#waitForServer(async () =>
+      (await isConnected()) ? isConfigurationOld(syncManager()) : undefined,
+    );
+    if (isOld === undefined) {
       this.#storeStatus("PURGE", "No Connectivity");
-      this.application.getSyncImpl()?.showConnectionError?.("PURGE");
       this.#refreshSoon();
       return false;
     }
@@ -221,20 +225,6 @@ export class HomeView extends View implements ToolActions {
     }
   }
 
-  /** A purge goes by the configuration: an old one could take the wrong records away. */
-  async #isConfigurationOld(): Promise<boolean> {
-    try {
-      const changed = (await syncManager().getLastConfigModified()).data.valueMap?.[0]?.value as string | undefined;
-      const [first, last] = await Promise.all(
-        ["LAST_SYNC_TIME.INITIAL", "LAST_SYNC_TIME.CONFIG_SUCCESS"].map((key) => Cache.readFromDBCache(key)),
-      );
-      const known = last || first;
-      return Boolean(changed && known && changed > String(known));
-    } catch {
-      return false;
-    }
-  }
-
   async #offerConfigSync(): Promise<boolean> {
     this.application.getSyncImpl()?.stopSync?.();
     const itemId = "configOutOfDateWindow";
@@ -256,7 +246,7 @@ export class HomeView extends View implements ToolActions {
       cancel: { tag: "IPAD006_TAG166", text: "No" },
       confirm: { tag: "IPAD006_TAG224", text: "Yes" },
     });
-    if (!isConfirmed || !(await this.#waitForConnection())) return false;
+    if (!isConfirmed || !(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
     void this.#perform("INITIAL");
     this.changeView({
       view: "resetapp",
@@ -268,9 +258,12 @@ export class HomeView extends View implements ToolActions {
     return true;
   }
 
-  async #waitForConnection(): Promise<boolean> {
-    while (!(await this.#wait(isConnected))) {
-      const answer = await KLOR.Msg.alert({
+  /** Asks as long as there is no answer and the technician wants to try again. */
+  async #waitForServer<Answer>(ask: () => Promise<Answer | undefined>): Promise<Answer | undefined> {
+    for (;;) {
+      const answer = await this.#wait(ask);
+      if (answer !== undefined) return answer;
+      const choice = await KLOR.Msg.alert({
         title: translate("IPAD011_TAG008", "Connection Error"),
         text: translate(
           "TODO",
@@ -281,11 +274,10 @@ export class HomeView extends View implements ToolActions {
           { text: translate("IPAD018_TAG040", "Retry"), itemId: "OK", cls: "x-main-button" },
         ],
       });
-      if (answer === "OK") continue;
+      if (choice === "OK") continue;
       this.application.getSyncImpl()?.connectionErrorCancel();
-      return false;
+      return undefined;
     }
-    return true;
   }
 
   #openProgress(type: "CONFIG" | "PURGE"): void {
@@ -393,16 +385,9 @@ export class HomeView extends View implements ToolActions {
   }
 
   async signOut(): Promise<void> {
-    const signOut = { tag: "IPAD006_TAG193", text: "Sign Out" };
-    const running =
-      "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";
-    if (
-      syncManager().getIsRunning() &&
-      !(await confirm({ text: translate("IPAD006_TAG213", running), confirm: signOut }))
-    )
-      return;
+    if (!(await mayInterruptSync())) return;
     const text = translate("TODO", "You will need an internet connection to sign back in.");
-    if (!(await confirm({ text, confirm: signOut, remember: "SHOW_SIGN_OUT_CONFIRM" }))) return;
+    if (!(await confirm({ text, confirm: SIGN_OUT, remember: "SHOW_SIGN_OUT_CONFIRM" }))) return;
     const { application } = this;
     application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: {} }));
   }
@@ -414,8 +399,9 @@ export class HomeView extends View implements ToolActions {
     try {
       const { data } = await Facade.createGenerateApiKeyRequest().execute();
       const buttons = [translate("TODO", "Close and Copy to Clipboard")];
-      await KLOR.Msg.alert({ title: translate("TODO", "API Key"), text: escapeMarkup(String(data)), buttons });
-      await navigator.clipboard.writeText(String(data));
+      const text = escapeMarkup(String(data));
+      const isWanted = await KLOR.Msg.alert({ title: translate("TODO", "API Key"), text, buttons });
+      if (isWanted) await navigator.clipboard.writeText(String(data));
     } catch {
       KLOR.getLoggingService().getLogger("TOOLS").warning("The key could not be shown or copied");
     } finally {

@@ -1,9 +1,11 @@
 import { KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { CheckField, Item } from "#toolkit/toolkit";
 
 export interface Confirmation {
+  title?: string;
   text: string;
   itemId?: string;
   /** null for a notice that can only be read. */
@@ -14,7 +16,7 @@ export interface Confirmation {
 }
 
 /** Asks before something starts that takes a while, unless the technician has said not to. */
-export async function confirm({ text, itemId, cancel, confirm, remember }: Confirmation): Promise<boolean> {
+export async function confirm({ title, text, itemId, cancel, confirm, remember }: Confirmation): Promise<boolean> {
   if (remember && (await Cache.readFromDBCache(remember)) === "false") return true;
   let isSilenced = false;
   const box: Item = {
@@ -29,6 +31,7 @@ export async function confirm({ text, itemId, cancel, confirm, remember }: Confi
   } as Item;
   const { tag, text: leave } = cancel ?? { tag: "IPAD006_TAG140", text: "Cancel" };
   const answer = await KLOR.Msg.alert({
+    title,
     text,
     itemId,
     items: remember ? [box] : [],
@@ -40,4 +43,17 @@ export async function confirm({ text, itemId, cancel, confirm, remember }: Confi
   if (answer !== "OK") return false;
   if (remember) void Cache.writeToDBCache(remember, String(!isSilenced));
   return true;
+}
+
+export const SIGN_OUT = { tag: "IPAD006_TAG193", text: "Sign Out" };
+const RUNNING =
+  "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";
+
+export function isSureToSignOut(text: string): Promise<boolean> {
+  return confirm({ title: translate("IPAD006_TAG221", "Warning"), text, confirm: SIGN_OUT });
+}
+
+/** Whether a sign-out may come between a sync and its end. */
+export async function mayInterruptSync(): Promise<boolean> {
+  return !syncManager().getIsRunning() || isSureToSignOut(translate("IPAD006_TAG213", RUNNING));
 }

@@ -126,6 +126,7 @@ export class SyncConflictDetailView extends View {
         title: translate("TODO", "Error"),
         text: translate("TODO", "Your choice could not be stored. Please try again."),
       });
+      return;
     }
     this.done();
   }

@@ -54,6 +54,10 @@ export abstract class RunView extends View {
     this.onRunEnded(isSuccess);
   }
 
+  protected get hasEnded(): boolean {
+    return this.#hasEnded;
+  }
+
   protected abstract onRunEnded(isSuccess: boolean): void;
 
   /** A run that stops without an end was interrupted: back to where it was started. */

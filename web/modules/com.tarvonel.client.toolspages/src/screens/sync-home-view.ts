@@ -132,8 +132,9 @@ export abstract class SyncHomeView extends View {
 
   async #startDataSync(): Promise<void> {
     this.application.enableProgressBar();
-    void this.synchronizer.performSync(this.dataSync);
-    if (await Cache.readFromDBCache("SHOWN_SYNC_CONFIRM")) return;
+    await this.synchronizer.performSync(this.dataSync);
+    const isRunning = syncManager().isDataSync(syncManager().getSyncType());
+    if (!isRunning || (await Cache.readFromDBCache("SHOWN_SYNC_CONFIRM"))) return;
     await KLOR.Msg.alert({
       title: translate("IPAD006_TAG203", "Starting Data Sync"),
       text: translate(
@@ -174,7 +175,7 @@ export abstract class SyncHomeView extends View {
   }
 
   goToSyncConflictPage(): void {
-    this.changeView({ view: "syncconflict" });
+    this.changeView({ view: "syncconflict", windowTitle: translate("IPAD006_TAG209", "Sync Conflicts") });
   }
 
   goToConfigSyncPage(): void {

@@ -58,7 +58,8 @@ export class SyncProgressView extends RunView {
   }
 
   override handleHardwareBack(): boolean {
-    void this.showStopDialog();
+    if (this.hasEnded) this.syncFinished();
+    else void this.showStopDialog();
     return true;
   }
 

@@ -40,7 +40,7 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
 }
 
 /** Nothing is known of a run without steps: its bar stays empty. */
-export function percentOf(step: number, total: number): number {
+function percentOf(step: number, total: number): number {
   return total > 0 ? Math.round((step / total) * 100) : 0;
 }
 

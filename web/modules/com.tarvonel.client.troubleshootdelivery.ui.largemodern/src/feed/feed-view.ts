@@ -115,10 +115,11 @@ export abstract class FeedView extends View {
     this.stopChatterRefresh();
     this.scheduleConnectivityCheck(); // a text may come back on another screen
     const close = (isPosted: boolean) => {
-      dialog.destroy();
+      dialog.finish();
       this.followFeed(isPosted);
     };
     const dialog = KLOR.create("troubleshoot.newchatterpost", {
+      recordId: this.recordId,
       centerTitle: translate(record ? "Reply" : "New Chatter Post"),
       currentFeedItemRecord: record,
       content,

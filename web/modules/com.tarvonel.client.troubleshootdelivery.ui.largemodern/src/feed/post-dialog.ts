@@ -1,3 +1,4 @@
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";
 import { reportTransientState } from "#toolkit/touch/transient-state";
@@ -10,6 +11,8 @@ declare module "#lib/utils" {
 }
 
 export interface PostDialogOptions extends PickerOptions {
+  /** The product that it is about. */
+  recordId: string;
   centerTitle?: string;
   /** The post that is answered. */
   currentFeedItemRecord?: Model;
@@ -28,6 +31,11 @@ export interface WrittenPost {
 
 /** Takes a new post or an answer. Whoever has opened it closes it. */
 export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
+  readonly #draft = new Draft<{ content: string }>(() => {
+    const { recordId, currentFeedItemRecord } = this.settings;
+    return `POST_DRAFT.${recordId}.${currentFeedItemRecord?.get("id") ?? "new"}`;
+  });
+
   protected override prepare(settings: PostDialogOptions): PostDialogOptions {
     const { centerTitle, content } = settings;
     const text = {
@@ -54,6 +62,22 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
     super.initialize();
     reportTransientState(this, () => this.cancel());
     this.on("show", () => this.#text.focusElement.focus(), undefined, { own: true });
+    void this.#takeUpDraft();
+  }
+
+  async #takeUpDraft(): Promise<void> {
+    const write = () =>
+      this.#draft.write(() => (this.isDestroyed ? undefined : { content: this.getFormValues().content }));
+    this.element.addEventListener("input", write, { signal: this.lifetime });
+    if (this.settings.content) return write(); // it was given back
+    const draft = await this.#draft.read();
+    if (draft && !this.isDestroyed && !this.getFormValues().content) this.#text.setValue(draft.content);
+  }
+
+  /** The text is on its way, or isn't wanted any more. */
+  finish(): void {
+    this.#draft.forget();
+    this.destroy();
   }
 
   override cancel(): void {

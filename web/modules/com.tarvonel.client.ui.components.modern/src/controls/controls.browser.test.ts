@@ -30,6 +30,16 @@ describe("a button", () => {
     expect(handler).toHaveBeenCalledTimes(taps);
   });
 
+  it("is not tapped by a finger that swipes across it", async () => {
+    const handler = vi.fn();
+    const { element } = show("klor.button", { text: "Sign Out", handler, width: 300 });
+    const { x, y } = element.getBoundingClientRect();
+    touch("pointerdown", element, x + 50, y + 5);
+    touch("pointerup", window, x + 250, y + 5);
+    await pause(15);
+    expect(handler).not.toHaveBeenCalled();
+  });
+
   it("answers to the keyboard, and to nobody while it is disabled", async () => {
     const handler = vi.fn();
     const button = show("klor.button", { text: "Save", handler });

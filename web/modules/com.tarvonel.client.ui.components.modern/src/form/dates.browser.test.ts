@@ -1,8 +1,8 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import type { KLORDateTimePicker } from "#toolkit/touch/form/calendar-picker";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
-import type { KLORDateTimePicker } from "./date-time-picker.ts";
 
 beforeAll(prepareWidgets);
 afterEach(async () => {

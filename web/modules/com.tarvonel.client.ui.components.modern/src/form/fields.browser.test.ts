@@ -30,6 +30,8 @@ describe("numbers", () => {
     expect([field.getValue(), heard.mock.lastCall]).toEqual([12345.67, ["12345.67"]]);
     field.setReadOnly(true);
     expect(readOnlyText(field)).toBe("12,345.67");
+    field.setValue(-0.001);
+    expect(readOnlyText(field)).toBe("0.00");
   });
 
   it("keep their decimals when a comma is typed that the browser doesn't know", async () => {
@@ -39,6 +41,14 @@ describe("numbers", () => {
     await userEvent.keyboard("12,5"); // in a hurry
     numberFormat.decimal = ".";
     expect(field.getValue()).toBe(12.5);
+  });
+
+  it.each(["5.5", "5-"])("that are none, such as %s, can be cleared", async (typed) => {
+    const field = show("klor.field.number", {});
+    await userEvent.type(field.input, typed);
+    expect(field.isValid().isInvalid).toBe(true);
+    await userEvent.click(field.element.querySelector(".x-clear-icon")!);
+    expect([field.isValid().isInvalid, field.input.validity.badInput, field.input.value]).toEqual([false, false, ""]);
   });
 
   it("stay when something else is scanned, and go when a formula finds none", () => {
@@ -63,6 +73,7 @@ describe("telephone numbers", () => {
     ["123 456 7890", "(123) 456-7890", "123 456 7890"],
     ["0171 12345678", "0171 12345678", "0171 12345678"],
     ["+49 171 1234", "+49 171 1234", "+49 171 1234"],
+    ["555 1234 ext 12", "555 1234 ext 12", "555 1234 ext 12"],
   ])("%s are shown as %s, edited as they are and saved whole", async (value, shown, saved) => {
     const field = show("klor.field.phone", { value });
     expect([field.input.value, field.getValueHandler()]).toEqual([shown, saved]);
@@ -93,6 +104,18 @@ describe("every field", () => {
     expect(missing).toEqual([true, true, false, false]);
   });
 
+  it("objects to a scanned text that no record can take", () => {
+    const field = show("klor.field.text", { maxLength: 8 });
+    const lengths = ["SK-1", "https://example.com/SK-1"].map((scanned) => {
+      field.setValue(scanned);
+      return [field.getValue(), field.isValid().isInvalid];
+    });
+    expect(lengths).toEqual([
+      ["SK-1", false],
+      ["https://example.com/SK-1", true],
+    ]);
+  });
+
   it("can be cleared, and brought back as long as nothing else is typed", async () => {
     const field = show("klor.field.text", { value: "Pump" });
     const button = field.element.querySelector(".x-clear-icon")!;
@@ -117,6 +140,14 @@ describe("every field", () => {
       "Line\n".repeat(50),
       false,
     ]);
+  });
+
+  it("of one line stands on several while it is disabled and too long", () => {
+    const field = show("klor.field.text", { value: "Filling hall, second floor ".repeat(20), disabled: true });
+    const height = () => field.inputElement.offsetHeight;
+    const whole = height();
+    field.enable();
+    expect(height()).toBeLessThan(whole);
   });
 
   it("opens its long text by key, and presses nothing that has the focus then", async () => {
@@ -246,6 +277,7 @@ describe("a form", () => {
       { name: "name", type: "string", label: "Name" },
       { name: "floor", type: "int", label: "Floor", defaultValue: 5 },
       { name: "isOld", type: "boolean", label: "Old" },
+      { name: "width", type: "double", label: "Width" },
       { name: "secret", hidden: true },
     ];
   }
@@ -253,9 +285,9 @@ describe("a form", () => {
 
   it("edits one record, and only that one", async () => {
     const first = device({ id: 1, name: "Pump", floor: 0, isOld: false });
-    const second = device({ id: 2, name: "Valve", floor: 3, isOld: true });
+    const second = device({ id: 2, name: "Valve", floor: 3, isOld: true, width: 1.125 });
     const form = show("klor.form", { data: first });
-    expect(form.editors.map((editor) => editor.getName())).toEqual(["name", "floor", "isOld"]);
+    expect(form.editors.map((editor) => editor.getName())).toEqual(["name", "floor", "isOld", "width"]);
     expect(form.editors[1]!.getValue()).toBe(0);
 
     const heard = vi.fn();
@@ -268,7 +300,7 @@ describe("a form", () => {
     await userEvent.keyboard("{Enter}");
     expect([first.getData(), second.getData()]).toMatchObject([
       { id: 1, name: "Pump" },
-      { id: 2, name: "Tap", floor: 3, isOld: true },
+      { id: 2, name: "Tap", floor: 3, isOld: true, width: 1.125 },
     ]);
   });
 });

@@ -125,8 +125,8 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     for (const link of links.slice(following < 0 ? links.length : following)) {
       this.#sectionOf.set(link, this.#sectionOf.get(link)! + 1);
     }
-    const settings = linkTo(section as Section);
     const added = this.#content.insert(position, section);
+    const settings = linkTo(section as Section, added);
     this.#markSoon();
     if (settings) {
       const link = this.#links.insert(following < 0 ? links.length : following, settings);
@@ -148,9 +148,10 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
 }
 
 /** A button for a section with a title, a gap for a spacer, nothing for others. */
-function linkTo(section: Section): Item | undefined {
-  const reported = section instanceof Component && section.getTitle ? (section.getTitle() ?? "") : undefined;
-  const title = section.title || (section.spacer ? undefined : reported);
+function linkTo(section: Section, added: Section): Item | undefined {
+  const mayGetTitle = section instanceof Component && "getTitle" in section && !section.spacer;
+  // some sections write their own title as soon as they are there
+  const title = added.getTitle?.() || section.title || (mayGetTitle ? "" : undefined);
   if (title !== undefined) return { xtype: "klor.button", text: title, cls: "klor-nav-link" };
   return section.spacer ? { xtype: "klor.label", cls: "klor-nav-gap" } : undefined;
 }

@@ -57,10 +57,11 @@ describe("long content", () => {
     const html = '<div style="height: 900px"></div>';
     const sections = ["One", "", "Three"].map((title) => ({ xtype: "klor.panel", title: title || undefined, html }));
     const nav = show("klor.navcontainer", { items: [...sections] });
-    nav.insertPanel(0, { xtype: "klor.panel", title: "Zero", html });
+    const listeners = { initialize: (panel: Panel) => panel.setTitle("Zero (0)") };
+    nav.insertPanel(0, { xtype: "klor.panel", title: "Zero", html, listeners });
     nav.query<Panel>("klor.panel")[1]!.setTitle("One (2)");
     const links = nav.getHeaderPanel().getInnerItems();
-    expect(links.map((link) => link.element.textContent?.trim())).toEqual(["Zero", "One (2)", "Three"]);
+    expect(links.map((link) => link.element.textContent?.trim())).toEqual(["Zero (0)", "One (2)", "Three"]);
     await userEvent.click(links[2]!.element);
     const third = nav.element.querySelectorAll(".klor-nav-sections .x-panel")[3]!;
     await vi.waitFor(() => expect(Math.abs(third.getBoundingClientRect().y)).toBeLessThan(20));
@@ -70,7 +71,7 @@ describe("long content", () => {
     const content = nav.element.querySelector(".klor-nav-sections > .x-inner")!;
     content.dispatchEvent(new WheelEvent("wheel"));
     content.scrollTo({ top: 0 });
-    await vi.waitFor(() => expect(current()).toBe("Zero"));
+    await vi.waitFor(() => expect(current()).toBe("Zero (0)"));
   });
 
   it("keeps a bar with three parts", () => {

@@ -172,13 +172,16 @@ describe("the back key", () => {
 });
 
 describe("the explorer's window", () => {
-  it("is found by its page, and closes by its own button alone", async () => {
+  it("is found by its page, keeps the back key from the screen below, and closes by its own button alone", async () => {
     const message = { open: "IB-1" };
     const window = show("klor.gearlenswindow", { itemId: "gearlensSheetAsWindow", src: "about:blank", message });
     window.show();
-    expect([byItemId("gearlensSheetAsWindow")[0], window.message, open]).toEqual([window, message, []]);
+    expect([byItemId("gearlensSheetAsWindow")[0], window.message]).toEqual([window, message]);
+    pressBack();
+    pressBack();
+    expect([window.isHidden(), open.length]).toEqual([false, 1]);
     await userEvent.click(byId("grvComBackbtn")!.element);
-    await vi.waitFor(() => expect(window.isDestroyed).toBe(true));
+    await vi.waitFor(() => expect([window.isDestroyed, open]).toEqual([true, []]));
   });
 });
 

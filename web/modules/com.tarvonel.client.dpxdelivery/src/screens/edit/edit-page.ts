@@ -7,6 +7,7 @@ import type {
   ViewSettings,
 } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Item } from "#toolkit/toolkit";
 import type { DPXPageAction, DPXPageDetail, DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
@@ -176,10 +177,16 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const answer = await this.askToLeave();
     this.#isAsking = false;
     if (answer !== "DISCARD" || this.isDestroyed) return;
-    this.__additionalInfo = undefined;
+    // from a line's process it goes back to a page that may still have made a new record
+    if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
     forgetUnsavedWork(this);
+    this.#giveUpFiles(); // a page that was left may stay in memory for long
     this.deliveryEngine.closeProcess();
     await this.__doneCheckNavigationStack();
+  }
+
+  #giveUpFiles(): void {
+    deleteFilesOfUnsaved(this.deliveryEngine?.recordId).catch((reason) => this.logger.error(reason));
   }
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
@@ -198,6 +205,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   override destroy(): void {
     this.#endEditing();
     loseUnsavedWork(this);
+    if (!this.isDestroyed && !this.isSaving) this.#giveUpFiles();
     super.destroy();
   }
 

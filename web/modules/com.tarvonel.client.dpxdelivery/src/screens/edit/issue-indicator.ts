@@ -1,10 +1,12 @@
-import { KLOR } from "#lib/utils";
-import type { ItemSettings } from "#toolkit/toolkit";
-import { KLORLabel, type KLORPanel, type LabelOptions } from "#toolkit/touch/controls";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
+import { KLORLabel, type KLORPanel } from "#toolkit/touch/controls";
 
 /** Why a page can't be saved as it is, or what should be looked at before. */
 export interface Issue {
   message?: string;
+  /** The message as a rule has it: with bold words and lists, and made safe. */
+  markup?: string;
   /** Of the question that it is about, in a checklist. */
   questionNumber?: number;
   /** Brings the cause into view. */
@@ -17,6 +19,19 @@ export interface Issues {
 }
 
 export type IssueType = "error" | "warning";
+
+/** Takes what rules report, which is markup. Ticks, and whoever reads the list out, go by the text in it. */
+export function readMarkup({ errors, warnings }: Issues): Issues {
+  const read = (issue: Issue): Issue => {
+    const { content } = Object.assign(document.createElement("template"), { innerHTML: issue.message });
+    return { ...issue, markup: issue.message, message: content.textContent ?? "" };
+  };
+  return { errors: errors.map(read), warnings: warnings.map(read) };
+}
+
+export function markupOf({ markup, message = "" }: Issue): string {
+  return markup ?? escapeMarkup(message);
+}
 
 /** One line above a page that counts its issues. A tap opens the list, where warnings can be confirmed. */
 export abstract class IssueIndicator extends KLORLabel {

@@ -18,6 +18,7 @@ export abstract class LongTextPage extends View {
       flex: 1,
       ariaLabel: title,
       value: this.getOption("text") ?? "",
+      clearIcon: false, // one tap would be enough to lose it all
       maxLength: Number(this.getOption("maxLength") ?? 0),
       enableBarcode: KLOR.getClient().isBarCodeEnabled(),
       isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,

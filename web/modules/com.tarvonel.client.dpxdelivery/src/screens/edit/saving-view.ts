@@ -14,7 +14,7 @@ import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
 import type { SaveParameters } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
-import type { IssueIndicator, Issues } from "./issue-indicator.ts";
+import { type IssueIndicator, type Issues, readMarkup } from "./issue-indicator.ts";
 import { forgetUnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
@@ -158,7 +158,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   // What stops a save
 
   #stop(source: Source, { request }: StoppedSave): void {
-    const { original, result, eventType } = request;
+    const { original, eventType } = request;
+    const result = request.result && source === "rules" ? readMarkup(request.result) : request.result;
     if (eventType !== "onload") this.#endSave();
     if (!result || result.errors.length + result.warnings.length === 0) return;
     this.#confirmed.keep(this.issueIndicator.getConfirmedWarnings());

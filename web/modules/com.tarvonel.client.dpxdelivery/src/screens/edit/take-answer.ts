@@ -1,11 +1,11 @@
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { ChosenRecord, DPXPageReferenceField, FieldOwner } from "../../engine.ts";
-import { referenceTo } from "../lookup.ts";
+import type { DPXPageReferenceField, FieldOwner } from "../../engine.ts";
+import type { LookupChoice } from "../lookup.ts";
 
 /** Puts what a view over a page has answered into the field for which it was opened. */
 export function takeAnswer({ viewId, data, viewOptions }: RestoreData, owner: FieldOwner): void {
   if (viewId === "lookup") {
-    takeChoice(viewOptions["currentLookupField"] as DPXPageReferenceField, data as ChosenRecord);
+    takeChoice(viewOptions["currentLookupField"] as DPXPageReferenceField, data as LookupChoice);
   }
   if (viewId === "edittext") {
     owner.getFieldInfo(String(viewOptions["fieldName"]))?.getDataBinding().setValue(data);
@@ -13,7 +13,7 @@ export function takeAnswer({ viewId, data, viewOptions }: RestoreData, owner: Fi
 }
 
 /** The chosen record also fills the fields that are mapped from it. */
-function takeChoice(field: DPXPageReferenceField, chosen: ChosenRecord): void {
-  field.getDataBinding().setValue(referenceTo(chosen, field));
+function takeChoice(field: DPXPageReferenceField, chosen: LookupChoice): void {
+  field.getDataBinding().setValue(chosen.Id__key);
   field.owner.executeFieldMappings(field, chosen);
 }

@@ -61,7 +61,14 @@ export async function tellOfLostWork(): Promise<void> {
 }
 
 function write(): void {
+  if (titles.size > 0) addEventListener("beforeunload", askToStay);
+  else removeEventListener("beforeunload", askToStay);
   void Cache.writeObjectToDBCache(KEY, [...titles.values()]);
+}
+
+/** The browser then asks before it leaves the page. */
+function askToStay(event: Event): void {
+  event.preventDefault();
 }
 
 function tell(lost: string[]): void {

@@ -50,7 +50,11 @@ export class CheckboxField extends KLORCheckboxField {
 
   setValueHandler(value: unknown): void {
     this.emptyReadonlyTag = this.__emptyReadonlyTag;
-    this.setChecked(value === true || value === "true");
+    const isChecked = value === true || value === "true";
+    const isNew = isChecked !== this.isChecked();
+    this.setChecked(isChecked);
+    // an empty box is a value, too, and picklists may be waiting for it
+    if (!isNew) this.triggerValueChangedEvent();
   }
 
   override getReadOnlyValue(value: unknown): string {

@@ -172,12 +172,14 @@ export class MultiPicklistField extends KLORMultiPicklistField {
 
 type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
 
-/** Nothing can be chosen as long as the field is empty that decides what there is. */
+/** Nothing can be chosen as long as the field is empty that decides what there is, if the technician can fill that. */
 function followLeader(editor: PicklistField | MultiPicklistField): void {
   const field = editor.compositionMetamodel;
   if (!field) return;
+  const { root, objectName } = field.owner;
+  const waits = field.isDependentPickList || root.getRecordTypesFor(objectName).length > 0;
   const offer = ({ data }: Event<FieldChange>) => {
-    if (!editor.getReadOnly() && !field.readOnly) editor.setDisabled(data?.value === NO_VALUE);
+    if (!editor.getReadOnly() && !field.readOnly) editor.setDisabled(waits && data?.value === NO_VALUE);
     editor.offer(field.getPicklistValues(data));
   };
   field.bind("PARENT_CHANGED", offer, editor);

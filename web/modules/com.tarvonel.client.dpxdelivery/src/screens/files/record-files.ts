@@ -138,7 +138,10 @@ export class RecordFiles {
       await request(deliveryEngine, "DPXDELIVERY.ATTACH_FILE", { recordId });
     } catch (reason) {
       const { fileSizeExceeded, fileSizeLimitName } = reason as { fileSizeExceeded?: true; fileSizeLimitName?: string };
-      if (!fileSizeExceeded) return; // mostly, no file was chosen
+      if (!fileSizeExceeded) {
+        KLOR.Msg.toast({ text: translate("TODO", "The file could not be added. Please try again.") });
+        return;
+      }
       const text = translate("TAG0019", "File size is greater than maximum allowed file size.");
       deliveryEngine.showMessage({ type: "ERROR", text: `${text} (${fileSizeLimitName})`, buttons: ["OK"] });
     }

@@ -9,6 +9,7 @@ import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.mod
 import { type ItemSettings, viewport } from "#toolkit/toolkit";
 import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
 import { translate } from "../../translate.ts";
+import { isTreeOpen } from "../gearlens/gearlens.ts";
 import { TransactionView } from "../transaction-view.ts";
 import type { SummaryCards } from "./summary-cards.ts";
 
@@ -22,8 +23,6 @@ export abstract class RecordHome extends TransactionView {
   pageModel?: DPXPageMetaModel;
   dataModel?: DPXPageModel;
   readonly dpw = new WizardEngine();
-  /** While the org works on a step of its own. */
-  isAtServer = false;
   /** What other modules add to the page. */
   protected cards?: SummaryCards;
   #isOutdated = false;
@@ -88,7 +87,8 @@ export abstract class RecordHome extends TransactionView {
     const isInFront = () => this.application.getCurrentConsoleApp() === this.console;
     if (!this.#isOutdated || !isInFront()) return;
     this.reload();
-    setTimeout(() => isInFront() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
+    const isSeen = () => isInFront() && !isTreeOpen();
+    setTimeout(() => isSeen() && KLOR.Msg.toast({ text: translate("TODO", "Refreshing view") }), NOTICE_DELAY);
   }
 
   reload(): void {

@@ -3,8 +3,10 @@ import type { DPWActionModel, DPWDetailModel } from "#modules/com.tarvonel.clien
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { processIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ItemSettings } from "#toolkit/toolkit";
 import { translate } from "../../translate.ts";
+import { openTree, treeAction } from "../gearlens/tree-action.ts";
 import type { RecordHome } from "./record-home.ts";
 
 export interface MenuEntry extends ItemSettings {
@@ -12,6 +14,9 @@ export interface MenuEntry extends ItemSettings {
   text: string;
   handler(): void;
 }
+
+/** For whose steps an answer is awaited. Their pages may have been closed and opened again in the meantime. */
+const atServer = new Set<string>();
 
 /** The steps that the office has laid out for a record: their entries in its menu, and what these do. */
 export class WizardSteps<Home extends RecordHome = RecordHome> {
@@ -30,7 +35,9 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
 
   run(step: DPWActionModel): void {
     const { actionType } = step;
-    if (actionType === "DPX") void this.#openTransaction(step);
+    const tree = actionType === "EXTERNAL" && treeAction(this.view);
+    if (tree) openTree(tree);
+    else if (actionType === "DPX") void this.#openTransaction(step);
     else if (actionType === "OUTPUT_DOCUMENT") void this.#openDocument(step);
     else if (actionType === "OTHERS") void this.#runCustomStep(step);
     else this.view.application.showMessage({ text: translate("TAG0087", "This type of wizard is not yet supported") });
@@ -76,8 +83,13 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
   /** Steps of the org's own: an address that opens, or a web service. */
   async #runCustomStep(step: DPWActionModel): Promise<void> {
     const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics")!;
-    if (this.view.isAtServer) return; // the menu can still be opened, and nobody wants to send a bill twice
-    this.view.isAtServer = true;
+    const recordId = this.view.getRecord()!.Id;
+    // the menu can still be opened, and nobody wants to send a bill twice
+    if (allIdsOf(recordId).some((id) => atServer.has(id))) {
+      KLOR.Msg.toast({ text: translate("TODO", "The step before is still at work. Please wait.") });
+      return;
+    }
+    atServer.add(recordId);
     const front = this.view.application.getCurrentView()!; // views that belong to the record offer its steps too
     front.blockApplication();
     try {
@@ -85,7 +97,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     } catch (message) {
       this.view.application.showMessage(message as MessageOptions);
     } finally {
-      this.view.isAtServer = false;
+      atServer.delete(recordId);
       front.unblockApplication();
     }
   }

@@ -4,18 +4,21 @@ import { translate } from "../../translate.ts";
 
 const REFERENCE = "__key";
 
-/** A row of a lookup as mappings take it: references with their id and their name. */
-export function chosenRecordOf(row: Model): ChosenRecord {
+/** A record as mappings take it, with what a field holds that refers to it. */
+export type LookupChoice = ChosenRecord & { Id__key: Pair };
+
+/** Gives the references in the row of a lookup their id and their name. */
+export function chosenRecordOf(row: Model, field: DPXPageReferenceField): LookupChoice {
   const record: ChosenRecord = structuredClone(row.getData());
   for (const [name, id] of Object.entries(record)) {
     if (!name.endsWith(REFERENCE) || (typeof id === "object" && id)) continue;
     record[name] = { key: id, value: record[name.slice(0, -REFERENCE.length)] };
   }
-  return record;
+  return { ...record, Id__key: referenceTo(record, field) };
 }
 
-/** What a field holds that refers to the record. One without a name that only this device knows is called by its id. */
-export function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
+/** A record without a name that only this device knows is called by its id. */
+function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
   const id = String(record["Id"]);
   const name = record[field.getLookupModel().getDefaultColumnName()] || record[field.nameFieldName];
   return { key: id, value: name || translate("TAG031") || (id.includes("_local_") ? id : "") };

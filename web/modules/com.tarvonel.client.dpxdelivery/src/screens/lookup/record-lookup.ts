@@ -49,6 +49,6 @@ export abstract class RecordLookup extends TransactionView {
   }
 
   protected doSelect(row: Model): void {
-    this.done(chosenRecordOf(row));
+    this.done(chosenRecordOf(row, this.field));
   }
 }

@@ -9,6 +9,7 @@ type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT">;
 
 interface Appointment {
   ActivityDateTime: string | null;
+  StartDateTime: string | null;
   ActivityDate: string | null;
   IsAllDayEvent: string | null;
 }
@@ -23,7 +24,8 @@ export class GetEvent extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_E
       ORDER BY StartDateTime LIMIT 1`;
     const ids = allIdsOf(workOrderId);
     const [event] = await execQuery<Appointment>({ query, queryBinds: [ids, ids] });
-    return event?.ActivityDateTime ? shown(event.ActivityDateTime, event) : false;
+    const begin = event?.ActivityDateTime || event?.StartDateTime; // the server fills the first one
+    return event && begin ? shown(begin, event) : false;
   }
 
   protected override recover(): false {

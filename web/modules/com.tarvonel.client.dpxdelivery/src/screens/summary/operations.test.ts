@@ -42,8 +42,7 @@ it("takes the first appointment for an order, whoever keeps it", async () => {
   expect(await timeOf(ORDER)).toMatchObject({ time: "08:00" });
   expect(await timeOf(UNPLANNED_ORDER)).toBe(false);
 
-  const start = "2026-06-16 04:30:00";
-  const event = { ZAVAZ__WhatId__c: ORDER, ZAVAZ__StartDateTime__c: start, ZAVAZ__ActivityDateTime__c: start };
+  const event = { ZAVAZ__WhatId__c: ORDER, ZAVAZ__StartDateTime__c: "2026-06-16 04:30:00" }; // made here
   device.run(insertInto("ZAVAZ__KLOR_Event__c", { Id: "a1E000000000999EAA", ...event }));
   expect(await timeOf(ORDER)).toEqual({ time: "06:30", date: "Tue 16.06.2026" });
 

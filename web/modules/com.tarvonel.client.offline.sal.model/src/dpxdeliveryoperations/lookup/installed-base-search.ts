@@ -1,7 +1,6 @@
 import { packageName } from "#lib/utils";
 import { readDataAccessReply } from "../../nativeservice/data-access-reply.ts";
-import { Facade } from "../../nativeservice.ts";
-import { getUserInfo } from "../../utils/colleagues.ts";
+import { accessData } from "../../nativeservice/other-application.ts";
 import { logger } from "../logger.ts";
 import type { FoundRow } from "./found-records.ts";
 
@@ -13,13 +12,8 @@ export function isInInstalledBase(objectName: string): boolean {
 /** Runs the statement on that application's database. Devices without it find nothing there. */
 export async function searchInstalledBase(statement: string, objectName: string): Promise<FoundRow[]> {
   try {
-    const { data } = await Facade.createDataAccessAPIRequest().execute({
-      method: "SELECT",
-      objectName,
-      userName: getUserInfo().UserLogin,
-      query: statement,
-    });
-    return readDataAccessReply(data);
+    const [reply = ""] = await accessData({ method: "SELECT", objectName, query: statement });
+    return readDataAccessReply(reply);
   } catch (reason) {
     logger().info(`The installed base was not searched: ${reason}`);
     return [];

@@ -1,5 +1,7 @@
 import { packageField, packageFields } from "#lib/utils";
 import type { Row } from "../../tables.ts";
+import { nameOfRecord } from "../../utils/data/read-record.ts";
+import { getTableForId } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
 import type { FieldMapping, PageDescription } from "../page-layout.ts";
 import { fieldsIn } from "./sections.ts";
@@ -25,6 +27,11 @@ export async function addFieldMappings(page: PageDescription): Promise<void> {
         Preference_2__c: row.preference_2,
         Preference_3__c: row.preference_3,
       }),
+      referredName: isId(row.mapping_value) ? await nameOfRecord(row.mapping_value) : undefined,
     });
   }
+}
+
+function isId(value: string | null): boolean {
+  return /^\w{15}(\w{3})?$/.test(value ?? "") && Boolean(getTableForId(value));
 }

@@ -11,7 +11,7 @@ export interface UpdatedValues {
 }
 
 /** All ways in which a row says that there is no value. */
-const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "novalue", "null"];
+const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "false", "novalue", "null"];
 
 /** The columns that differ, with their values on both sides and the record's id. In described fields 0 and "null" are values. */
 export function compareRows(

@@ -12,8 +12,13 @@ function momentOf(word: string): string {
 }
 
 /** The same in GMT, as date-times are stored. */
-export function storedMomentOf(word: string): string {
+function storedMomentOf(word: string): string {
   return word === "Now" ? momentOf(word) : DatetimeUtil.convertToTimezone(momentOf(word), undefined, true);
+}
+
+/** When a day of the technician's begins, in GMT. */
+export function storedStartOf(day: string): string {
+  return DatetimeUtil.convertToTimezone(`${day} 00:00:00`, undefined, true);
 }
 
 export function dayOf(word: string): string {

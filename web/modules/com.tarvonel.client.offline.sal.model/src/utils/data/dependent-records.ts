@@ -1,7 +1,10 @@
 /** Remembers which records refer to one of the other application's that has no id of the server yet. */
+import { KLOR } from "#lib/utils";
 import type { DescribedField } from "../meta-data/describes.ts";
+import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery } from "../query.ts";
-import { insertIfNotUpdated, update } from "../statements.ts";
+import { deleteFrom, insertIfNotUpdated, sqlName, update } from "../statements.ts";
+import { isLocalId } from "../sync-data/change.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 
 const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$/;
@@ -10,14 +13,31 @@ const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$
 export function updateDependentRecords(fields: readonly DescribedField[], table: string, data: RecordData): void {
   for (const { name, type, referenceTo } of fields) {
     const id = type === "reference" ? String(storedPart(data[name])) : "";
-    if (!id.includes("transient-") || !referenceTo?.some((object) => REFERRED_OBJECTS.test(object))) continue;
+    if (!mayBeForeign(id) || !referenceTo?.some((object) => REFERRED_OBJECTS.test(object))) continue;
     const field = { parent_record_id: data.Id!, parent_field_name: name };
     const reference = { local_id: id, parent_object_name: table };
     execQuery({
       queryArray: [
         update("SyncDependentLog", reference, field),
         insertIfNotUpdated("SyncDependentLog", { ...reference, ...field }),
+        ...forgetIfOwn(id),
       ],
     });
   }
+}
+
+/** Whether this device has only some of the object's new records: on a laptop the other application makes them, too. */
+export function isAlsoMadeElsewhere(objectName: string): boolean {
+  return KLOR.getClient().isLaptop() && REFERRED_OBJECTS.test(objectName);
+}
+
+/** The ids of the other application's records look like those of this one. */
+function mayBeForeign(id: string): boolean {
+  return id.includes("transient-") || (isLocalId(id) && KLOR.getClient().isLaptop());
+}
+
+function forgetIfOwn(recordId: string): string[] {
+  const own = getTableForId(recordId);
+  const reference = deleteFrom("SyncDependentLog", { local_id: recordId });
+  return own ? [`${reference} AND local_id IN (SELECT Id FROM ${sqlName(own)})`] : [];
 }

@@ -1,6 +1,6 @@
 /** Fixed values of mappings that stand for something else. */
 import { getUserInfo } from "../colleagues.ts";
-import { isDateWord, meaningFor } from "./date-words.ts";
+import { isDateWord, meaningFor, storedStartOf } from "./date-words.ts";
 
 const DATE_WORDS: Record<string, string> = {
   "KLOR.NOW": "Now",
@@ -10,10 +10,14 @@ const DATE_WORDS: Record<string, string> = {
 };
 const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 
-/** The moment or day that a field of this type gets. */
+/** The moment or day that a field of this type gets; nothing for a text that names none. */
 export function mappedMoment(text: string, type?: string | null): string | undefined {
   const word = DATE_WORDS[text] ?? text;
-  return isDateWord(word) ? meaningFor(type, word) : undefined;
+  if (isDateWord(word)) return meaningFor(type, word);
+  const [, day, time] = /^(\d{4}-\d\d-\d\d)( \d\d:\d\d:\d\d)?$/.exec(text) ?? [];
+  if (!day) return undefined;
+  if (type === "datetime") return time ? text : storedStartOf(day);
+  return type === "date" ? day : undefined;
 }
 
 /** Id and name of the technician, or of the stock in their van. */

@@ -145,7 +145,7 @@ class Mapper {
 
   /** A plain id with the name of its record; nothing when that can't be read. */
   async #reference(name: string, id: string, mapping: Mapping, source: Values): Promise<WrappedValue | undefined> {
-    if (mapping.source_field_name.toLowerCase() === "id") {
+    if (mapping.source_field_name?.toLowerCase() === "id") {
       const table = (source["attributes"] as DataRecord["attributes"] | undefined)?.type ?? "";
       return wrapPair(name, id, unwrap(getFieldValue(source, getNameField(table))));
     }

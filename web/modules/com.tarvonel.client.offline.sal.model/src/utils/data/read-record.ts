@@ -1,4 +1,4 @@
-import { Deferred, type Outcome } from "#lib/utils";
+import { Deferred, type Outcome, withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { answer } from "../answer.ts";
@@ -41,6 +41,12 @@ export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
   const { record, onError } = request;
   if (record) return new Deferred<OfflineRecord>().resolve(record).promise();
   return answer(read(request), undefined, onError);
+}
+
+/** The id itself for a record that isn't on the device. */
+export function nameOfRecord(Id: string): Outcome<string> {
+  const name = getRecord({ Id }).then((record) => record.getNameValue() as string);
+  return withFallback(name, () => Id);
 }
 
 async function read(request: ReadRequest): Promise<OfflineRecord> {

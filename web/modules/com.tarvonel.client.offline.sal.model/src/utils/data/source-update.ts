@@ -13,6 +13,8 @@ import { isDateWord, meaningFor } from "./date-words.ts";
 import { runPlans, type Written } from "./planned-writes.ts";
 import { planUpdate } from "./write-record.ts";
 
+const DATES = ["date", "datetime"];
+
 export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type">;
 
 export interface SourceUpdateRequest {
@@ -55,9 +57,7 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
   for (const update of updates) {
     const { target_field_name: copied, action, display_value: text } = update;
     if (copied || !["Set", "Increase", "Decrease"].includes(action)) continue; // there is no record to copy from
-    changeField(source, update, (type) =>
-      isDateWord(text) && ["date", "datetime"].includes(type) ? meaningFor(type, text) : text,
-    );
+    changeField(source, update, (type) => (isDateWord(text) && DATES.includes(type) ? meaningFor(type, text) : text));
   }
   return source;
 }
@@ -106,8 +106,15 @@ export function changeField(
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
-  if ((isSum || NUMBER_TYPES.includes(type)) && Number.isNaN(Number(result ?? 0))) {
-    return void logger().error(`Source Update: ${field} takes a number, not "${value}". Please correct the mapping!`);
+  const wanted = wantedBy(isSum ? "double" : type, result);
+  if (wanted) {
+    return void logger().error(`Source Update: ${field} takes ${wanted}, not "${value}". Please correct the mapping!`);
   }
   source.setValue(field, result);
+}
+
+/** What a field of this type takes in place of such a value. */
+function wantedBy(type: string, value: unknown): string | undefined {
+  if (NUMBER_TYPES.includes(type)) return Number.isNaN(Number(value ?? 0)) ? "a number" : undefined;
+  return DATES.includes(type) && value && !/^\d{4}-\d\d-\d\d/.test(String(value)) ? "a date" : undefined;
 }

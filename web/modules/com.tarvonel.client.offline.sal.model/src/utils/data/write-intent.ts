@@ -11,6 +11,7 @@ import { deleteFrom, insertInto, sqlName, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { jsonOfRows, seenRows } from "../sync-data/logged-rows.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
+import { type Answers, answersField, updateAnswers } from "./answers.ts";
 import type { StoredRow } from "./compare-rows.ts";
 
 export type Intent = Row<"ClientWriteIntent">;
@@ -23,6 +24,8 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   values?: Record<string, SqlValue>;
   /** What the changed columns held in a record that is inserted once more: the server knows it, so its note is an update's. */
   known?: FieldValues;
+  /** Those of a checklist that have changed. */
+  answers?: Answers;
 }
 
 export interface Stored extends Pick<Change, "intents" | "logged"> {
@@ -103,13 +106,20 @@ function notesOf(writes: readonly PlannedWrite[]): string[] {
   });
 }
 
-function statementsFor({ Id, parentId, objectName, operation, values = {}, known }: PlannedWrite): string[] {
+function statementsFor(write: PlannedWrite): string[] {
+  const { Id, parentId, objectName, operation, values = {}, known, answers } = write;
   const noted = known ? { operation: "update" as const, before: JSON.stringify(known) } : { operation, before: "" };
   const note = { Id, object_name: objectName, parent_id: parentId ?? "", ...noted };
   const ids = { Id: allIdsOf(Id) };
   if (operation === "insert") return [insertInto<string>(objectName, values), insertInto("ClientWriteIntent", note)];
-  if (operation === "update")
-    return [update<string>(objectName, { ...values, Id }, ids).replace("UPDATE", "UPDATE OR REPLACE")];
+  if (operation === "update") {
+    const { [answersField()]: text, ...others } = values;
+    const written = answers ? others : values;
+    return [
+      ...(answers ? [updateAnswers(objectName, ids.Id, answers, String(text))] : []),
+      update<string>(objectName, { ...written, Id }, ids).replace("UPDATE", "UPDATE OR REPLACE"),
+    ];
+  }
   const references = deleteFrom("SyncDependentLog", { parent_record_id: Id });
   return [deleteFrom<string>(objectName, ids), references, insertInto("ClientWriteIntent", note)];
 }

@@ -5,6 +5,7 @@ import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger } from "../query.ts";
 import { type Change, type FieldValues, isLocalId } from "../sync-data/change.ts";
 import { addOpenLine, currentIdOf } from "../sync-data/open-records.ts";
+import { answersField, changedAnswers } from "./answers.ts";
 import { COMPLETED_FIELDS, changedValues, columnValues, type RecordData, storedPart } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
@@ -92,8 +93,10 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
 
   const change = changeOf(request);
   updateDependentRecords(describe.fields, type, data);
+  const field = answersField();
+  const answers = known && field in values ? changedAnswers(known[field], values[field]) : undefined;
   return {
-    write: { ...change, operation: "update", values },
+    write: { ...change, operation: "update", values, answers },
     takeBack: rememberSaved(data, values, false),
     finish({ intents, logged, before, after }) {
       const { isUpdated, ...changed } = compareRows(before, after, describe.fields);

@@ -4,6 +4,7 @@ import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { type Change, isLocalId } from "../sync-data/change.ts";
 import { type DeleteRequest, deleteRecord, planDeletion } from "./delete-record.ts";
+import { belongsToItself, WITHIN_ITSELF } from "./own-parts.ts";
 import { type Plan, runPlans, type Written } from "./planned-writes.ts";
 import { knownRow } from "./row-as-read.ts";
 import type { PlannedWrite } from "./write-intent.ts";
@@ -36,7 +37,9 @@ export async function writeTogether(bundle: Bundle): Promise<BundleOutcome> {
     bundle.requests.concat(bundle.afterwards ?? []).flatMap((each) => (isWrite(each) ? each.type : [])),
   );
   const describes = await Promise.all([...types].map(async (type) => [type, await shareDescribe(type)] as const));
-  return new BundleWriter(bundle, new Map(describes)).write();
+  const writer = new BundleWriter(bundle, new Map(describes));
+  await writer.refuseCircles();
+  return writer.write();
 }
 
 class BundleWriter {
@@ -48,6 +51,14 @@ class BundleWriter {
     private readonly bundle: Bundle,
     private readonly describes: ReadonlyMap<string, Readonly<ObjectDescribe>>,
   ) {}
+
+  /** The server would take no record that is part of itself, and no tree could show it. */
+  async refuseCircles(): Promise<void> {
+    for (const request of this.bundle.requests) {
+      if (!isWrite(request) || !(await belongsToItself(request, this.describes.get(request.type)!))) continue;
+      this.#failures.set(request, WITHIN_ITSELF);
+    }
+  }
 
   async write(): Promise<BundleOutcome> {
     this.#makePlans(); // in one go with the request that follows, so that all ids are the latest ones
@@ -65,7 +76,7 @@ class BundleWriter {
 
   #makePlans(): void {
     for (const request of [...this.bundle.requests, ...(this.bundle.afterwards ?? [])]) {
-      if (this.#hasToWait(request)) continue;
+      if (this.#failures.has(request) || this.#hasToWait(request)) continue;
       try {
         const plan = this.#planFor(request);
         if (plan) this.#plans.set(request, plan);

@@ -24,11 +24,13 @@ function recordSide(field: string, type: string, value: string | null): string {
   if (NUMBER_TYPES.includes(type)) return `Number(${field})`;
   // the day of a time is the technician's
   if (type === "datetime" && !isMoment(type, value)) return `$TIMEZONEDATE(${field})`;
+  if (type === "boolean") return `$BOOLEAN(${field})`; // new records leave a box empty that nobody has ticked
   return DATES.includes(type) ? `$DATE(${field})` : field;
 }
 
 function conditionSide(type: string, value: string | null): string {
   if (NUMBER_TYPES.includes(type)) return `Number(${quoted(value)})`;
+  if (type === "boolean") return `$BOOLEAN(${quoted(value)})`;
   if (!DATES.includes(type)) return quoted(value);
   return value === "now" ? "$DATENOW()" : (namedDay(value) ?? `$DATE(${quoted(value)})`);
 }

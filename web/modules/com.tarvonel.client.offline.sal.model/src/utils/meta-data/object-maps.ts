@@ -58,7 +58,8 @@ export function getTableForId(
   recordId: string | null | undefined,
   callback?: (objectName: string | undefined) => void,
 ): string | undefined {
-  const objectName = objectsByPrefix.get(String(recordId).slice(0, 3));
+  // some objects have no prefix, and no id tells them
+  const objectName = recordId ? objectsByPrefix.get(recordId.slice(0, 3)) : undefined;
   callback?.(objectName);
   return objectName;
 }

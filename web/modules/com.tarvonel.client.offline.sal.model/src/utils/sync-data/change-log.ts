@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { Deferred, type Outcome, withFallback } from "#lib/utils";
+import { createQueue, Deferred, type Outcome, withFallback } from "#lib/utils";
 import { getConsole } from "../colleagues.ts";
 import { compareRows } from "../data/compare-rows.ts";
 import { readStoredRows } from "../data/updated-values.ts";
@@ -30,7 +30,7 @@ export interface Changes {
 }
 
 /** One call works at a time, since each merges its changes with the rows that it finds. */
-let latest: Promise<void> = Promise.resolve();
+const inTurn = createQueue();
 
 /**
  * Writes changes down for the next data sync: one row for each record, whatever has happened to it. The ids in the
@@ -40,9 +40,7 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   const outcome = new Deferred<void>();
   if (!changes) return outcome.resolve().promise();
   outcome.always((reason?: unknown) => changes.callback?.(reason));
-  const writing = latest.then(() => write(changes));
-  latest = writing.catch(() => {}); // the next one's turn comes in any case
-  writing.then(
+  inTurn(() => write(changes)).then(
     () => void outcome.resolve(),
     (reason) => {
       logger().error(`SERIOUS ERROR: Failed to insert/update record(s) into ClientSyncLog: ${reason}`);
@@ -60,7 +58,7 @@ export function statementsForNew(changes: Changes): string[] {
 async function write(changes: Changes): Promise<void> {
   const all = listsOf(changes).flat();
   const logged = all[0]?.logged;
-  if (all.length === 0) return;
+  if (all.length === 0 && !changes.alongside) return;
   if (logged && all.every((change) => change.logged === logged)) {
     const writing = runAsOne([asSeen(logged), ...merge(changes, logged.rows)]);
     const isWritten = writing.then(() => true);
@@ -106,9 +104,11 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
     now,
     stored.filter((row) => !isUpload(row)),
   );
+  const isUnheard = ({ Id }: Change) =>
+    stored.some((row) => row.Id === Id && row.isSent && row.operation === "update" && isUpload(row));
   const bookFor = (change: Change) => {
     // an edit from during the last sync still has to be replayed: what is newer queues up behind it
-    const hasToQueue = !isReplay && waiting.holds(change);
+    const hasToQueue = !isReplay && (waiting.holds(change) || isUnheard(change));
     return isSuccessive || hasToQueue ? waiting : upload;
   };
   for (const change of inserts) bookFor(change).insert(change);
@@ -121,6 +121,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
 
   const intents = asked.flat().flatMap((change) => change.intents ?? []);
   return [
+    ...(isReplay ? [] : completed([...inserts, ...updates, ...deletes])),
     ...(changes.alongside?.() ?? []),
     ...upload.statements(),
     ...waiting.statements(),
@@ -136,6 +137,11 @@ function unsentLines(stored: readonly LoggedChange[], deletes: readonly Change[]
   const headers = new Set(deletes.map(({ Id }) => Id));
   const lines = stored.filter(({ Id, parentId }) => isLocalId(Id) && headers.has(parentId ?? "") && getTableForId(Id));
   return [...new Map(lines.map((line) => [line.Id, line])).values()];
+}
+
+/** What the explorer has missed in a record is for the server to say, once somebody has saved it elsewhere. */
+function completed(changes: readonly Change[]): string[] {
+  return changes.length > 0 ? [deleteFrom("ClientSyncLogTransient", { Id: allIdsOfAll(changes) })] : [];
 }
 
 /** Who goes on with a record has not meant to give it up: the technician is asked anew. */

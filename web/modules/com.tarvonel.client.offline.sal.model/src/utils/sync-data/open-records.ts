@@ -70,6 +70,12 @@ export function getOpenRecordRemoteId(localId: string): string | undefined {
   return serverIds[localId];
 }
 
+/** As when the page has been loaded anew. */
+export function forgetRemoteIds(): void {
+  for (const localId of Object.keys(serverIds)) delete serverIds[localId];
+  localIds.clear();
+}
+
 /** The id by which the server knows the record, where it does. */
 export function currentIdOf<Id extends string | undefined>(recordId: Id): Id {
   return ((recordId && serverIds[recordId]) ?? recordId) as Id;

@@ -15,6 +15,7 @@ import type { RunState, SyncType } from "../../api.ts";
 import { SQLSchema } from "../../sqlschema.ts";
 import { UPLOAD } from "../../syncservice/runs.ts";
 import { SyncDevice, USERNAME } from "../../testing/sync-device.ts";
+import { InterruptedRenamingExtension } from "../interrupted-renaming.ts";
 
 export const ORDER = "ZAVAZ__Service_Order__c";
 export const LINE = "ZAVAZ__Service_Order_Line__c";
@@ -29,11 +30,12 @@ export class WorkingDevice {
     readonly name: string,
   ) {}
 
-  static async start(org: Org, name = "device-1"): Promise<WorkingDevice> {
+  /** `more` are objects that only some technicians work with. */
+  static async start(org: Org, name = "device-1", more: readonly string[] = []): Promise<WorkingDevice> {
     const device = await SyncDevice.start(org);
     for (const statement of emptyDevice()) device.run(statement);
     const technician = await signIn(org, USERNAME);
-    for (const object of OBJECTS) {
+    for (const object of [...OBJECTS, ...more]) {
       const { body } = await technician.get<ObjectDescribe>(`/services/data/v24.0/sobjects/${object}/describe`);
       SQLSchema.addSObjectSchema(body as never);
       device.run(`DROP TABLE IF EXISTS ${object}`);
@@ -66,6 +68,7 @@ export class WorkingDevice {
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);
     await new SetupTableInDBExtension().perform();
     await new SetupTableIdPrefixExtension().perform();
+    await new InterruptedRenamingExtension().perform();
   }
 
   /** Answers whether the run has succeeded. */

@@ -1,0 +1,56 @@
+import { expect, it } from "vitest";
+import type { LoadVersion } from "#lib/core";
+import { browser, org } from "./demonstration.ts";
+import { Device } from "./device.ts";
+
+const MACHINE = "a0I000000000001EAA";
+
+type Form = Device["form"];
+
+/** Each page that a device may begin with, and what is seen there first. */
+const PAGES: [Form, page: string, seen: string, versions?: LoadVersion[]][] = [
+  ["phone", "unified-index.html", "Northfield Dairy", ["debug", "min", "micro"]],
+  ["phone", "android-index.html", "Northfield Dairy"],
+  ["tablet", "unified-index.html", "Northfield Dairy", ["debug", "min", "micro"]],
+  ["laptop", "offline-index.html", "Northfield Dairy", ["debug", "min", "micro"]],
+  ["laptop", "dpxconsole-largemodern-index.html", "Northfield Dairy"],
+  ["laptop", "dpxconsole-android-index.html", "Northfield Dairy"],
+  ["laptop", "asterwell-index.html", "Northfield Plant", ["debug", "min", "micro"]],
+  ["laptop", "asterwell-embedded-index.html", "Northfield Plant"],
+];
+
+it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
+  "a %s starts with every page and load version, and opens the explorer there",
+  async (form, { onTestFinished }) => {
+    const device = new Device(browser, form, org.address);
+    onTestFinished(() => device.throwAway());
+    await device.start();
+    device.container.switches.hasExplorer = true;
+    await device.signIn();
+    await device.isOpen();
+    const { container } = device;
+
+    for (const [, name, seen, versions = ["debug"]] of PAGES.filter(([its]) => its === form)) {
+      for (const version of versions) {
+        const page = await device.page.context().newPage();
+        await device.page.close();
+        device.page = page;
+        const faults: string[] = [];
+        page.on("pageerror", ({ message }) => faults.push(message));
+        // the page's own choice comes later, and is passed over
+        await page.addInitScript((version) => {
+          Object.defineProperty(globalThis, "__KLOR_LOAD_VERSION__", { get: () => version, set() {} });
+        }, version);
+        await page.goto(`${container.origin}/${name}`);
+        await page.getByText(seen).filter({ visible: true }).first().waitFor();
+        if (!name.startsWith("asterwell")) {
+          await device.showRecord(MACHINE);
+          await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+          await page.getByRole("button", { name: "Open tree view" }).tap();
+          await device.explorer.getByRole("button", { name: "Search" }).waitFor();
+        }
+        expect(faults, `${name}, ${version}`).toEqual([]);
+      }
+    }
+  },
+);

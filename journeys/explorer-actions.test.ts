@@ -1,0 +1,48 @@
+import { expect, it, vi } from "vitest";
+import { FilledDevice } from "./filled-device.ts";
+
+it("offers what fits the chosen node, by mouse and keyboard, and the office's own actions too", async () => {
+  const filled = await FilledDevice.start("laptop");
+  const { device } = filled;
+  const { page } = device;
+  await device.takeStep(3, "Open tree view");
+  const tree = device.explorer;
+  const row = (name: string) => tree.locator(".explorer-tree .x-rows > .x-row").filter({ hasText: name });
+  const actions = tree.getByRole("button", { name: "Actions", exact: true });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+
+  const offered = async (node: string) => {
+    await row(node).click();
+    await actions.click();
+    const entries = tree.getByRole("menuitem");
+    const enabled = await entries.evaluateAll((all) => all.map((each) => !(each as HTMLButtonElement).disabled));
+    await press("Escape");
+    return enabled.map((isEnabled) => (isEnabled ? "x" : "-")).join("");
+  };
+  await row("Seal Kit").waitFor();
+  // product, clone, location, delete; inspected, page
+  expect([await offered("Filling Hall"), await offered("Seal Kit")]).toEqual(["x-x---", "xx--xx"]);
+
+  await actions.focus();
+  await press("Enter", "ArrowDown", "ArrowDown", "Enter");
+  await tree.getByRole("alertdialog").waitFor();
+  await press("Tab", "Enter");
+  const inspection = tree.locator(".explorer-view").filter({ visible: true }).getByLabel("Last Inspection");
+  await vi.waitFor(async () => expect(await inspection.inputValue()).not.toBe(""), 5000);
+  await actions.click();
+  await tree.getByRole("menuitem", { name: "Open product page" }).click();
+  await vi.waitFor(() => expect(device.opened).toEqual(["https://products.demo.example?serial="]), 5000);
+
+  const middleOf = async (name: string) => {
+    const { x, y, width, height } = (await row(name).boundingBox())!;
+    return [x + width / 2, y + height / 2] as const;
+  };
+  await page.mouse.move(...(await middleOf("Seal Kit")));
+  await page.mouse.down();
+  await page.mouse.move(...(await middleOf("FM-20 No. 1001")), { steps: 5 });
+  await page.mouse.up();
+  await vi.waitFor(async () => expect(await row("Seal Kit").getAttribute("aria-level")).toBe("4"), 5000);
+  await filled.throwAway();
+});

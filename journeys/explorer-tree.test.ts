@@ -1,0 +1,105 @@
+import type { FrameLocator } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { FilledDevice } from "./filled-device.ts";
+
+let filled: FilledDevice;
+let explorer: FrameLocator;
+
+beforeAll(async () => {
+  filled = await FilledDevice.start("tablet");
+  explorer = filled.device.explorer;
+});
+afterAll(() => filled.throwAway());
+
+/** From a work order; the one open before is left. */
+async function open(order: number): Promise<void> {
+  const back = filled.device.page.getByRole("button", { name: "Back", exact: true }).last();
+  if (await explorer.locator("body").count()) await back.tap();
+  await filled.device.takeStep(order, "Open tree view");
+}
+
+const button = (name: string) => explorer.getByRole("button", { name, exact: true }).filter({ visible: true });
+
+/** The names in sight, each after as many dots as there are nodes above it; the chosen one in brackets. */
+function tree(): Promise<string[]> {
+  return explorer.getByRole("treeitem").evaluateAll((rows) =>
+    rows.map((row) => {
+      const name = row.textContent!.trim();
+      const dots = ".".repeat(Number(row.ariaLevel) - 1);
+      return `${dots}${row.ariaSelected === "true" ? `[${name}]` : name}`;
+    }),
+  );
+}
+
+it("opens where the work order's machines are, and shows the rest when asked", async () => {
+  await open(3);
+  const path = ["Northfield Plant", ".Filling Hall", "..FM-20 No. 1001", "...Dosing Pump No. 2001", "....[Seal Kit]"];
+  await expect.poll(tree).toEqual(path);
+  await expect.poll(() => button("Northfield Dairy").isDisabled()).toBe(true);
+  await explorer.getByLabel("Machines only").tap();
+  await explorer.getByText("No records found").waitFor(); // no question, which would cover the way back
+  await explorer.getByLabel("Machines only").tap();
+  await expect.poll(tree).toEqual(path);
+  await explorer.getByLabel("WO-00003").tap();
+  await expect.poll(tree).toEqual([...path.slice(0, 2), "..Line 2", ...path.slice(2), ".FM-20 No. 1002"]);
+  await explorer.getByLabel("Machines only").tap();
+  await expect.poll(tree).toEqual([...path.slice(0, 3), ".FM-20 No. 1002"]);
+  await button("Northfield Dairy").tap();
+  await explorer.getByRole("menuitem", { name: "Harbour Clinic" }).tap();
+  await expect.poll(tree).toEqual(["[Main Building]"]);
+});
+
+it("stays as the technician has left it when a sync brings changes", async () => {
+  await open(1);
+  const opened = ["Northfield Plant", ".Filling Hall", "..[FM-20 No. 1001]", "...Dosing Pump No. 2001", "....Seal Kit"];
+  await expect.poll(tree).toEqual(opened); // the order needs both
+  const { page } = filled.device;
+  await explorer.getByRole("treeitem", { selected: true }).focus();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  const left = ["Northfield Plant", ".Filling Hall", "..FM-20 No. 1001", "...[Dosing Pump No. 2001]", "....Seal Kit"];
+  await expect.poll(tree).toEqual(left);
+  filled.org.happen("a machine gets another number");
+  await filled.device.sync();
+  await expect.poll(tree).toEqual(left.with(2, "..FM-20 No. 1099"));
+  filled.org.happen("a part of a machine is scrapped");
+  await filled.device.sync();
+  await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099"]);
+  await explorer.getByText("Select an item from the tree").waitFor();
+});
+
+it("says when an order has no customer, and shows the first one's tree", async () => {
+  await open(5);
+  await explorer.getByText("The selected record does not have an account").waitFor();
+  await button("Ok").tap();
+  await expect.poll(tree).toEqual(["Northfield Plant"]);
+});
+
+it("shows new records as before when they get their ids from a sync that fails later", async () => {
+  await open(1);
+  const act = async (node: string, action: string) => {
+    await explorer.getByRole("treeitem", { name: node }).tap();
+    await button("Actions").tap();
+    await explorer.getByRole("menuitem", { name: action }).tap();
+  };
+  const choose = (product: string) =>
+    explorer.getByRole("row").filter({ hasText: product }).locator(".x-cell-check").tap();
+  await act("Northfield Plant", "Add New Location");
+  await act("New Location", "Add New Installed Product");
+  await choose("Control Panel CP-2");
+  await button("Add").tap();
+  await act("Control Panel CP-2", "Add New Installed Product");
+  await choose("Dosing Pump P-4");
+  const { mishaps } = filled.org.switches;
+  mishaps.push({ kind: "broken", on: "PRICE" });
+  await filled.device.sync();
+  mishaps.length = 0;
+  await button("Add").tap();
+  const added = [".New Location", "..Control Panel CP-2", "...[Dosing Pump P-4]"];
+  await expect.poll(tree).toEqual(expect.arrayContaining(added));
+  await explorer.getByRole("treeitem", { name: "New Location" }).tap();
+  await filled.device.sync();
+  const left = [".[New Location]", "..Control Panel CP-2", "...Dosing Pump P-4"];
+  await filled.device.page.waitForTimeout(500); // the tree is read anew
+  expect(await tree()).toEqual(expect.arrayContaining(left));
+});

@@ -1,0 +1,69 @@
+import { expect, it } from "vitest";
+import { startOrg } from "#org/org";
+import { Device, type Requests } from "./device.ts";
+import { FilledDevice } from "./filled-device.ts";
+import { swipe } from "./finger.ts";
+import { openBrowser } from "./stage.ts";
+
+const MACHINE = "a0I000000000001EAA";
+
+it.for(["tablet", "phone", "laptop"] as const)(
+  "opens the explorer over a record on a %s, and shows there what was changed in it",
+  async (form) => {
+    const filled = await FilledDevice.start(form);
+    const { device } = filled;
+    const { page } = device;
+    const { explorer } = device;
+    const window = explorer.owner();
+    const title = (name: string) => page.getByText(name, { exact: true }).filter({ visible: true }).first();
+    const open = async () => {
+      await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+      await page.getByRole("button", { name: "Open tree view" }).dblclick();
+    };
+
+    await device.showRecord(MACHINE);
+    await title("FM-20 No. 1001").waitFor();
+
+    // a hurried technician: two taps, and back before anything is there
+    await open();
+    await page.getByRole("button", { name: "Back", exact: true }).last().tap();
+    await window.waitFor({ state: "detached" });
+
+    await open();
+    await explorer.getByRole("button", { name: "Search" }).waitFor();
+    expect(await window.count()).toBe(1);
+    for (const way of [-200, 200]) await swipe(page, way); // where nothing scrolls, a browser may go back
+    device.container.pressBack();
+    await page.keyboard.press("Escape");
+    const user = await explorer.locator("body").evaluate(async () => {
+      const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
+      const login = Facade.createLoginInfoRequest().execute(undefined);
+      return login.then(
+        ({ data }) => data.UserName,
+        () => Promise.resolve("nobody"),
+      );
+    });
+    // a laptop's window has all services of the application, a phone's only a few
+    expect(user).toBe(form === "laptop" ? "tech@demo.example" : "nobody");
+
+    // back again from the middle of a word
+    await explorer.getByRole("textbox", { name: "Name" }).fill("Old filler");
+    await page.getByRole("button", { name: "Back", exact: true }).last().tap();
+    await window.waitFor({ state: "detached" });
+    await title("Old filler").waitFor();
+    await filled.throwAway();
+  },
+);
+
+it("starts the explorer alone on a laptop", async () => {
+  const [org, browser] = await Promise.all([startOrg(), openBrowser()]);
+  const device = new Device(browser, "laptop", org.address);
+  await device.start();
+  const { page, container } = device;
+  await device.openOwnExplorer();
+  await device.signIn();
+  expect(page.url()).toBe(`${container.origin}/asterwell-index.html`);
+  await device.throwAway();
+  await browser.close();
+  await org.stop();
+});

@@ -1,0 +1,113 @@
+import { expect, it, onTestFailed, onTestFinished } from "vitest";
+import type { Person, Surroundings } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/random-work";
+import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
+import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { OwnPage } from "./own-page.ts";
+
+/** `DAYS=200 DAY_SEED=1000` goes through many days, `DAY_STEPS=1000` through long ones. */
+const DAYS = Number(process.env["DAYS"] ?? 2);
+const STEPS = Number(process.env["DAY_STEPS"] ?? 100);
+const SEED = Number(process.env["DAY_SEED"] ?? 1);
+
+const seeds = Array.from({ length: DAYS }, (_, day) => SEED + day);
+
+const PEOPLE = [
+  { device: "tablet", username: "tech@demo.example" },
+  { device: "phone", username: "tech@demo.example" },
+  { device: "laptop", username: "de@demo.example" },
+];
+
+const ZONES = [
+  { TimeZone: "Europe/Berlin", TimeZoneOffSet: "+01:00" },
+  { TimeZone: "Asia/Kolkata", TimeZoneOffSet: "+05:30" },
+  { TimeZone: "America/Los_Angeles", TimeZoneOffSet: "-08:00" },
+];
+const MINUTE = 60_000;
+const WRONG_CLOCKS = [0, 10 * MINUTE, -25 * MINUTE, 180 * MINUTE, -1500 * MINUTE];
+
+/** What is sent may be refused, or be changed by what others send: then people decide, and send again. */
+const ROUNDS = 4;
+
+/** Somebody at work on a device. */
+interface Work {
+  /** What the device says of itself. */
+  answers: Record<string, unknown>;
+  /** Whose records can be edited. */
+  objects: string[];
+  step(): Promise<void>;
+  endWork(): Promise<void>;
+  sendAll(): Promise<void>;
+  readOrg(): Promise<ReadonlyMap<string, Texts>>;
+  check(org: ReadonlyMap<string, Texts>): void;
+  stop(): Promise<void>;
+}
+
+type Start = (around: Surroundings, person: Person) => Promise<Work>;
+
+/** Loading their code takes longer than a day's work. */
+const pages = new Map<string, { page: OwnPage; start: Start }>();
+
+async function openPage(device: string): Promise<{ page: OwnPage; start: Start }> {
+  const page = new OwnPage();
+  const start = await page.load<Start>(async () =>
+    device === "laptop"
+      ? (await import("./random-laptop.ts")).startLaptop
+      : (await import("./random-technician.ts")).startWork,
+  );
+  pages.set(device, { page, start });
+  return { page, start };
+}
+
+it.each(seeds)("everybody has the same, and all that was typed, after random day %i", async (seed) => {
+  const org = await startOrg();
+  const book = new DayBook();
+  const around = { org, office: await Office.open(org), book };
+  const dispatcher = await signIn(org, "dispatch@demo.example");
+  const devices: { page: OwnPage; work: Work; chance: Chance }[] = [];
+  onTestFailed(() => console.log(book.diary.join("\n")));
+  onTestFinished(async () => {
+    for (const { page, work } of devices) await page.run(() => work.stop());
+    await org.stop();
+  });
+  process.env["TZ"] = new Chance(seed).one(ZONES).TimeZone;
+  for (const [index, { device, username }] of PEOPLE.entries()) {
+    const { page, start } = pages.get(device) ?? (await openPage(device));
+    const person = { seed: seed * PEOPLE.length + index, device, username };
+    const chance = new Chance(person.seed);
+    page.ahead = chance.one(WRONG_CLOCKS);
+    devices.push({ page, work: await page.run(() => start(around, person)), chance });
+  }
+  for (const object of devices[0]!.work.objects) {
+    for (const { Id } of await dispatcher.query(`SELECT Id FROM ${object}`)) book.known.add(Id!);
+  }
+  const onAll = <Answer>(act: (device: (typeof devices)[number]) => Promise<Answer>) =>
+    Promise.all(devices.map((device) => device.page.run(() => act(device))));
+
+  await onAll(async ({ page, work, chance }) => {
+    for (let step = 0; step < STEPS && book.faults.length === 0; step++) {
+      if (chance.happens(0.01)) {
+        page.ahead = chance.one(WRONG_CLOCKS);
+        Object.assign(work.answers["LOGININFO"] as object, chance.one(ZONES));
+      }
+      await work.step();
+    }
+  });
+  expect(book.faults).toEqual([]);
+
+  org.switches.delay = 0;
+  org.switches.mishaps.length = 0;
+  await onAll(({ work }) => work.endWork());
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const { page, work } of devices) await page.run(() => work.sendAll());
+  }
+  const records = new Map<string, Texts>((await onAll(({ work }) => work.readOrg())).flatMap((own) => [...own]));
+  for (const { page, work } of devices) page.run(() => work.check(records));
+  book.check(records);
+  expect(book.faults).toEqual([]);
+  const files = await dispatcher.query("SELECT Name FROM Attachment WHERE Name LIKE '% %.jpg'");
+  expect(files.map(({ Name }) => Name).toSorted()).toEqual([...book.photos].toSorted());
+});

@@ -1,0 +1,150 @@
+/** Whoever works in an explorer that is a page of its own. It has a sync and a database of its own, too. */
+import { setTimeout as wait } from "node:timers/promises";
+import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import {
+  MACHINE,
+  PARENT,
+  PLACE,
+  type Row,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/testing/tree-work";
+import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
+import type { Person, Surroundings } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/random-work";
+import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
+import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
+import { workInTree } from "./random-tree.ts";
+
+/** Under it hang the others. */
+const MACHINES = "a0I000000000001EAA";
+const LOGS = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict"];
+
+export async function startLaptop(around: Surroundings, { seed, username, device: name }: Person): Promise<LaptopWork> {
+  const device = await ExplorerDevice.start(around.org, username, name);
+  await device.sync({ type: "initial", IBs: [MACHINES] });
+  return new LaptopWork(around, device, new Chance(seed));
+}
+
+class LaptopWork {
+  readonly #workInTree: () => Promise<void>;
+  #sync?: Promise<unknown>;
+
+  constructor(
+    private readonly around: Surroundings,
+    private readonly device: ExplorerDevice,
+    private readonly chance: Chance,
+  ) {
+    const hand = { read: (select: string) => device.read<Row>(select), nameOf: this.#nameOf, note: this.#note };
+    this.#workInTree = workInTree(hand, around.book, chance);
+  }
+
+  readonly objects: string[] = [];
+
+  get answers(): Record<string, unknown> {
+    return this.device.answers;
+  }
+
+  async stop(): Promise<void> {
+    await this.device.losePower();
+    this.device.stop();
+  }
+
+  async step(): Promise<void> {
+    if (this.device.requestsLeft <= 0) return this.#restart();
+    if (this.chance.happens(0.02)) this.device.requestsLeft = Math.floor(this.chance.next() * 120);
+    if (this.#sync) await wait(this.chance.next() * 20);
+    else if (this.chance.happens(0.1)) return this.#beginSync();
+    await this.#workInTree();
+  }
+
+  async endWork(): Promise<void> {
+    if (this.device.requestsLeft !== Number.POSITIVE_INFINITY) await this.#restart();
+    await this.#sync;
+  }
+
+  async sendAll(): Promise<void> {
+    this.#decide();
+    const { type } = await this.device.sync({ type: "incremental" });
+    if (type !== "complete") this.around.book.report([`${this.device.name}: The last sync is ${type}`]);
+    this.#noteWaiting();
+    this.#nameOf(""); // others want to know by what ids its records go now
+  }
+
+  /** The tablets ask for the same, and more. */
+  async readOrg(): Promise<Map<string, Texts>> {
+    return new Map();
+  }
+
+  check(org: ReadonlyMap<string, Texts>): void {
+    const { read, name: device } = { read: (select: string) => this.device.read<Row>(select), name: this.device.name };
+    const faults = [MACHINE, PLACE].flatMap((object) =>
+      read(`SELECT * FROM ${object}`).flatMap((row) => {
+        const name = this.#nameOf(row.Id);
+        const record = org.get(name);
+        if (!record) return `${name} is on the device only`;
+        return Object.keys(record)
+          .filter(
+            (field) =>
+              field in row && !ORGS_OWN_FIELDS.includes(field) && record[field] !== this.#nameOf(textOf(row[field])),
+          )
+          .map((field) => `${name} ${field}: "${row[field]}" is here, "${record[field]}" at the org`);
+      }),
+    );
+    const full = LOGS.filter((table) => read(`SELECT * FROM ${table}`).length > 0).map((log) => `${log} is not empty`);
+    this.around.book.report([...faults, ...full].map((fault) => `${device}: ${fault}`));
+  }
+
+  /** The technician can only follow the org where others were faster; what it refuses is tried again. */
+  #decide(): void {
+    const disputed = this.device.read<{ Id: string; Fields?: string }>(
+      "SELECT Id, Fields FROM ClientSyncConflict LEFT JOIN ClientSyncLog USING (Id) WHERE Type = 'conflict'",
+    );
+    for (const { Id, Fields } of disputed) {
+      this.#note(`Follows the org in ${Id}: ${Fields}`);
+      this.around.book.typed.forget(this.#nameOf(Id), Fields?.match(/\w+/g) ?? ["Name", PARENT]);
+    }
+    this.device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE' WHERE Type = 'conflict'");
+  }
+
+  #beginSync(): void {
+    this.#decide();
+    this.device.choice = this.chance.happens(0.5) ? "onRetry" : "onCancel";
+    const kind = this.chance.one(["cut", "answer lost", "busy", "broken"] as const);
+    const on = this.chance.one(["insertRecords", "GearlensServiceIntf"]);
+    const isHindered = this.chance.happens(0.3);
+    if (isHindered) this.around.org.switches.mishaps.push({ kind, on, times: this.chance.one([1, 2, 3]) });
+    const type = this.chance.happens(0.2) ? this.chance.one(["config", "purge", "initial"] as const) : "incremental";
+    this.#note(`A sync begins: ${type}${isHindered ? `, ${kind}` : ""}`);
+    const sync = this.device.sync({ type, IBs: type === "initial" ? [MACHINES] : [] }).then(({ type }) => {
+      if (this.#sync !== sync) return;
+      this.#note(`The sync is ${type}`);
+      this.#noteWaiting();
+      this.#sync = undefined;
+    });
+    this.#sync = sync;
+  }
+
+  async #restart(): Promise<void> {
+    this.#note("The explorer opens anew");
+    this.#nameOf("");
+    await this.device.losePower();
+    this.device.restart();
+    this.#sync = undefined;
+    this.#noteWaiting();
+  }
+
+  #noteWaiting(): void {
+    for (const log of LOGS) {
+      for (const row of this.device.read(`SELECT * FROM ${log}`)) this.#note(`  ${log}: ${JSON.stringify(row)}`);
+    }
+  }
+
+  readonly #note = (text: string): void => {
+    this.around.book.diary.push(`${new Date().toISOString().slice(14, 23)} ${this.device.name}: ${text}`);
+  };
+
+  readonly #nameOf = (id: string): string => {
+    this.around.book.learn(getOpenRecordRemoteIds());
+    return this.around.book.nameOf(id);
+  };
+}

@@ -1,0 +1,26 @@
+/** Whoever works on a tablet or a phone, with the explorer in the application's window. Each has a page of their own. */
+import { KLOR } from "#lib/utils";
+import {
+  type Person,
+  RandomWork,
+  type Surroundings,
+} from "#modules/com.tarvonel.client.dpxdelivery/src/testing/random-work";
+import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import "#modules/com.tarvonel.client.sync/src/purge";
+import { workWithFiles } from "./random-files.ts";
+import { workInTree } from "./random-tree.ts";
+
+export async function startWork(around: Surroundings, person: Person): Promise<RandomWork> {
+  Object.assign(globalThis, { parent: { KLOR } });
+  const work = await RandomWork.start(around, person);
+  const { device } = work.technician;
+  const hand = {
+    read: device.read.bind(device) as never,
+    nameOf: work.nameOf,
+    note: (text: string) => work.note(text),
+  };
+  const chance = new Chance(person.seed);
+  const [workOnTree, workOnFiles] = [workInTree(hand, around.book, chance), workWithFiles(work, around.book, chance)];
+  work.besides = () => (chance.happens(0.7) ? workOnTree() : workOnFiles());
+  return work;
+}

@@ -1,0 +1,57 @@
+import {
+  MACHINE,
+  PLACE,
+  type Row,
+  SITE,
+  TOP,
+  TreeWork,
+  type Witness,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/testing/tree-work";
+import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
+
+interface Hand {
+  read(select: string): Row[];
+  nameOf(id: string): string;
+  note(text: string): void;
+}
+
+/** Lets a technician do something in the explorer's tree, and writes down what became of it, also when the power went. */
+export function workInTree(hand: Hand, book: DayBook, chance: Chance): () => Promise<void> {
+  const { read, nameOf } = hand;
+  const witness: Witness = {
+    read,
+    made: () => {},
+    async change(id, field, text, work) {
+      const [row] = [MACHINE, PLACE].flatMap((object) =>
+        read(`SELECT * FROM ${object}`).filter(({ Id }) => nameOf(Id) === nameOf(id)),
+      );
+      book.typed.replace(nameOf(id), field, nameOf(textOf(row?.[field])), nameOf(text));
+      await work();
+      if (textOf(row?.[field]) !== text) book.typed.note(nameOf(id), field, nameOf(text));
+      hand.note(`${field} of ${id} becomes "${text}" in the tree`);
+    },
+  };
+  const tree = new TreeWork(witness, chance);
+  const idsByName = () =>
+    new Map([MACHINE, PLACE].flatMap((object) => read(`SELECT Id FROM ${object}`)).map(({ Id }) => [nameOf(Id), Id]));
+  return async () => {
+    const kind = chance.one(Object.keys(tree.changes));
+    const before = idsByName();
+    const failure = await tree.changes[kind]!().then(
+      () => "",
+      (reason) => `: ${reason}`,
+    );
+    const after = idsByName();
+    const added = [...after.keys()].filter((name) => !before.has(name) && isLocalId(name));
+    const isGone = ([name, id]: [string, string]) => isLocalId(id) && !after.has(name); // a purge takes what the org has
+    const gone = kind === "delete" ? [...before].filter(isGone).map(([name]) => name) : [];
+    for (const name of added) book.make(name);
+    for (const name of gone) book.made.delete(name);
+    // whatever is below goes along to the new place
+    if (kind === "move") for (const name of after.keys()) book.typed.forget(name, [SITE, TOP]);
+    hand.note([`Tree: ${kind}${failure}`, ...added, ...gone].join(" "));
+  };
+}

@@ -1,0 +1,53 @@
+import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
+import { signIn } from "#org/testing/visitor";
+import type { Device } from "./device.ts";
+import type { FilledDevice } from "./filled-device.ts";
+
+type Row = Record<string, unknown>;
+
+/** What waits for the next sync. */
+export const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
+
+/** What still waits, or isn't the same on the device and at the org, once everything has been sent. */
+export async function compare(
+  { device, org }: Pick<FilledDevice, "device" | "org">,
+  objects: string[],
+  username?: string,
+): Promise<string[]> {
+  await device.sync();
+  await execute(device, "UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  await device.sync();
+  // an order without a customer waits until the technician completes it, and so does a machine without a name
+  const incomplete = `SELECT Id FROM ClientSyncConflict WHERE error_type = 'error'
+    UNION SELECT Id FROM ClientSyncLogTransient`;
+  const refused = (await execute(device, incomplete)).map(({ Id }) => String(Id));
+  const waiting = await Promise.all([...LOGS, "ClientSyncConflict"].map((table) => read(device, table)));
+
+  const office = await signIn(org, username);
+  const differing = [];
+  for (const object of objects) {
+    const here = await execute(device, `SELECT * FROM ${object}`);
+    if (here.length === 0) continue; // a colleague may have none
+    const records = await office.query<Row>(`SELECT ${Object.keys(here[0]!)} FROM ${object}`);
+    const there = new Map(records.map((record) => [record["Id"], record]));
+    for (const record of here) {
+      const known = there.get(record["Id"]);
+      const fields = Object.keys(record).filter((field) => textOf(record[field]) !== textOf(known?.[field]));
+      differing.push(
+        ...fields.map(
+          (field) => `${object} ${record["Id"]} ${field}: "${record[field]}" is here, "${known?.[field]}" at the org`,
+        ),
+      );
+    }
+  }
+  return [...waiting.flat(), ...differing].filter((fault) => !refused.some((id) => fault.includes(id)));
+}
+
+function execute({ page }: Device, query: string): Promise<Row[]> {
+  return page.evaluate(async (query) => com.tarvonel.client.offline.sal.model.utils.execQuery<Row>({ query }), query);
+}
+
+/** A text for each row. */
+export async function read(device: Device, table: string): Promise<string[]> {
+  return (await execute(device, `SELECT * FROM ${table}`)).map((row) => `${table} ${JSON.stringify(row)}`);
+}

@@ -1,0 +1,116 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { signIn } from "#org/testing/visitor";
+import { FilledDevice } from "./filled-device.ts";
+
+type Explorer = {
+  SyncData: typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data").SyncData;
+};
+
+const PLACE = "ZAVAZ__Site__c";
+const ORDER = { type: "ZAVAZ__Service_Order__c", Id: "a0W000000000001EAA" };
+const MACHINE = { type: "ZAVAZ__Installed_Product__c", Id: "a0I000000000001EAA" };
+
+it("lets records of a laptop's two applications refer to each other before the org knows them", async () => {
+  const filled = await FilledDevice.start("laptop");
+  const { org, device } = filled;
+  const { page } = device;
+  const explorer = await page.context().newPage();
+  await device.openOwnExplorer(explorer);
+  await explorer.getByText("Northfield Plant").first().waitFor();
+  const technician = await signIn(org);
+  const placeOf = async ({ type, Id }: typeof ORDER) => {
+    const q = `SELECT ZAVAZ__Site__r.Name FROM ${type} WHERE Id = '${Id}'`;
+    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const { body } = await technician.get<{ records: { ZAVAZ__Site__r: { Name: string } | null }[] }>(path);
+    return body.records[0]!.ZAVAZ__Site__r?.Name;
+  };
+
+  // an order goes to a place that the explorer has made
+  await saveInExplorer(explorer, "insert", PLACE, { Id: "a0S_local_1_1", Name: "Hall 3" });
+  await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: "a0S_local_1_1" });
+  await sync(page);
+  await expect.poll(() => placeOf(ORDER)).toBe("Hall 3");
+
+  // it goes to another one, which the explorer then discards
+  await page.waitForFunction(
+    () => !KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.getSyncType(),
+  );
+  await saveInExplorer(explorer, "insert", PLACE, { Id: "a0S_local_1_2", Name: "Hall 6" });
+  await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: "a0S_local_1_2" });
+  await saveInExplorer(explorer, "delete", PLACE, { Id: "a0S_local_1_2" });
+  await sync(page);
+  await expect.poll(() => placeOf(ORDER)).toBeUndefined();
+
+  // a machine goes to one that the application has made
+  await saveInApplication(page, PLACE, { Id: "a0S_local_2_1", Name: "Hall 4" });
+  await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_1" });
+  const inApplication = (query: string) =>
+    page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+  const lock = "SELECT Id FROM InstallBaseLock";
+  await expect.poll(() => inApplication(lock)).toEqual([{ Id: MACHINE.Id }]);
+  const place = `SELECT ZAVAZ__Site__c AS place FROM ${MACHINE.type} WHERE Id = '${MACHINE.Id}'`;
+  expect(await inApplication(place)).toEqual([{ place: "a0S_local_2_1" }]);
+  await explorer.getByRole("button", { name: "Menu" }).click();
+  await explorer.getByText("Sync Data").click();
+  await expect.poll(() => placeOf(MACHINE)).toBe("Hall 4");
+  await expect.poll(() => inApplication(lock)).toEqual([]);
+
+  // it goes to another one, which the application then discards
+  await saveInApplication(page, PLACE, { Id: "a0S_local_2_2", Name: "Hall 7" });
+  await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_2" });
+  await page.evaluate(async (Id) => {
+    const { Data, SyncData } = com.tarvonel.client.offline.sal.model.utils;
+    await SyncData.writeSyncRecords({ deleteRecords: [await Data.deleteRecord({ Id })] });
+  }, "a0S_local_2_2");
+  await explorer.getByRole("button", { name: "Menu" }).click();
+  await explorer.getByText("Sync Data").click();
+  await expect.poll(() => placeOf(MACHINE)).toBeUndefined();
+
+  // the application's own sync takes the place of the one that the explorer has asked for
+  await saveInApplication(page, PLACE, { Id: "a0S_local_3_1", Name: "Hall 5" });
+  await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_3_1" });
+  org.switches.delay = 100;
+  await explorer.getByRole("button", { name: "Menu" }).click();
+  await explorer.getByText("Sync Data").click();
+  await explorer.waitForTimeout(200);
+  await sync(page);
+  await expect.poll(() => placeOf(MACHINE), { timeout: 20_000 }).toBe("Hall 5");
+  await filled.throwAway();
+});
+
+function sync(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): { performSync(type: string): void } };
+    console.getSyncImpl().performSync("ONECALLSYNC");
+  });
+}
+
+type Values = { Id: string } & Record<string, string>;
+
+function saveInExplorer(
+  page: Page,
+  operation: "insert" | "update" | "delete",
+  objectName: string,
+  values: Values,
+): Promise<void> {
+  return page.evaluate(
+    (edit) => {
+      const utils = KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils") as unknown as Explorer;
+      return utils.SyncData.writeRecords([edit]);
+    },
+    { operation, objectName, values },
+  );
+}
+
+function saveInApplication(page: Page, type: string, values: Values): Promise<void> {
+  return page.evaluate(
+    async ({ type, values }) => {
+      const { Data, execQuery } = com.tarvonel.client.offline.sal.model.utils;
+      const [row] = await execQuery({ query: `SELECT * FROM ${type} WHERE Id = '${values.Id}'` });
+      const { isInsert, change } = await Data.writeRecord({ data: { ...row, ...values, attributes: {} }, type });
+      await Data.writeSyncRecords(isInsert ? [change!] : [], isInsert ? [] : [change!]);
+    },
+    { type, values },
+  );
+}

@@ -1,0 +1,205 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { escapeMarkup } from "#lib/utils";
+import { Component, type ComponentOptions, texts } from "#toolkit/toolkit";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.field.calendar": typeof KLORCalendarPanel;
+  }
+}
+
+export interface CalendarOptions extends ComponentOptions {
+  value?: Date | string | number;
+  /** Weekday names from Sunday on. */
+  days?: string[];
+  /** Month names from January on. */
+  months?: string[];
+  /** The weekday of the first column: 0 or 7 for Sunday. */
+  weekstart?: number | string;
+  minDate?: Date;
+  maxDate?: Date;
+}
+
+const PREVIOUS = 0;
+const NEXT = 9;
+const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
+
+/** A month of days to choose from. A tap fires "change" (calendar, previous date, new date). */
+export class KLORCalendarPanel extends Component<CalendarOptions> {
+  static override readonly options: CalendarOptions & Record<string, unknown> = { cls: "klor-datepicker-calendar" };
+
+  readonly weekstart: number | string = 0;
+  readonly days: string[] = namesOf(7, (day) => DatetimeUtil.getFormattedDatetime(new Date(2023, 0, 1 + day), "dd"));
+  readonly months: string[] = namesOf(12, (month) => DatetimeUtil.getFormattedDatetime(new Date(2023, month), "MMMM"));
+  readonly minDate?: Date;
+  readonly maxDate?: Date;
+  #value = new Date();
+  #displayMonth = this.#value;
+
+  protected override takeMember(name: string, value: unknown): void {
+    if (name === "value") this.#value = this.#read(value);
+    else super.takeMember(name, name.endsWith("Date") && value ? startOf(value as Date) : value);
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    const { element, lifetime: signal } = this;
+    element.addEventListener("click", (event) => this.#tap(event.target as HTMLElement), { signal });
+    element.addEventListener("keydown", (event) => this.#press(event), { signal });
+    this.loadMonth(this.#value);
+  }
+
+  #read(value: unknown): Date {
+    if (value instanceof Date) return value;
+    console.warn("KLORCalendar was passed a string or number, unexpected date may be displayed.");
+    return DatetimeUtil.parseDateOnly(value as string);
+  }
+
+  getValue(): Date {
+    return this.#value;
+  }
+
+  /** Selects a date and shows its month. */
+  setValue(value: Date | string | number): void {
+    this.#value = this.#read(value);
+    this.loadMonth(this.#value);
+  }
+
+  loadMonthDelta(delta: number): void {
+    this.loadMonth(new Date(this.#displayMonth.getFullYear(), this.#displayMonth.getMonth() + delta, 1));
+  }
+
+  loadMonth(date: Date): void {
+    this.#displayMonth = date;
+    this.element.innerHTML = this.createCalendarHtml(date.getMonth(), date.getFullYear());
+    this.setSelected(this.#value, true);
+  }
+
+  #tap(target: HTMLElement): void {
+    const cell = target.closest("td, th");
+    if (cell?.classList.contains("goto-prevmonth")) this.loadMonthDelta(-1);
+    if (cell?.classList.contains("goto-nextmonth")) this.loadMonthDelta(1);
+    if (!cell?.matches("td.day:not(.unselectable)")) return;
+    const previous = this.#value;
+    this.setValue(this.getCellDate(cell));
+    this.fire("change", this, previous, this.#value);
+  }
+
+  #press(event: KeyboardEvent): void {
+    const cell = (event.target as HTMLElement).closest("td, th");
+    const arrow = ["goto-prevmonth", "goto-nextmonth"].find((name) => cell?.classList.contains(name));
+    const step = STEPS[event.key];
+    if (event.key === "Enter" || event.key === " ") this.#tap(event.target as HTMLElement);
+    else if (step && cell?.matches("td.day")) this.#focusDay(this.getCellDate(cell), step);
+    else return;
+    event.preventDefault();
+    if (this.element.contains(document.activeElement)) return;
+    if (arrow) this.element.querySelector<HTMLElement>(`.${arrow}`)!.focus();
+    else this.#focusDay(this.#value, 0);
+  }
+
+  #focusDay(from: Date, step: number): void {
+    const date = new Date(from.getFullYear(), from.getMonth(), from.getDate() + step);
+    if (date.getMonth() !== this.#displayMonth.getMonth()) this.loadMonth(date);
+    this.element.querySelector<HTMLElement>(`td[datetime="${textOf(date)}"]`)?.focus();
+  }
+
+  getCellDate(cell: Element): Date {
+    const [year, month, day] = cell.getAttribute("datetime")!.split("-").map(Number);
+    return new Date(year!, month! - 1, day);
+  }
+
+  sameDay(first: unknown, second: unknown): boolean {
+    return first instanceof Date && second instanceof Date && textOf(first) === textOf(second);
+  }
+
+  /** Marks a day. One of a neighbouring month also brings that month, unless the month has just been changed. */
+  setSelected(date: Date, isMonthChange = false): void {
+    this.removeSelectedCell();
+    const cell = this.element.querySelector(`td[datetime="${textOf(date)}"]`);
+    const isNeighbour = cell?.matches(".prevmonth, .nextmonth");
+    if (cell && isNeighbour && !isMonthChange) {
+      this.loadMonth(date);
+      return;
+    }
+    if (cell && !isNeighbour) {
+      cell.classList.add("selected");
+      cell.ariaSelected = "true";
+    }
+    const first = this.element.querySelector<HTMLElement>("td.selected") ?? this.element.querySelector("td.day");
+    first?.setAttribute("tabindex", "0");
+    first?.setAttribute("autofocus", ""); // where the keyboard begins in a picker
+    this.setToday();
+  }
+
+  removeSelectedCell(): void {
+    for (const cell of this.element.querySelectorAll(".selected")) {
+      cell.classList.remove("selected");
+      cell.ariaSelected = "false";
+    }
+  }
+
+  setToday(): void {
+    const cell = this.element.querySelector(`td[datetime="${textOf(new Date())}"]`);
+    cell?.classList.add("today");
+    cell?.setAttribute("aria-current", "date");
+  }
+
+  createCalendarHtml(month: number, year: number): string {
+    const start = Number(this.weekstart) % 7;
+    const leading = (new Date(year, month, 1).getDay() - start + 7) % 7;
+    const length = this.monthLength(month + 1, year);
+    const weeks = Math.ceil((leading + length) / 7);
+    const rows = Array.from({ length: weeks }, (_, week) => {
+      const cells = Array.from({ length: 7 }, (_, column) => {
+        const date = new Date(year, month, 1 - leading + week * 7 + column);
+        const kind = date.getMonth() === month ? 1 : week === 0 ? PREVIOUS : NEXT;
+        return this.dayMarkup(kind, date.getDate(), date.getMonth(), date.getFullYear(), date.getDay());
+      });
+      return `<tr>${cells.join("")}</tr>`;
+    });
+    const names = Array.from(
+      { length: 7 },
+      (_, column) => `<th>${escapeMarkup(this.days[(start + column) % 7]!)}</th>`,
+    );
+    const title = `${escapeMarkup(this.months[month]!)} ${year}`;
+    return `<table class="month-header" cellspacing="0" role="presentation"><thead class="header"><tr>
+<th class="goto-prevmonth" role="button" tabindex="0" aria-label="${escapeMarkup(texts.previousMonth)}"></th>
+<th role="presentation"><span aria-live="polite">${title}</span></th>
+<th class="goto-nextmonth" role="button" tabindex="0" aria-label="${escapeMarkup(texts.nextMonth)}"></th></tr></thead></table>
+<table class="month-body" cellspacing="0" role="grid" aria-label="${title}"><thead class="day-names"><tr>${names.join("")}</tr></thead>
+<tbody>${rows.join("")}</tbody></table>`;
+  }
+
+  dayMarkup(kind: number, day: number, month: number, year: number, weekday: number): string {
+    const date = new Date(year, month, day);
+    const isOutside = (this.minDate && date < this.minDate) || (this.maxDate && date > this.maxDate);
+    const classes = [
+      "day",
+      kind === PREVIOUS ? "prevmonth" : kind === NEXT ? "nextmonth" : "",
+      weekday % 6 === 0 ? "weekend" : "",
+      isOutside ? "unselectable" : "",
+    ];
+    const name = classes.filter(Boolean).join(" ");
+    const disabled = isOutside ? ' aria-disabled="true"' : "";
+    return `<td class="${name}" datetime="${textOf(date)}" tabindex="-1"${disabled}><span>${day}</span></td>`;
+  }
+
+  /** January is 1. */
+  monthLength(month: number, year: number): number {
+    return new Date(year, month, 0).getDate();
+  }
+}
+
+function namesOf(count: number, nameOf: (index: number) => string): string[] {
+  return Array.from({ length: count }, (_, index) => nameOf(index));
+}
+
+function startOf(date: Date): Date {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate());
+}
+
+/** "2016-3-5". */
+function textOf(date: Date): string {
+  return `${date.getFullYear()}-${date.getMonth() + 1}-${date.getDate()}`;
+}

@@ -1,0 +1,110 @@
+import type { AbstractApplication } from "#lib/api";
+import type { Klor } from "#lib/utils";
+import { Component, type PanelOptions } from "#toolkit/toolkit";
+import { releaseOrientation } from "../orientation.ts";
+import { reportOpen, reportTransientState } from "../transient-state.ts";
+import { offer } from "../vocabulary.ts";
+import { KLORSheet } from "./messages.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "klor.gearlenswindow": typeof GearlensWindow;
+  }
+}
+
+export interface GearlensWindowOptions extends PanelOptions {
+  /** The page in the window. */
+  src?: string;
+  /** What that page is told at its start; it comes and reads it here. */
+  message?: unknown;
+  tags?: { back?: string };
+}
+
+/** What the page in the window does for it, once it runs. */
+export interface GuestApplication extends AbstractApplication {
+  /** Closes what is open in the page, as the back key does. */
+  goBack(): void;
+  /** Ends when everything that was typed is stored. */
+  finish(): Promise<void>;
+}
+
+/** The installed-base explorer, a page of its own, over the whole screen. Only its back button closes it. */
+export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
+  static override readonly options: GearlensWindowOptions & Record<string, unknown> = {
+    width: "100%",
+    height: "100%",
+    cls: "klor-gearlenswindow",
+    layout: "fit",
+  };
+
+  readonly src: string = "asterwell-index";
+  readonly message?: unknown;
+  readonly tags: { back?: string } = {};
+  destroying = false;
+  readonly #frame = document.createElement("iframe");
+  #page?: Component;
+  #isLeaving = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([
+      {
+        xtype: "klor.toolbar",
+        docked: "top",
+        cls: "grv-console-titlebar",
+        items: [
+          {
+            id: "grvComBackbtn",
+            text: this.tags.back ?? "Back",
+            iconCls: "icon-chevron-left",
+            cls: "grv-zephra-console-back-button",
+            handler: () => void this.#leave(),
+          },
+          { xtype: "klor.spacer", cls: "grv-console-spacer" },
+          { xtype: "klor.container", cls: "grv-console-title" },
+          { xtype: "klor.spacer", cls: "grv-console-spacer" },
+        ],
+      },
+    ]);
+    this.#page = this.add(Component.create({ cls: "grv-app-container" }));
+    // the keyboard begins in the page: the Enter key of a scanner would lead back
+    Object.assign(this.#frame, { name: "GearlensWindow", src: this.src, title: "Explorer", autofocus: true });
+    this.#page.element.append(this.#frame);
+    reportTransientState(this, () => this.#goBack());
+    this.on("escape", () => this.#guest?.goBack());
+  }
+
+  /** Nothing as long as the page loads. */
+  get #guest(): GuestApplication | undefined {
+    const page = this.#frame.contentWindow as (Window & { KLOR?: Klor }) | null;
+    return page?.KLOR?.getCurrentApplication?.<GuestApplication>();
+  }
+
+  /** The back key stays with the page in the window: what lies below must not change unseen. */
+  #goBack(): void {
+    reportOpen(this, () => this.#goBack());
+    this.#guest?.goBack();
+  }
+
+  /** The explorer needs the width of the screen; the other screens don't. */
+  async #leave(): Promise<void> {
+    if (this.#isLeaving) return;
+    this.#isLeaving = true;
+    try {
+      await this.#guest?.finish();
+    } finally {
+      void releaseOrientation();
+      this.hide();
+      this.destroy();
+    }
+  }
+
+  override destroy(): void {
+    this.#page?.destroy();
+    this.destroying = true;
+    super.destroy();
+    this.destroying = false;
+  }
+}
+
+offer("popups.GearlensWindow", "klor.gearlenswindow", GearlensWindow);

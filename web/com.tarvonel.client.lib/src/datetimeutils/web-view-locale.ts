@@ -1,0 +1,80 @@
+type Options = Intl.DateTimeFormatOptions;
+type Style = "long" | "short";
+
+const MONTHS = Array.from({ length: 12 }, (_, month) => Date.UTC(2023, month, 5));
+/** From Sunday on. */
+const WEEKDAYS = Array.from({ length: 7 }, (_, day) => Date.UTC(2023, 0, 1 + day));
+
+/** Month names, weekday names and formats of a language, as the web view knows them; nothing if it doesn't know it. */
+export function localeOfWebView(language: string) {
+  if (!isKnown(language)) return undefined;
+
+  const partsOf = (date: number, options: Options) =>
+    new Intl.DateTimeFormat(language, {
+      ...options,
+      calendar: "gregory",
+      numberingSystem: "latn",
+      timeZone: "UTC",
+    }).formatToParts(date);
+  const names = (dates: number[], part: "month" | "weekday", options: Options) =>
+    dates.map((date) => partsOf(date, options).find(({ type }) => type === part)?.value ?? "");
+  const format = (options: Options) => partsOf(MONTHS[0]!, options).map(tokenOf).join("");
+
+  /** Many languages write a month otherwise when a day stands before it. Where short names are numbers, others take their place. */
+  const months = (style: Style): ReturnType<typeof monthNames> => {
+    const alone = names(MONTHS, "month", { month: style });
+    if (style === "short" && isNumber(alone[0]!)) return months("long");
+    const afterDay = names(MONTHS, "month", { month: style, day: "numeric" });
+    return monthNames(alone, isNumber(afterDay[0]!) ? alone : afterDay);
+  };
+
+  return {
+    name: language,
+    months: months("long"),
+    monthsShort: months("short"),
+    weekdays: names(WEEKDAYS, "weekday", { weekday: "long" }),
+    weekdaysShort: names(WEEKDAYS, "weekday", { weekday: "short" }),
+    formats: {
+      LT: format({ hour: "numeric", minute: "2-digit" }),
+      L: format({ year: "numeric", month: "2-digit", day: "2-digit" }),
+      LL: format({ year: "numeric", month: "long", day: "numeric" }),
+    },
+  };
+}
+
+function monthNames(alone: string[], afterDay: string[]) {
+  const nameIn = (date: { month(): number }, wanted: string) => (/D/.test(wanted) ? afterDay : alone)[date.month()];
+  return Object.assign(nameIn, { s: alone, f: afterDay }); // by these, dates are read
+}
+
+function isNumber(text: string): boolean {
+  return /^\d+$/.test(text);
+}
+
+function isKnown(language: string): boolean {
+  try {
+    return Intl.DateTimeFormat.supportedLocalesOf(language).length > 0;
+  } catch {
+    return false; // no name of a language
+  }
+}
+
+/** What a part of the fifth of January at midnight stands for in a format. */
+function tokenOf({ type, value }: Intl.DateTimeFormatPart): string {
+  switch (type) {
+    case "year":
+      return "YYYY";
+    case "month":
+      return isNumber(value) ? "MM" : "MMMM";
+    case "day":
+      return value.length === 1 ? "D" : "DD";
+    case "hour":
+      return value === "12" ? "h" : "H";
+    case "minute":
+      return "mm";
+    case "dayPeriod":
+      return "A";
+    default:
+      return /\p{L}/u.test(value) ? `[${value}]` : value;
+  }
+}

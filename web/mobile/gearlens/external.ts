@@ -1,0 +1,22 @@
+import { GEARLENS_ZEPHRA_BRIDGE, type Reply, type Request } from "./grv-zephra-bridge.ts";
+
+/** What the application does for the explorer in its window. It syncs for both, and keeps the device's other services. */
+const SERVED = ["SQL/default", "MISC/BROWSER", "MISC/SCAN"];
+
+/** Stands for the container on the page of an explorer in a phone's or tablet's window. */
+export const external = {
+  takesObjects: true as const,
+
+  execute(command: Request): void {
+    const { Type, MethodName } = command;
+    if (Type === "LOG") return;
+    if (SERVED.includes(`${Type}/${MethodName}`)) GEARLENS_ZEPHRA_BRIDGE.invoke(command, respond);
+    else respond(command, { Status: false, Result: `${Type}/${MethodName} is not available in this window` });
+  },
+};
+
+/** The answer always comes later than the call. */
+function respond({ RequestId, Type, MethodName, jsCallback }: Request, reply: Reply): void {
+  const callback = (globalThis as unknown as Record<string, ((reply: object) => void) | undefined>)[jsCallback];
+  setTimeout(() => callback?.({ ...reply, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 }));
+}

@@ -1,0 +1,12 @@
+/** The way of the explorer's commands: on a laptop's window the application's own, else that of every other page. */
+import { KLOR } from "#lib/utils";
+import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
+import { Module } from "#modules/com.tarvonel.client.native.laptop/src/module";
+
+const application = host()?.KLOR;
+if (application?.getClient().isLaptop()) {
+  const client = application.Package("com.tarvonel.client.nativeservice")["Client"];
+  KLOR.Package("com.tarvonel.client.nativeservice")["Client"] = client;
+}
+
+export { Module };

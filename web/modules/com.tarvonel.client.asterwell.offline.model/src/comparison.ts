@@ -1,0 +1,92 @@
+/** What the office compares a field with, in filters and searches, as SQL. */
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
+
+type Value = string | number;
+
+/** The condition goes by its label or by a key: "Less Than", "lessthan", "lt". Empty when it asks nothing. */
+export function compare(condition: string | undefined, column: string, value: Value): string {
+  return COMPARISONS[nameOf(condition)]?.(column, value) ?? "";
+}
+
+/** "<" and the like; nothing for conditions that look into a text. */
+export function signOf(condition: string | undefined): Sign | undefined {
+  return SIGNS[nameOf(condition)];
+}
+
+type Sign = "=" | "!=" | "<" | "<=" | ">" | ">=";
+
+function nameOf(condition = ""): string {
+  const name = condition.toLowerCase().replaceAll(" ", "");
+  return KEYS[name] ?? name;
+}
+
+const KEYS: Record<string, string> = {
+  eq: "equals",
+  ne: "notequal",
+  sw: "startswith",
+  starts: "startswith",
+  ew: "endswith",
+  notcontain: "doesnotcontain",
+  in: "includes",
+  notin: "excludes",
+  lt: "lessthan",
+  le: "lessorequalto",
+  gt: "greaterthan",
+  ge: "greaterorequalto",
+};
+
+const SIGNS: Record<string, Sign> = {
+  equals: "=",
+  notequal: "!=",
+  lessthan: "<",
+  lessorequalto: "<=",
+  greaterthan: ">",
+  greaterorequalto: ">=",
+};
+
+const COMPARISONS: Record<string, (column: string, value: Value) => string> = {
+  ...Object.fromEntries(Object.entries(SIGNS).map(([name, sign]) => [name, ordered(sign)])),
+  equals: isOneOf,
+  notequal: (column, value) => `NOT ${isOneOf(column, value)}`,
+  startswith: (column, value) => matchesPattern(filled(column), `${literally(String(value))}%`),
+  endswith: (column, value) => matchesPattern(filled(column), `%${literally(String(value))}`),
+  contains,
+  includes: contains,
+  doesnotcontain: (column, value) => `NOT ${contains(column, value)}`,
+  excludes: (column, value) => `NOT ${contains(column, value)}`,
+  isnull: (column) => `${filled(column)} = ''`,
+  isnotnull: (column) => `${filled(column)} <> ''`,
+};
+
+/** A field without a value is stored as nothing or as an empty text. */
+function filled(column: string): string {
+  return `COALESCE(${column}, '')`;
+}
+
+/** Numbers are stored as numbers or as texts, and a box that was never ticked may be empty. */
+function isOneOf(column: string, value: Value): string {
+  const forms: Value[] = [String(value)];
+  if (isNumber(value)) forms.push(Number(value));
+  if (String(value).toLowerCase() === "false") forms.push("");
+  return `(${filled(column)} COLLATE NOCASE IN (${sqlLiteral(forms)}))`;
+}
+
+function contains(column: string, value: Value): string {
+  return matchesPattern(filled(column), `%${literally(String(value))}%`);
+}
+
+/** What is empty is neither less nor greater than anything. */
+function ordered(sign: Sign): (column: string, value: Value) => string {
+  return (column, value) => {
+    if (value === "") return "";
+    const stored = `NULLIF(${column}, '')`;
+    return isNumber(value)
+      ? `CAST(${stored} AS REAL) ${sign} ${Number(value)}`
+      : `${stored} ${sign} ${sqlLiteral(String(value))}`;
+  };
+}
+
+function isNumber(value: Value): boolean {
+  return String(value).trim() !== "" && Number.isFinite(Number(value));
+}

@@ -1,0 +1,116 @@
+/** What the office has set up for the explorer; the device keeps it as one text. */
+
+export interface ExplorerConfiguration {
+  profileId?: string;
+  profileName?: string;
+  isTechnicalAttributesEnabled?: string | boolean;
+  /** Which fields a record's page shows, in this order; without any it shows all. */
+  ibPriorityFields?: PriorityField[];
+  locPriorityFields?: PriorityField[];
+  slocPriorityFields?: PriorityField[];
+  accPriorityFields?: PriorityField[];
+  ibDisplayFields?: NamedField[];
+  ibSearchFields?: NamedField[];
+  productDisplayFields?: NamedField[];
+  productSearchFields?: NamedField[];
+  filters?: TreeFilter[];
+  actions?: ConfiguredAction[];
+  mappings?: FieldUpdateMap[];
+  customUrls?: CustomUrl[];
+  dataValidationRules?: ConfiguredRule[];
+  search?: { searches?: InstalledBaseSearch[] }[];
+}
+
+export interface NamedField {
+  name: string;
+}
+
+export interface PriorityField extends NamedField {
+  priority: number;
+  required?: boolean;
+}
+
+export interface TreeFilter {
+  name: string;
+  expression: FilterExpression;
+}
+
+/** A node of a filter: a group of others, or one comparison. */
+export interface FilterExpression {
+  exprType: "root" | "operatorroot" | "operator" | "expression";
+  children?: FilterExpression[];
+  operator?: "And" | "Or" | "Not And" | "Not Or";
+  field?: string;
+  condition?: string;
+  value?: string | number | null;
+}
+
+export interface ConfiguredAction {
+  name: string;
+  /** The name of the map or of the address that it uses. */
+  action: string;
+  actionType: "fieldupdate" | "customurl";
+  isHidden?: boolean;
+}
+
+export interface FieldUpdateMap {
+  name: string;
+  targetObjectName: string;
+  mappingFields?: { targetField: string; value: string }[];
+}
+
+export interface CustomUrl {
+  name: string;
+  sourceObjectName: string;
+  targetURL: string;
+  urlParameters?: { name: string; parameterType: "Field Name" | "Value"; value: string }[];
+}
+
+export interface ConfiguredRule {
+  rule: RuleHeader;
+  lstExpressions?: RuleCondition[];
+}
+
+export interface RuleHeader {
+  objectName: string;
+  errorMessage: string;
+  advExpr?: string;
+  /** "Error" keeps a record from being saved; everything else is a warning. */
+  messageType: string;
+}
+
+export interface RuleCondition {
+  field: string;
+  operator: string;
+  value: string;
+  parameterType: string;
+  /** "REFERENCE" compares the name of the record that is referred to. */
+  fieldType: string;
+}
+
+export interface InstalledBaseSearch {
+  searchfields?: SearchField[];
+  /** How the prefilter's criteria go together: their numbers with AND, OR and parentheses. */
+  advancedExpression?: string;
+}
+
+/** A field that is searched, shown or sorted by, or a criterion of the prefilter. */
+export interface SearchField {
+  expressionType: "SRCH_Object_Fields" | "SRCH_Object_Prefilter_Criteria";
+  fieldType?: "Search" | "Result" | "OrderBy";
+  objectName: string;
+  fieldName: string;
+  displayType: string;
+  /** A decimal number: the order of columns, or a criterion's number. */
+  sequence: string;
+  sortOrder?: string;
+  operatorValue?: string;
+  operand?: string;
+  /** The relationship by which a machine leads to another object's field, and that object. */
+  lookupFieldAPIName?: string;
+  objectName2?: string;
+  /** Of a reference: its object, its relationship, and the field to show of the record that it leads to. */
+  relatedObjectName?: string;
+  fieldRelationshipName?: string;
+  fKeyNameField?: string;
+}

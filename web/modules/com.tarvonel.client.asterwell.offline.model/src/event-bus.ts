@@ -1,0 +1,33 @@
+import { EventDispatcher } from "#lib/api";
+import { KLOR, type Outcome } from "#lib/utils";
+import { type Answer, type Question, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
+
+/** Carries every request of the explorer to its command. */
+export class EventBus extends EventDispatcher {
+  static __instance?: EventBus;
+
+  static getInstance(): EventBus {
+    EventBus.__instance ??= new EventBus();
+    return EventBus.__instance;
+  }
+}
+
+/** Asks the explorer's records: `const trees = await ask("ASTERWELL.GET_TOP_LEVEL_IBS", { accountId })`. */
+export function ask<Name extends RequestName>(name: Name, ...question: Question<Name>): Outcome<Answer<Name>> {
+  const answer = request(EventBus.getInstance(), name, ...question);
+  if (WRITING.test(name)) {
+    writes.add(answer);
+    answer.always(() => writes.delete(answer));
+  }
+  return answer;
+}
+
+const WRITING = /\b(SAVE|UPDATE|CREATE|CLONE|DELETE|APPLY)_/;
+const writes = new Set<Outcome>();
+
+/** Whether something that the technician has entered is still on its way to the database. */
+export function isWriting(): boolean {
+  return writes.size > 0;
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.impl").Class("EventBus", EventBus);

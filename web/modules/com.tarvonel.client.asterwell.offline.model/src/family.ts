@@ -1,0 +1,78 @@
+/** What hangs on what: machines are made of machines, and stand in places that are part of others. */
+import { packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/own-parts";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { type NodeType, objectOf } from "./records.ts";
+import type { Ancestor, SaveQuestion } from "./requests.ts";
+import { changeLog, currentIdOf } from "./utils/sync-data.ts";
+
+export interface Member {
+  Id: string;
+  nodeType: NodeType;
+}
+
+export const LINKS: [below: NodeType, field: string, above: NodeType][] = [
+  ["LOCATION", "Parent__c", "LOCATION"],
+  ["SUBLOCATION", "Location__c", "LOCATION"],
+  ["SUBLOCATION", "Parent__c", "SUBLOCATION"],
+  ["IB", "Site__c", "LOCATION"],
+  ["IB", "Sub_Location__c", "SUBLOCATION"],
+  ["IB", "Parent__c", "IB"],
+];
+
+/**
+ * A record and all below it that the device has, whatever the tree shows of them. It comes first. The ids are those of now:
+ * the org may have given a new record its own since the tree was drawn.
+ */
+export async function familyOf(first: Member): Promise<Member[]> {
+  const { allIdsOf } = changeLog();
+  const members = new Map<string, Member>();
+  const add = ({ Id, nodeType }: Member) => {
+    for (const id of allIdsOf(Id)) members.set(id, { Id: id, nodeType });
+  };
+  add(first);
+  let found: Member[];
+  do {
+    found = await readFamily([...members.values()]);
+    found.forEach(add);
+  } while (members.size > found.length); // while a sync replaces an id, some records still refer to the old one
+  const current = [...members.values()].map((member) => ({ ...member, Id: currentIdOf(member.Id) }));
+  return [...new Map(current.map((member) => [member.Id, member])).values()];
+}
+
+/** Whether a record has just been put below itself, or below what hangs on it. */
+export async function belongsToItself({ objectName, record, asRead }: Placed): Promise<boolean> {
+  const link = LINKS.find(([below, , above]) => below === above && objectOf(below) === objectName);
+  if (!link) return false;
+  const field = packageName(link[1]);
+  const parentId = record[field];
+  if (!parentId || parentId === asRead?.[field]) return false;
+  const { allIdsOf } = changeLog();
+  return isAbove(objectName, field, allIdsOf(record.Id), allIdsOf(String(parentId)));
+}
+
+type Placed = Pick<SaveQuestion, "objectName" | "record" | "asRead">;
+
+function readFamily(members: Member[]): PromiseLike<Member[]> {
+  const first = members.map(({ Id, nodeType }) => `(${sqlLiteral([Id, nodeType])})`);
+  const steps = LINKS.map(
+    ([below, field, above]) => `UNION SELECT record.Id, '${below}' FROM family JOIN ${objectOf(below)} AS record
+      ON record.${packageName(field)} = family.Id AND family.nodeType = '${above}'`,
+  );
+  const query = `SELECT * FROM (WITH RECURSIVE family(Id, nodeType) AS (SELECT * FROM (VALUES ${first}) ${steps.join(" ")})
+    SELECT * FROM family)`;
+  return execQuery<Member>({ query });
+}
+
+/** From the machine up to the topmost. */
+export function ancestorsOf(machineId: string): PromiseLike<Ancestor[]> {
+  const [machines, parent] = [objectOf("IB"), `machine.${packageName("Parent__c")}`];
+  const [account, site] = [packageName("Company__c"), packageName("Site__c")];
+  const query = `SELECT ids, level, account, site FROM (WITH RECURSIVE above(ids, level, account, site, met) AS (
+      SELECT Id, 1, ${account}, ${site}, Id FROM ${machines} WHERE Id IN (${sqlLiteral(changeLog().allIdsOf(machineId))})
+      UNION ALL SELECT ${parent}, level + 1, machine.${account}, machine.${site}, met || ' ' || ${parent}
+      FROM above JOIN ${machines} AS machine ON machine.Id = above.ids WHERE instr(met, ${parent}) = 0)
+    SELECT * FROM above) ORDER BY level`;
+  return execQuery<Ancestor>({ query });
+}

@@ -1,0 +1,51 @@
+import { packageName } from "#lib/utils";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { ancestorsOf, LINKS } from "./family.ts";
+import { type NodeType, objectOf, type StoredRecord } from "./records.ts";
+import { SyncData } from "./utils/sync-data.ts";
+
+const NODES: NodeType[] = ["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"];
+
+/**
+ * Before a record is removed alone: what hangs on it moves up to what it was part of itself. Else a new machine would wait for
+ * ever until its place has got to the org.
+ */
+export async function handOver(objectName: string, recordId: string): Promise<void> {
+  const [removed] = await recordsWith(objectName, "Id", recordId);
+  const heir = String(removed?.[packageName("Parent__c")] ?? "");
+  for (const [below, link, above] of LINKS) {
+    if (objectOf(above) === objectName) await refer(objectOf(below), packageName(link), recordId, () => heir);
+  }
+  if (objectName === objectOf("IB")) await refer(objectName, packageName("Top_Level__c"), recordId, topmostAbove);
+  for (const { name, fields } of await Promise.all(NODES.map(objectOf).map(shareDescribe))) {
+    const others = fields.filter(({ referenceTo }) => referenceTo?.includes(objectName));
+    for (const field of others) await refer(name, field.name, recordId, () => "");
+  }
+}
+
+/** Gives all records that refer to one another reference in its place. */
+async function refer(
+  objectName: string,
+  field: string,
+  from: string,
+  to: (recordId: string) => string | Promise<string>,
+): Promise<void> {
+  const edits = (await recordsWith(objectName, field, from)).map(async ({ Id }) => ({
+    objectName,
+    operation: "update" as const,
+    values: { Id, [field]: await to(Id) },
+  }));
+  await SyncData.writeRecords(await Promise.all(edits));
+}
+
+/** Nothing for a machine that is the topmost itself. */
+async function topmostAbove(machineId: string): Promise<string> {
+  const topmost = (await ancestorsOf(machineId)).at(-1)?.ids;
+  return topmost && topmost !== machineId ? topmost : "";
+}
+
+function recordsWith(objectName: string, field: string, value: string): PromiseLike<StoredRecord[]> {
+  return execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { [field]: value }) });
+}

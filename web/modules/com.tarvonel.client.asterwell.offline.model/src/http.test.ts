@@ -1,0 +1,55 @@
+import { afterAll, beforeEach, expect, it } from "vitest";
+import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
+import { type Org, startOrg } from "#org/org";
+import type { Mishap } from "#org/switches/mishaps";
+import { Http, RequestCanceled } from "./http.ts";
+
+const QUERY = "SELECT Name FROM Account WHERE Name LIKE '%Dairy%'";
+
+let org: Org;
+let device: ExplorerDevice;
+
+beforeEach(async () => {
+  org ??= await startOrg();
+  org.switches.mishaps = [];
+  device?.stop();
+  device = await ExplorerDevice.start(org);
+});
+
+afterAll(async () => {
+  device.stop();
+  await org.stop();
+});
+
+it.each<[Mishap["kind"], times: number, questions: string[]]>([
+  ["busy", 2, []],
+  ["busy", 3, ["Server Error"]],
+  ["busy", 5, ["Server Error", "Server Error"]],
+  ["cut", 1, []],
+  ["cut", 2, ["Connection Warning"]],
+  ["foreign network", 2, ["Connection Warning"]],
+])("asks the technician before it goes on when an org is %s %i times", async (kind, times, questions) => {
+  device.choice = "onRetry";
+  org.switches.mishaps = [{ kind, on: "/query", times }];
+  const { records } = await new Http().doHttpGetQuery<{ Name: string }>(QUERY);
+  expect([records.map(({ Name }) => Name), device.questions]).toEqual([["Northfield Dairy"], questions]);
+});
+
+it("ends all requests with one question when the technician gives up, and answers the next ones", async () => {
+  device.isConnected = false;
+  const requests = [1, 2, 3].map(() => new Http().doHttpGetQuery(QUERY));
+  const outcomes = await Promise.allSettled(requests);
+  expect(outcomes.map((outcome) => (outcome as PromiseRejectedResult).reason)).toEqual([
+    expect.any(RequestCanceled),
+    expect.any(RequestCanceled),
+    expect.any(RequestCanceled),
+  ]);
+  expect(device.questions).toEqual(["Connection Error"]);
+  device.isConnected = true;
+  expect((await new Http().doHttpGetQuery(QUERY)).records).toHaveLength(1);
+});
+
+it("asks nobody about a query that the org may refuse", async () => {
+  expect(await new Http().findAllowed("SELECT Unknown FROM Account")).toEqual([]);
+  expect(device.questions).toEqual([]);
+});

@@ -1,0 +1,194 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
+import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { explorer, type RequestChoice } from "./explorer.ts";
+
+/** So often a request is sent before the technician is asked. */
+const ATTEMPTS = { connection: 2, server: 3 };
+
+/** By these the org says that it won't do something. Others pass: a session ends, or there are too many requests. */
+const REFUSALS = [400, 403, 404];
+
+/** The technician has given up waiting for the org. */
+export class RequestCanceled extends Error {
+  constructor() {
+    super("The technician has canceled the request");
+  }
+}
+
+/** The org could not be reached, or has refused the request. */
+export class RequestFailed extends Error {
+  constructor(
+    readonly kind: keyof typeof ATTEMPTS,
+    message: string,
+    /** What the org says to the technician. */
+    readonly explanation?: string,
+    readonly isRefusal = false,
+  ) {
+    super(message);
+  }
+}
+
+export interface QueryReply<Row> {
+  records: Row[];
+  nextRecordsUrl?: string;
+}
+
+interface Call {
+  url: string;
+  method: "GET" | "POST";
+  data?: unknown;
+}
+
+interface CallOptions {
+  /** A failure is thrown at once, as `RequestFailed`. */
+  isSentOnce?: boolean;
+  /** What the org doesn't allow is thrown, too, and nobody is asked. */
+  canBeRefused?: boolean;
+  /** What the org breaks off for a reason of its own, likewise. */
+  canBreakOff?: boolean;
+}
+
+/**
+ * Asks the org for the explorer. What fails is tried again. In the end the technician decides, once for all requests that
+ * wait: they go on, or each of them fails with `RequestCanceled`.
+ */
+export class Http extends BaseObject {
+  /** The question that the technician has before him. */
+  static #question?: Promise<void>;
+  static #cancellations = 0;
+  /**
+   * When the first request with an answer was sent, by the org's clock. The device's may be wrong, and somebody may put it
+   * right at any moment.
+   */
+  firstSentAt?: string;
+
+  doGet<Body>(url: string, options?: CallOptions): Promise<Body> {
+    return this.#send({ url, method: "GET" }, options);
+  }
+
+  doPost<Body>(url: string, data: unknown = {}, options?: CallOptions): Promise<Body> {
+    return this.#send({ url, method: "POST", data }, options);
+  }
+
+  /** The first page of what a query in the CRM's language finds; "queryAll" also finds what is deleted. */
+  doHttpGetQuery<Row>(
+    query: string,
+    options?: CallOptions & { resource?: "query" | "queryAll" },
+  ): Promise<QueryReply<Row>> {
+    return this.doGet(`${dataApi()}/${options?.resource ?? "query"}?q=${encodeURIComponent(query)}`, options);
+  }
+
+  async *pagesOf<Row>(query: string, options?: Parameters<Http["doHttpGetQuery"]>[1]): AsyncGenerator<Row[]> {
+    let page = await this.doHttpGetQuery<Row>(query, options);
+    yield page.records;
+    while (page.nextRecordsUrl) {
+      page = await this.doGet<QueryReply<Row>>(page.nextRecordsUrl);
+      yield page.records;
+    }
+  }
+
+  async findAll<Row>(...question: Parameters<Http["doHttpGetQuery"]>): Promise<Row[]> {
+    const found: Row[] = [];
+    for await (const records of this.pagesOf<Row>(...question)) found.push(...records);
+    return found;
+  }
+
+  /** Nothing where the org refuses to tell. */
+  async findAllowed<Row>(query: string, options?: Parameters<Http["doHttpGetQuery"]>[1]): Promise<Row[]> {
+    try {
+      return await this.findAll<Row>(query, { ...options, canBeRefused: true });
+    } catch (error) {
+      if (error instanceof RequestFailed) return [];
+      throw error;
+    }
+  }
+
+  async #send<Body>(call: Call, { isSentOnce, canBeRefused, canBreakOff }: CallOptions = {}): Promise<Body> {
+    const cancellations = Http.#cancellations;
+    const failures = { connection: 0, server: 0 };
+    for (;;) {
+      await Http.#question;
+      try {
+        const sentAt = performance.now();
+        const { data, headers } = await attempt<Body>(call);
+        this.firstSentAt ??= timeBefore(headers, performance.now() - sentAt);
+        return data;
+      } catch (error) {
+        if (Http.#cancellations !== cancellations) throw new RequestCanceled();
+        const failure = error as RequestFailed;
+        logger().error(`Request error: ${call.url} (${failure.message})`);
+        if (isSentOnce || (canBeRefused && failure.isRefusal) || (canBreakOff && failure.explanation)) throw failure;
+        const isConnected = await checkConnectivity();
+        failures[failure.kind]++;
+        if (isConnected && failures[failure.kind] < ATTEMPTS[failure.kind]) continue;
+        failures[failure.kind] = 1;
+        await Http.#askTechnician(failure, isConnected);
+      }
+    }
+  }
+
+  static #askTechnician({ kind, explanation }: RequestFailed, isConnected: boolean): Promise<void> {
+    Http.#question ??= new Promise<void>((onRetry, reject) => {
+      const onCancel = () => {
+        Http.#cancellations++;
+        reject(new RequestCanceled());
+      };
+      const choice: RequestChoice = { onRetry, onCancel };
+      if (!isConnected) explorer().showConnectionErrorDialog(choice);
+      else if (kind === "connection") explorer().showConnectionWarningDialog(choice);
+      else explorer().showRequestErrorDialog({ ...choice, errorMessage: explanation });
+    }).finally(() => {
+      Http.#question = undefined;
+    });
+    return Http.#question;
+  }
+}
+
+export function dataApi(): string {
+  return `/services/data/v${KLOR.getClient().getApplicationParameter("sfdc-api-version") || "32.0"}`;
+}
+
+/** Each answer tells when it was made. */
+function timeBefore(headers: Record<string, string> = {}, milliseconds: number): string | undefined {
+  const time = Object.entries(headers).find(([name]) => name.toLowerCase() === "date")?.[1];
+  return time && new Date(Date.parse(time) - milliseconds).toISOString();
+}
+
+async function attempt<Body>(call: Call): Promise<{ data: Body; headers?: Record<string, string> }> {
+  try {
+    const { data, headers } = await Facade.createHTTPRequest().execute<Body>(call);
+    if (typeof data !== "string") return { data, headers };
+  } catch (error) {
+    throw failureOf(error);
+  }
+  throw new RequestFailed("connection", "The answer is none of the org's: this network may want a log-in first");
+}
+
+function failureOf(error: unknown): RequestFailed {
+  const text = error instanceof ServiceRequestError ? error.message : String(error);
+  const message = text.replace(/^InternalServerError /, ""); // some containers put it before what the org says
+  const { StatusCode, ResponseBody } = readObject(message);
+  const [reason] = [KLOR.toObject<{ errorCode?: string; message?: string }>(ResponseBody ?? message)].flat();
+  const explanation = reason?.errorCode === "APEX_ERROR" ? `APEX_ERROR: ${reason.message}` : undefined;
+  const hasAnswered = /^[45]/.test(String(StatusCode)) && reason?.errorCode !== "UNKNOWN_EXCEPTION";
+  const kind = explanation || hasAnswered ? "server" : "connection";
+  const isRefusal = REFUSALS.includes(Number(StatusCode)) && reason?.errorCode !== "REQUEST_LIMIT_EXCEEDED";
+  return new RequestFailed(kind, message, explanation, isRefusal);
+}
+
+function readObject(text: string): { StatusCode?: number | string; ResponseBody?: string } {
+  const read = text.startsWith("{") ? KLOR.toObject<object | string>(text) : {};
+  return typeof read === "object" ? read : {};
+}
+
+async function checkConnectivity(): Promise<boolean> {
+  const answer = await withFallback(Facade.createConnectivityRequest().execute({ delay: 0 }), () => undefined);
+  return String(answer?.data).toLowerCase() === "true";
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger();
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils").Class("Http", Http);

@@ -1,0 +1,68 @@
+/** The search over machines that the office has set up: one statement for what it shows and what the technician types. */
+import { NUMBER_TYPES } from "#lib/utils";
+import {
+  shownAt,
+  valueAt,
+  whereField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
+import type { SearchField } from "./configuration.ts";
+import { momentIn, pathTo, type SearchContext, typeOf } from "./machine-field.ts";
+import { ownedBy } from "./machines.ts";
+import { prefilter } from "./prefilter.ts";
+import { objectOf } from "./records.ts";
+import type { InstalledBaseQuestion } from "./requests.ts";
+
+export function searchStatement(question: InstalledBaseQuestion, context: SearchContext): string {
+  const { displayConfig, orderConfig, accountDetail } = question;
+  const shown = displayConfig.map((field, at) => `${shownText(field, context)} AS ${sqlName(keyOf(field, at))}`);
+  const conditions = [
+    accountDetail && ownedBy(accountDetail, "MAIN"),
+    prefilter(question, context),
+    holdsText(question, context),
+  ];
+  const where = conditions.filter(Boolean).map((condition) => `(${condition})`);
+  const order = orderConfig.flatMap((field) => sortKey(field, context) ?? []);
+  return `SELECT ${["MAIN.Id AS Id", ...(shown.length > 0 ? shown : ["MAIN.Name AS Name"])].join(", ")}
+    FROM ${objectOf("IB")} AS MAIN ${where.length > 0 ? `WHERE ${where.join(" AND ")}` : ""}
+    ${order.length > 0 ? `ORDER BY ${order.join(", ")}` : ""}`;
+}
+
+/** The name of a column of the answer: the same field may be shown twice. */
+export function keyOf({ objectName, fieldName }: SearchField, at: number): string {
+  return `${objectName}_${fieldName}_${at + 1}`;
+}
+
+function shownText(field: SearchField, context: SearchContext): string {
+  const value = shownAt(pathTo(field, context));
+  if (typeOf(field) === "date") return `strftime('%Y-%m-%d', ${value})`;
+  if (typeOf(field) !== "datetime") return value;
+  return `strftime('%Y-%m-%d\u00a0\u00a0\u00a0%H:%M:%S', ${momentIn(value)}, 'localtime')`;
+}
+
+const PATTERNS: Record<string, (text: string) => string> = {
+  contains: (text) => `%${text}%`,
+  sw: (text) => `${text}%`,
+  ew: (text) => `%${text}`,
+  eq: (text) => text,
+};
+
+/** Without a text, and without fields to look at, every machine will do. */
+function holdsText(question: InstalledBaseQuestion, context: SearchContext): string {
+  const { text, searchCondition = "contains", searchFilter } = question;
+  if (!text) return "";
+  const pattern = PATTERNS[searchCondition]!(literally(text));
+  const matches = (column: string) => matchesPattern(column, pattern);
+  return searchFilter.map((field) => whereField(pathTo(field, context), matches)).join(" OR ");
+}
+
+const DIRECTIONS: Record<string, string> = { Ascending: "ASC", Descending: "DESC" };
+
+function sortKey(field: SearchField, context: SearchContext): string | undefined {
+  const direction = DIRECTIONS[field.sortOrder ?? ""];
+  if (!direction) return undefined;
+  const value = valueAt(pathTo(field, context));
+  const key = NUMBER_TYPES.includes(typeOf(field)) ? `CAST(${value} AS REAL)` : `${value} COLLATE NOCASE`;
+  return `${key} ${direction}`;
+}

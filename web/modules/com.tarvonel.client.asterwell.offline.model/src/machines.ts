@@ -1,0 +1,60 @@
+/** How the explorer finds machines: those that are part of no other, the parts of one, and which of them pass the filters. */
+import { packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import type { FilterExpression } from "./configuration.ts";
+import { filterCondition } from "./filter-condition.ts";
+import { readRows } from "./read-rows.ts";
+import { objectOf, type StoredRecord } from "./records.ts";
+import type { Machine } from "./requests.ts";
+import { changeLog } from "./utils/sync-data.ts";
+
+/** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
+export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
+  return readMachines(filters, [
+    `COALESCE(M.${packageName("Top_Level__c")}, '') = ''`,
+    ...(accountId ? [ownedBy(accountId, "M")] : []),
+  ]);
+}
+
+/** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */
+export function ownedBy(accountId: string, machine: string): string {
+  const places = `SELECT Id FROM ${objectOf("LOCATION")} WHERE ${packageName("Account__c")} = ${sqlLiteral(accountId)}`;
+  const [site, company] = [packageName("Site__c"), packageName("Company__c")];
+  return `(${machine}.${site} IN (${places}) OR ${machine}.${company} = ${sqlLiteral(accountId)})`;
+}
+
+export function partsOf(machineId: string, filters: FilterExpression[] = []): Promise<Machine[]> {
+  return readMachines(filters, [`M.${packageName("Parent__c")} IN (${sqlLiteral(changeLog().allIdsOf(machineId))})`]);
+}
+
+export function machinesOf(ids: string[], filters: FilterExpression[] = []): Promise<Machine[]> {
+  return readMachines(filters, [`M.Id IN (${sqlLiteral(ids)})`]);
+}
+
+/** Those changed last come first. */
+async function readMachines(filters: FilterExpression[], conditions: string[]): Promise<Machine[]> {
+  const passing = await conditionsOf(filters);
+  const where = (own: string[]) => [...own, ...passing].join(" AND ");
+  const [machines, parent] = [objectOf("IB"), packageName("Parent__c")];
+  const query = `SELECT M.*, EXISTS (SELECT 1 FROM ${machines} WHERE ${where([`${parent} = M.Id`])}) AS hasChild
+    FROM ${machines} AS M WHERE ${where(conditions)} ORDER BY M.LastModifiedDate DESC, M.Name COLLATE NOCASE`;
+  const rows = await execQuery<StoredRecord & { hasChild: unknown }>({ query });
+  return rows.map((row) => Object.assign(row, { hasChild: Boolean(row.hasChild) }));
+}
+
+/** What each filter asks of a machine, as SQL. */
+async function conditionsOf(filters: FilterExpression[]): Promise<string[]> {
+  if (filters.length === 0) return [];
+  const { fields } = await shareDescribe(objectOf("IB"));
+  const tables = await readRows<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
+  const stored = new Set(tables.map(({ name }) => name));
+  const known = fields.map(({ name, type, referenceTo }) => {
+    const object = type?.toLowerCase() === "reference" ? referenceTo?.[0] : undefined;
+    // of records that are not on the device, the names may be
+    return [name.toLowerCase(), object && !stored.has(object) ? "SFRecordName" : object] as const;
+  });
+  const conditions = filters.map((filter) => filterCondition(filter, new Map(known)));
+  return conditions.filter(Boolean).map((condition) => `(${condition})`);
+}

@@ -1,0 +1,11 @@
+/** The explorer's records: how it reads and writes them, and the operations behind its requests. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import "./event-bus.ts";
+import "./nativeservice.ts";
+import "./operations.ts";
+import "./utils/sync-data.ts";
+
+class Module extends ModuleActivator {}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.impl").Class("Module", Module);

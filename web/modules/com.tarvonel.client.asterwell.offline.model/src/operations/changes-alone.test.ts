@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { ApplyFieldUpdate } from "./apply-field-update.ts";
+import { CloneRecord } from "./clone-records.ts";
+import { CreateRecords } from "./create-records.ts";
+import { DeleteRecords } from "./delete-records.ts";
+import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
+
+const MACHINE = "ZAVAZ__Installed_Product__c";
+const PLACE = "ZAVAZ__Site__c";
+/** A filling machine, the pump in it, and the seal kit in that. */
+const [FILLER, PUMP, SEAL] = [1, 2, 3].map((number) => `a0I00000000000${number}EAA`) as [string, string, string];
+
+let org: Org;
+let device: ExplorerDevice;
+
+/** An explorer that is a page of its own. */
+beforeEach(async () => {
+  org = await startOrg();
+  device = await ExplorerDevice.start(org);
+  await device.sync({ type: "initial", IBs: [FILLER] });
+});
+afterEach(async () => {
+  device.stop();
+  await org.stop();
+});
+
+async function atOrg(q: string): Promise<object[]> {
+  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  return (await (await signIn(org)).get<{ records: object[] }>(path)).body.records;
+}
+
+const logged = () => device.read<{ Id: string }>("SELECT Id FROM ClientSyncLog").map(({ Id }) => Id);
+
+it("changes the tree, and the next sync sends that", async () => {
+  const [hall, shed] = await ask(CreateRecords, { objectName: PLACE, records: [{ Name: "Hall 3" }, { Name: "Shed" }] });
+  const copy = await ask(CloneRecord, { objectName: MACHINE, targetId: FILLER, cascade: true });
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: copy!.Id, Site: hall!.Id } });
+  expect(await ask(DeleteRecords, { node: { id: shed!.Id, nodeType: "LOCATION" } })).toBe(true);
+  expect(await device.sync({ type: "incremental" })).toMatchObject({ type: "complete" });
+
+  const part = { ZAVAZ__Top_Level__r: { Name: "FM-20 No. 1001" } };
+  const machines = `SELECT Name, ZAVAZ__Top_Level__r.Name FROM ${MACHINE}`;
+  expect(await atOrg(`${machines} WHERE ZAVAZ__Site__r.Name = 'Hall 3' ORDER BY Name`)).toMatchObject([
+    { Name: "Dosing Pump No. 2001", ...part },
+    { Name: "FM-20 No. 1001", ZAVAZ__Top_Level__r: null },
+    { Name: "Seal Kit", ...part },
+  ]);
+  expect(logged()).toEqual([]);
+  expect(await ask(DeleteRecords, { node: { id: hall!.Id, nodeType: "LOCATION" } })).toBe(false);
+});
+
+it("sends only what a move has changed", async () => {
+  const Site = "a0S000000000002EAA";
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: FILLER, Top_Level: FILLER, Site } });
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent: FILLER, Top_Level: FILLER, Site } });
+  expect(device.read("SELECT Id, Fields FROM ClientSyncLog")).toEqual([
+    { Id: SEAL, Fields: JSON.stringify(["ZAVAZ__Parent__c"]) },
+  ]);
+});
+
+it("sends the values that the office has named for customers", async () => {
+  const mappingFields = [{ targetField: "Phone", value: "+49 431 1" }];
+  const Value = JSON.stringify({ mappings: [{ name: "MOVED", targetObjectName: "Account", mappingFields }] });
+  device.run("DELETE FROM Configuration WHERE Type = 'user'");
+  device.run(insertInto("Configuration", { Type: "user", Value }));
+  await ask(ApplyFieldUpdate, { targetIds: ["001000000000001AAA"], mapName: "MOVED", cascade: false });
+  await device.sync({ type: "incremental" });
+  expect(await atOrg("SELECT Phone FROM Account WHERE Id = '001000000000001AAA'")).toMatchObject([
+    { Phone: "+49 431 1" },
+  ]);
+  expect(logged()).toEqual([]);
+});
+
+it("notes which new records of the application beside it are missing at the org, as long as they are referred to", async () => {
+  const place = (Site: string) => ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Site } });
+  const noted = () => device.read("SELECT local_id, parent_record_id, parent_field_name FROM SyncDependentLog");
+  await place("a0S_local_7_1");
+  expect(noted()).toEqual([{ local_id: "a0S_local_7_1", parent_record_id: SEAL, parent_field_name: "ZAVAZ__Site__c" }]);
+  await place("a0S000000000002EAA");
+  expect(noted()).toEqual([]);
+});

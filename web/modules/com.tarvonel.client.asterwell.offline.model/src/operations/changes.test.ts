@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import "#modules/com.tarvonel.client.sync/src/upload";
+import { CUSTOMER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import { SyncData } from "../utils/sync-data.ts";
+import { ApplyFieldUpdate } from "./apply-field-update.ts";
+import { CloneRecord } from "./clone-records.ts";
+import { CreateRecords } from "./create-records.ts";
+import { DeleteRecords } from "./delete-records.ts";
+import { GetAllChildIBs } from "./get-all-child-ibs.ts";
+import { GetAllParentIBs } from "./get-all-parent-ibs.ts";
+import { GetMoreIBs } from "./get-more-ibs.ts";
+import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
+
+const MACHINE = "ZAVAZ__Installed_Product__c";
+const PLACE = "ZAVAZ__Site__c";
+const PART_OF_PLACE = "ZAVAZ__Sub_Location__c";
+const HISTORY = "ZAVAZ__SM_IB_Attributes_History__c";
+/** A filling machine, the pump in it, and the seal kit in that. */
+const [FILLER, PUMP, SEAL] = [1, 2, 3].map((number) => `a0I00000000000${number}EAA`) as [string, string, string];
+
+let org: Org;
+let device: WorkingDevice;
+
+/** An explorer in the application's window. */
+beforeEach(async () => {
+  org = await startOrg();
+  device = await WorkingDevice.start(org, "tablet", [MACHINE, PLACE, PART_OF_PLACE, HISTORY]);
+  vi.stubGlobal("parent", { KLOR });
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  device.stop();
+  await org.stop();
+});
+
+const name = (field: string) => `ZAVAZ__${field}__c`;
+const links = ["Parent", "Top_Level", "Site", "Sub_Location"].map(name);
+const linksOf = (ids: string[]) =>
+  ids.map((id) => Object.values(device.read(`SELECT ${links} FROM ${MACHINE} WHERE Id = '${id}'`)[0]!));
+const logged = () => device.read<{ Id: string }>("SELECT Id FROM ClientSyncLog").map(({ Id }) => Id);
+
+/** Each machine with what it is part of, by their names. */
+async function machinesAtOrg(where: string): Promise<string[]> {
+  const q = `SELECT Name, ZAVAZ__Parent__r.Name, ZAVAZ__Site__r.Name FROM ${MACHINE} WHERE ${where} ORDER BY Name, Id`;
+  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const { body } = await (await signIn(org)).get<{ records: Record<string, { Name: string } | null>[] }>(path);
+  const [parent, site] = ["ZAVAZ__Parent__r", "ZAVAZ__Site__r"];
+  return body.records.map((row) => [row["Name"], row[parent]?.Name ?? "-", row[site]?.Name ?? "-"].join(" < "));
+}
+
+it("moves a machine with all that hangs on it or not at all, whenever the power goes", async () => {
+  const family = [FILLER, PUMP, SEAL];
+  const before = linksOf(family);
+  const record = { Id: FILLER, Site: "a0S000000000001EAA", Sub_Location: "a0B000000000001EAA" };
+  const outcomes = new Set<number>();
+  for (let requests = 1; !outcomes.has(3); requests++) {
+    device.device.requestsLeft = requests;
+    await Promise.resolve(ask(UpdateIBHierarchy, { objectName: MACHINE, record })).catch(() => {});
+    await device.restart();
+    await device.takeUp();
+    outcomes.add(logged().length);
+    if (!outcomes.has(3)) expect(linksOf(family)).toEqual(before);
+  }
+  expect([...outcomes]).toEqual([0, 3]);
+  const place = [record.Site, record.Sub_Location];
+  expect(linksOf(family)).toEqual([
+    ["", "", ...place],
+    [FILLER, FILLER, ...place],
+    [PUMP, FILLER, ...place],
+  ]);
+  await device.sync();
+  expect(await machinesAtOrg("ZAVAZ__Sub_Location__r.Name = 'Line 2'")).toHaveLength(4);
+});
+
+it("knows a machine's parts and what it is part of, and makes it no part of its own parts", async () => {
+  const record = { Id: FILLER, Parent: SEAL, Top_Level: FILLER };
+  await expect(ask(UpdateIBHierarchy, { objectName: MACHINE, record })).rejects.toThrow("part of itself");
+  const filter = { exprType: "expression", field: "Name", condition: "Contains", value: "No." } as const;
+  const parts = await ask(GetAllChildIBs, { targetId: FILLER, filters: [{ exprType: "root", children: [filter] }] });
+  expect(parts.map(({ Id }) => Id)).toEqual([FILLER, PUMP]);
+  expect(await ask(GetAllParentIBs, { record: { Id: SEAL } })).toMatchObject(
+    [SEAL, PUMP, FILLER].map((ids, index) => ({ ids, level: index + 1 })),
+  );
+});
+
+it("copies a machine with its parts and not what is its own, and the org hears of all", async () => {
+  const question = { targetId: FILLER, objectName: MACHINE, cascade: true };
+  const copy = await ask(CloneRecord, question);
+  expect(copy).toMatchObject({ Name: "FM-20 No. 1001", [name("Serial_Lot_Number")]: "", [name("Parent")]: "" });
+  await ask(CloneRecord, { ...question, targetId: PUMP, cascade: false });
+  await device.sync();
+  expect(await machinesAtOrg("ZAVAZ__Site__r.Name = 'Filling Hall' AND Name != 'Control Panel No. 3001'")).toEqual([
+    "Dosing Pump No. 2001 < FM-20 No. 1001 < Filling Hall",
+    "Dosing Pump No. 2001 < FM-20 No. 1001 < Filling Hall",
+    "Dosing Pump No. 2001 < FM-20 No. 1001 < Filling Hall",
+    "FM-20 No. 1001 < - < Filling Hall",
+    "FM-20 No. 1001 < - < Filling Hall",
+    "Seal Kit < Dosing Pump No. 2001 < Filling Hall",
+    "Seal Kit < Dosing Pump No. 2001 < Filling Hall",
+  ]);
+  expect(logged()).toEqual([]);
+});
+
+it("finds all parts of a new machine by each id that it has had", async () => {
+  const create = (records: Record<string, string>[]) => ask(CreateRecords, { objectName: MACHINE, records });
+  const [machine] = await create([{ Name: "New", [name("Company")]: CUSTOMER }]);
+  const { Id } = machine!;
+  await create(Array(300).fill({ Name: "Part", [name("Parent")]: Id, [name("Top_Level")]: Id }));
+  await device.sync();
+  expect(await ask(GetMoreIBs, { parentIBId: Id })).toHaveLength(300);
+  expect(await ask(GetAllChildIBs, { targetId: Id })).toHaveLength(301);
+});
+
+it("begins new parts with what the machine's template says of their product", async () => {
+  const product = (productId: string, newProductValueMap: string) => ({ product: { productId, newProductValueMap } });
+  const template = { ...product("p1", ""), children: [product("p2", "NEW"), product("p2", "OTHER")] };
+  const mappingFields = [{ targetField: name("Status"), value: "Ordered" }];
+  const Value = JSON.stringify({ template, mappings: [{ name: "NEW", mappingFields }] });
+  device.device.run(insertInto("Configuration", { Type: "template", Key: "t1", Value }));
+  device.device.run(`UPDATE ${MACHINE} SET ${name("GearlensTemplate")} = 't1' WHERE Id = '${FILLER}'`);
+  const part = (product: string) => ({ Name: "New", [name("Top_Level")]: FILLER, [name("Product")]: product });
+  const created = await ask(CreateRecords, { objectName: MACHINE, records: [part("p2"), part("p1")] });
+  expect(created.map((record) => record[name("Status")])).toEqual(["Ordered", undefined]);
+  expect(device.read(`SELECT Id, ${name("Status")} FROM ${MACHINE} WHERE Name = 'New' ORDER BY Id`)).toEqual(
+    created.map(({ Id }, index) => ({ Id, [name("Status")]: ["Ordered", ""][index] })),
+  );
+  expect(logged()).toEqual(created.map(({ Id }) => Id));
+});
+
+it("deletes a place with all below it as long as the org knows nothing of it", async () => {
+  const create = async (objectName: string, record: Record<string, string>) =>
+    (await ask(CreateRecords, { objectName, records: [{ Name: "New", ...record }] }))[0]!.Id;
+  const hall = await create(PLACE, { [name("Account")]: CUSTOMER });
+  const room = await create(PART_OF_PLACE, { [name("Location")]: await create(PLACE, { [name("Parent")]: hall }) });
+  const machine = await create(MACHINE, { [name("Sub_Location")]: room });
+  const part = await create(MACHINE, { [name("Parent")]: machine });
+  await create(HISTORY, { [name("SM_Installed_Product_Id")]: part });
+  const node = { id: hall, nodeType: "LOCATION" as const };
+
+  device.device.run(`UPDATE ${MACHINE} SET ${name("Parent")} = '${part}' WHERE Id = '${SEAL}'`);
+  expect(await ask(DeleteRecords, { node })).toBe(false);
+  expect(logged()).toHaveLength(6);
+  device.device.run(`UPDATE ${MACHINE} SET ${name("Parent")} = '${PUMP}' WHERE Id = '${SEAL}'`);
+  expect(await ask(DeleteRecords, { node })).toBe(true);
+  const late = { objectName: MACHINE, operation: "update", values: { Id: part, Name: "New" } } as const;
+  await expect(SyncData.writeRecords([late])).rejects.toThrow("deleted");
+  const left = [PLACE, PART_OF_PLACE, MACHINE, HISTORY].map((table) => `SELECT Id FROM ${table} WHERE Name = 'New'`);
+  expect([...device.read(left.join(" UNION ALL ")), ...logged()]).toEqual([]);
+
+  const known = { id: await create(PLACE, { [name("Account")]: CUSTOMER }), nodeType: "LOCATION" as const };
+  await device.sync();
+  expect(await ask(DeleteRecords, { node: known })).toBe(false); // the tree still shows it by its old id
+});
+
+it("gives a machine and its parts the values that the office has named", async () => {
+  vi.setSystemTime("2026-03-05T15:40:00Z");
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  const fields = {
+    Last_Inspection: "klor.today",
+    Last_Reading: "Today",
+    Date_Installed: "NOW",
+    Product_Name: "NOW",
+    Serial_Lot_Number: "TODAY ",
+  };
+  const mappingFields = Object.entries(fields).map(([field, value]) => ({ targetField: name(field), value }));
+  mappingFields.push({ targetField: "RecordTypeId", value: "Component" });
+  const Value = JSON.stringify({ mappings: [{ name: "INSPECTED", targetObjectName: MACHINE, mappingFields }] });
+  device.device.run(insertInto("Configuration", { Type: "user", Value }));
+  const targetIds = [FILLER, PUMP];
+  expect(await ask(ApplyFieldUpdate, { targetIds, mapName: "NOBODY'S", cascade: true })).toBe(false);
+  expect(await ask(ApplyFieldUpdate, { targetIds, mapName: "INSPECTED", cascade: true })).toBe(true);
+  vi.useRealTimers();
+  const columns = [...Object.keys(fields).map(name), "RecordTypeId"];
+  const midnight = "2026-03-04T23:00:00.000+0000";
+  const values = ["2026-03-05", midnight, "2026-03-05", "2026-03-05T15:40:00.000+0000", "TODAY ", "012000000000022AAA"];
+  for (const id of [FILLER, PUMP, SEAL]) {
+    expect(Object.values(device.read(`SELECT ${columns} FROM ${MACHINE} WHERE Id = '${id}'`)[0]!)).toEqual(values);
+  }
+  expect(logged().sort()).toEqual([FILLER, PUMP, SEAL]);
+});

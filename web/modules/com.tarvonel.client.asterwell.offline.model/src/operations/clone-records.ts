@@ -1,0 +1,59 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { familyOf } from "../family.ts";
+import { objectOf, type StoredRecord } from "../records.ts";
+import type { Values } from "../requests.ts";
+import { newIdFor } from "../utils/new-ids.ts";
+import { changeLog, currentIdOf, SyncData } from "../utils/sync-data.ts";
+
+/** A clone is another machine of the same kind in the same place: it has its own serial number and its own dates. */
+const COPIED = ["Site__c", "Sub_Location__c", "Company__c", "Product__c", "Parent__c", "Top_Level__c"];
+const COPIED_AS_NAMED = ["Name", "Category__c", "DeviceType2__c", "Brand2__c"];
+
+/** Puts a copy of a record beside it, a machine's with all of its parts if asked. */
+export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
+  protected override async perform({
+    targetId,
+    objectName,
+    cascade,
+  }: Ask<"ASTERWELL.CLONE_RECORD">): Promise<StoredRecord | undefined> {
+    const isWhole = cascade && objectName === objectOf("IB");
+    const family = isWhole ? await familyOf({ Id: targetId, nodeType: "IB" }) : [{ Id: currentIdOf(targetId) }];
+    const [Id] = await cloneAll(
+      objectName,
+      family.map((member) => member.Id),
+    );
+    return (await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id }) }))[0];
+  }
+}
+
+export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RECORDS"> {
+  protected override async perform({
+    objectName,
+    recordIds,
+  }: Ask<"ASTERWELL.CLONE_MULTIPLE_RECORDS">): Promise<undefined> {
+    await Promise.all(recordIds.map((id) => cloneAll(objectName, [currentIdOf(id)])));
+  }
+}
+
+/** What one of them refers to among the others, its copy refers to among the copies. Answers the copies' ids in the same order. */
+async function cloneAll(objectName: string, recordIds: string[]): Promise<string[]> {
+  const query = selectFrom<string>(objectName, { Id: recordIds.flatMap(changeLog().allIdsOf) });
+  const originals = new Map((await execQuery<StoredRecord>({ query })).map((row) => [currentIdOf(row.Id), row]));
+  if (originals.size < recordIds.length) throw new Error("A record that is to be cloned isn't on this device");
+  const newIds = new Map(await Promise.all(recordIds.map(async (id) => [id, await newIdFor(objectName)] as const)));
+  const fields = objectName === objectOf("IB") ? [...COPIED_AS_NAMED, ...COPIED.map(packageName)] : undefined;
+  const copies = recordIds.map((id) => {
+    const copied = Object.entries(originals.get(id)!).filter(([name]) => !fields || fields.includes(name));
+    const values = copied.map(([name, value]) => [name, newIds.get(currentIdOf(String(value))) ?? value]);
+    return { ...(Object.fromEntries(values) as Values), Id: newIds.get(id)! };
+  });
+  await SyncData.writeRecords(copies.map((values) => ({ objectName, operation: "insert", values })));
+  return [...newIds.values()];
+}
+
+const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
+operations.Class("CloneRecord", CloneRecord);
+operations.Class("CloneMultipleRecords", CloneMultipleRecords);

@@ -1,0 +1,53 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { objectOf, type StoredRecord } from "../records.ts";
+import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
+import { readTemplates } from "../stored-configuration.ts";
+import { newIdFor } from "../utils/new-ids.ts";
+import { SyncData } from "../utils/sync-data.ts";
+
+type Name = "ASTERWELL.CREATE_RECORDS";
+
+/** Stores new records. A new part of a machine begins with what that machine's template says of its product. */
+export class CreateRecords extends Operation<Name> {
+  protected override async perform({ objectName, records }: Ask<Name>): Promise<StoredRecord[]> {
+    const template = await templateOf(records[0]?.[packageName("Top_Level__c")]).catch(() => undefined);
+    const created = await Promise.all(
+      records.map(async (record) => ({
+        ...record,
+        ...(template && firstValues(template, record[packageName("Product__c")])),
+        Id: await newIdFor(objectName),
+      })),
+    );
+    await SyncData.writeRecords(created.map((values) => ({ objectName, operation: "insert", values })));
+    return created as StoredRecord[];
+  }
+}
+
+async function templateOf(machineId: Values[string]): Promise<ProductTemplate | undefined> {
+  if (!machineId) return undefined;
+  const [machine] = await execQuery({ query: selectFrom<string>(objectOf("IB"), { Id: machineId }) });
+  const Key = machine?.[packageName("GearlensTemplate__c")] as string | null | undefined;
+  if (!Key) return undefined;
+  return (await readTemplates([Key]))[0];
+}
+
+function firstValues({ template, mappings = [] }: ProductTemplate, productId: Values[string]): Values {
+  const name = template && productId ? findMap(template, productId) : undefined;
+  const fields = mappings.flatMap((map) => (name && map.name === name ? (map.mappingFields ?? []) : []));
+  return Object.fromEntries(fields.map(({ targetField, value }) => [targetField, value]));
+}
+
+/** The first node with the product decides, from top to bottom, if it names a map. */
+function findMap({ product, children = [] }: TemplateNode, productId: Values[string]): string | undefined {
+  if (product?.productId === productId) return product?.newProductValueMap;
+  for (const child of children) {
+    const name = findMap(child, productId);
+    if (name) return name;
+  }
+  return undefined;
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("CreateRecords", CreateRecords);

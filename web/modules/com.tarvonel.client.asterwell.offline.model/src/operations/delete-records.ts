@@ -1,0 +1,52 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { familyOf } from "../family.ts";
+import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
+import { SyncData } from "../utils/sync-data.ts";
+
+type Name = "ASTERWELL.DELETE_RECORDS";
+
+interface Doomed {
+  id: string;
+  objectName: string;
+}
+
+/** Removes a node's record with all below it, unless the org has seen one of them. */
+export class DeleteRecords extends Operation<Name> {
+  protected override async perform({ node: { id: Id, nodeType } }: Ask<Name>): Promise<boolean> {
+    const family = await familyOf({ Id, nodeType });
+    const records = await withAttributes(family.map((each) => ({ id: each.Id, objectName: objectOf(each.nodeType) })));
+    if (!records.every(({ id }) => isLocalId(id))) return false;
+    await remove(records);
+    return true;
+  }
+}
+
+/** For a sync, which may delete any record. */
+export async function deleteRecords(records: Doomed[]): Promise<void> {
+  await remove(await withAttributes(records));
+}
+
+async function remove(doomed: Doomed[]): Promise<void> {
+  const byId = new Map(doomed.map((record) => [record.id, record]));
+  await SyncData.writeRecords(
+    [...byId.values()].map(({ id: Id, objectName }) => ({ objectName, operation: "delete", values: { Id } })),
+  );
+}
+
+/** Machines go with their technical attributes. Not every device has the tables of these. */
+async function withAttributes(records: Doomed[]): Promise<Doomed[]> {
+  const kinds = ATTRIBUTE_OBJECTS.map(packageName);
+  const tables = await execQuery<{ name: string }>({ query: selectFrom<string>("sqlite_master", { name: kinds }) });
+  const machine = { [packageName("SM_Installed_Product_Id__c")]: records.map(({ id }) => id) };
+  const attributes = tables.map(async ({ name: objectName }) => {
+    const rows = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, machine) });
+    return rows.map(({ Id: id }) => ({ id, objectName }));
+  });
+  return [...records, ...(await Promise.all(attributes)).flat()];
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("DeleteRecords", DeleteRecords);

@@ -1,0 +1,47 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { Http } from "../http.ts";
+import { columnsOf, holdsText, shownValues } from "../org-list.ts";
+import { placesAround } from "../places-around.ts";
+import type { FoundOnline, OnlineFind } from "../requests.ts";
+
+type Name = "ASTERWELL.FIND_BY_IB";
+
+/** Finds topmost machines at the org, for the technician to choose from, and marks those that the device has. */
+export class FindByIB extends Operation<Name> {
+  protected override async perform(find: Ask<Name>): Promise<FoundOnline> {
+    const { everyPage, syncType } = find;
+    const answers = (await conditionsOf(find)).map(async (condition) => {
+      const query = `SELECT ${columnsOf(find)} FROM ${packageName("Installed_Product__c")} WHERE ${condition} ORDER BY Name`;
+      if (everyPage) return { records: await new Http().findAll<object>(query), nextRecordsUrl: undefined };
+      return new Http().doHttpGetQuery<object>(query);
+    });
+    const pages = await Promise.all(answers);
+    const data: FoundOnline["data"] = pages.flatMap(({ records }) =>
+      records.map((record) => shownValues(record, find)),
+    );
+    if (syncType !== "reset") await markStored(data);
+    return { data, hasMoreRecords: pages.some(({ nextRecordsUrl }) => nextRecordsUrl) };
+  }
+}
+
+async function conditionsOf({ locationIds = [], ...find }: OnlineFind): Promise<string[]> {
+  const common = [`${packageName("Top_Level__c")} = NULL`, holdsText(find)].filter(Boolean).join(" AND ");
+  if (locationIds.length === 0) return [common];
+  const places = [...new Set(await placesAround(locationIds))];
+  return conditionsFor(packageName("Site__c"), places).map((condition) => `${common} AND ${condition}`);
+}
+
+async function markStored(rows: FoundOnline["data"]): Promise<void> {
+  const table = packageName("Installed_Product__c");
+  const tables = await execQuery({ query: selectFrom<string>("sqlite_master", { name: table }) });
+  if (tables.length === 0) return;
+  const query = selectFrom<string>(table, { Id: rows.map((row) => String(row["Id"])) }).replace("*", "Id");
+  const stored = new Set((await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id));
+  for (const row of rows) if (stored.has(String(row["Id"]))) row.availableInDB = true;
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("FindByIB", FindByIB);

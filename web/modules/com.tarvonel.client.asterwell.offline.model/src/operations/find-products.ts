@@ -1,0 +1,20 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { addFromLaptop, byName, searchDevice } from "../record-search.ts";
+import type { Values } from "../requests.ts";
+
+type Name = "ASTERWELL.FIND_PRODUCTS";
+
+/** Finds the products that a machine can be made of. */
+export class FindProducts extends Operation<Name> {
+  protected override async perform({ displayFields: fields, ...question }: Ask<Name>): Promise<Values[]> {
+    const search = { ...question, objectName: "Product2", fields };
+    return (await addFromLaptop(await searchDevice(search), search)).sort(byName);
+  }
+
+  protected override recover(): Values[] {
+    return [];
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("FindProducts", FindProducts);

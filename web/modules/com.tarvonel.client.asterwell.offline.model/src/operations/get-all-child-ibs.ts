@@ -1,0 +1,24 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { familyOf } from "../family.ts";
+import { machinesOf } from "../machines.ts";
+import type { Machine } from "../requests.ts";
+
+type Name = "ASTERWELL.GET_ALL_CHILD_IBS";
+
+/** Reads a machine with all that it is made of. */
+export class GetAllChildIBs extends Operation<Name> {
+  protected override async perform({ targetId, filters }: Ask<Name>): Promise<Machine[]> {
+    const family = await familyOf({ Id: targetId, nodeType: "IB" });
+    return machinesOf(
+      family.map(({ Id }) => Id),
+      filters,
+    );
+  }
+
+  protected override recover(): Machine[] {
+    return [];
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetAllChildIBs", GetAllChildIBs);

@@ -1,0 +1,19 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { ancestorsOf } from "../family.ts";
+import type { Ancestor } from "../requests.ts";
+
+type Name = "ASTERWELL.GET_ALL_PARENT_IBS";
+
+/** Reads the way up from a machine, so that the tree can open it. */
+export class GetAllParentIBs extends Operation<Name> {
+  protected override perform({ record }: Ask<Name>): PromiseLike<Ancestor[]> {
+    return ancestorsOf(record.Id);
+  }
+
+  protected override recover(): Ancestor[] {
+    return [];
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetAllParentIBs", GetAllParentIBs);

@@ -1,0 +1,21 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readRows } from "../read-rows.ts";
+import type { Values } from "../requests.ts";
+
+type Name = "ASTERWELL.FETCH_VALUES";
+
+/** Reads what to show in place of the ids in a column of found machines. */
+export class GetIBReferenceField extends Operation<Name> {
+  protected override async perform({ kIds, kConfigDict }: Ask<Name>): Promise<Answer<Name>> {
+    const { fieldName, fKeyNameField = "Name", relatedObjectName = "" } = kConfigDict;
+    const query = `SELECT ${sqlName(fKeyNameField)}, Id FROM ${sqlName(relatedObjectName)} WHERE Id IN (${sqlLiteral(kIds)})`;
+    const rows = await readRows<Values>(query);
+    return { rField: fieldName, rData: Object.fromEntries(rows.map((row) => [row["Id"], row])) };
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
+operations.Class("GetIBReferenceField", GetIBReferenceField);

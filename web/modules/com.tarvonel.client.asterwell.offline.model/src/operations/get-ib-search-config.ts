@@ -1,0 +1,18 @@
+import { KLOR } from "#lib/utils";
+import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { readConfiguration } from "../stored-configuration.ts";
+
+type Name = "ASTERWELL.GET_IBSEARCHCONFIG";
+
+/** Reads the search over machines alone; nothing when none was ever set up. */
+export class GetIBSearchConfig extends Operation<Name> {
+  protected override async perform(): Promise<Answer<Name>> {
+    return (await readConfiguration("user")).search;
+  }
+
+  protected override recover(): Answer<Name> {
+    return undefined;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetIBSearchConfig", GetIBSearchConfig);

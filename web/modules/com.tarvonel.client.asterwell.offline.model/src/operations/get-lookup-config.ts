@@ -1,0 +1,42 @@
+import { KLOR } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { describeSearch } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/get-lookup-config";
+import { shownFilters } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/filters";
+import { lookUp } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/look-up";
+import type { Values } from "../requests.ts";
+
+type Name = "ASTERWELL.GET_LOOKUPCONFIG";
+
+/** Finds records as the office has set up for their object, in the way of the application's own lookups. */
+export class GetLookupConfig extends Operation<Name> {
+  protected override async perform(question: Ask<Name>): Promise<Answer<Name>> {
+    const found = await lookUp({
+      ObjectName: question.objectName,
+      KeyWord: question.keyword,
+      SearchOperator: question.searchOperator,
+      callType: question.callType ?? "BOTH",
+      LookupRecordId: question.LookupRecordId,
+      RecordId: question.recordId,
+      searchOnlineRecord: question.doQueryOnline === "true",
+    });
+    if (!found) return {};
+    const displayCols = found.search.shown.map(({ field }) => field.name);
+    const data = found.records.map(({ FieldMap }) => {
+      const shown = FieldMap.filter(({ ftype, key }) => ftype === "Result" && displayCols.includes(key));
+      return Object.fromEntries(shown.map(({ key, value }) => [key, value])) as Values;
+    });
+    return {
+      namesearchinfo: describeSearch(found.search),
+      data,
+      displayCols,
+      advFilters: shownFilters(found.search.filters),
+    };
+  }
+
+  /** Nobody has described the object to the device. */
+  protected override recover(): Answer<Name> {
+    return {};
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetLookupConfig", GetLookupConfig);

@@ -1,0 +1,24 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { explorer } from "../explorer.ts";
+import { addFromLaptop, byName, searchDevice } from "../record-search.ts";
+import type { Values } from "../requests.ts";
+
+type Name = "ASTERWELL.GET_RECORDS";
+
+/** Finds the records that a field may refer to. */
+export class GetRecords extends Operation<Name> {
+  protected override async perform(search: Ask<Name>): Promise<Values[]> {
+    const limit = explorer().getSearchResultsLimit();
+    const own = await searchDevice(search);
+    const isComplete = !search.doQueryQDL || search.objectName === "SFRecordName" || own.length === limit;
+    const found = isComplete ? own : await addFromLaptop(own, search);
+    return found.slice(0, limit).sort(byName);
+  }
+
+  protected override recover(): Values[] {
+    return [];
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetRecords", GetRecords);

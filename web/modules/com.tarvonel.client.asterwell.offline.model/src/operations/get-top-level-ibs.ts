@@ -1,0 +1,97 @@
+import { KLOR, packageName } from "#lib/utils";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { topLevelMachines } from "../machines.ts";
+import { readRows } from "../read-rows.ts";
+import { objectOf, type StoredRecord } from "../records.ts";
+import type { Machine, ProductTemplate } from "../requests.ts";
+import { readTemplates } from "../stored-configuration.ts";
+
+type Name = "ASTERWELL.GET_TOP_LEVEL_IBS";
+
+/** Reads what a customer's tree is made of: machines, and all places and customers that they hang on. */
+export class GetTopLevelIBs extends Operation<Name> {
+  protected override async perform({ accountId, filters = [] }: Ask<Name>): Promise<Answer<Name>> {
+    const ibs = await topLevelMachines(accountId, filters);
+    // filters leave only the places of what they find; where they find nothing, the customer's places still show
+    const isWhole = filters.length === 0 || ibs.length === 0;
+    const sublocations = await this.#readSublocations(ibs, isWhole ? accountId : undefined);
+    const locations = await readUpwards(
+      "LOCATION",
+      [...valuesOf(ibs, "Site__c"), ...valuesOf(sublocations, "Location__c")],
+      isWhole ? accountId : undefined,
+    );
+    const owners = [accountId ?? "", ...valuesOf(ibs, "Company__c"), ...valuesOf(locations, "Account__c")];
+    const [accounts, templates, incomplete] = await Promise.all([
+      readStrictly(objectOf("ACCOUNT"), { Id: owners }),
+      templatesOf(ibs),
+      readRows("SELECT Id FROM ClientSyncLogTransient"),
+    ]);
+    return { ibs, accounts, locations, sublocations, templates, transients: incomplete.map(({ Id }) => Id) };
+  }
+
+  /** The application may know a place within another by its name alone; then the machine there tells the rest. */
+  async #readSublocations(ibs: Machine[], accountId?: string): Promise<StoredRecord[]> {
+    const known = await readUpwards("SUBLOCATION", valuesOf(ibs, "Sub_Location__c"), accountId);
+    const ids = new Set(known.map(({ Id }) => Id));
+    const machines = new Map(ibs.map((machine) => [machine[packageName("Sub_Location__c")] as string, machine]));
+    const missing = [...machines.keys()].filter((id) => id && !ids.has(id));
+    const rows = await readRows(selectFrom("SFRecordName", { Id: missing }));
+    const names = new Map(rows.map(({ Id, Name }) => [Id, Name]));
+    const guessed = missing.map((Id) => {
+      const machine = machines.get(Id)!;
+      return {
+        Id,
+        Name: names.get(Id) ?? null,
+        [packageName("Location__c")]: machine[packageName("Site__c")] ?? null,
+        [packageName("Account__c")]: machine[packageName("Company__c")] ?? null,
+      };
+    });
+    return [...known, ...guessed];
+  }
+}
+
+/** Each value once. */
+function valuesOf(records: StoredRecord[], field: string): string[] {
+  const name = packageName(field);
+  return [...new Set(records.map((record) => record[name] as string))].filter(Boolean);
+}
+
+/** The places with these ids, those of the customer if one is given, and all that they are part of. */
+async function readUpwards(
+  nodeType: "LOCATION" | "SUBLOCATION",
+  ids: string[],
+  accountId?: string,
+): Promise<StoredRecord[]> {
+  const table = objectOf(nodeType);
+  // not every device has a table for places within others
+  const read = (where: Record<string, string | string[]>) =>
+    nodeType === "LOCATION" ? readStrictly(table, where) : readRows(selectFrom(table, where));
+  const found = accountId ? await read({ [packageName("Account__c")]: accountId }) : [];
+  const asked = new Set(found.map(({ Id }) => Id));
+  let wanted = [...ids, ...valuesOf(found, "Parent__c")];
+  for (;;) {
+    const missing = wanted.filter((id) => !asked.has(id));
+    if (missing.length === 0) return found;
+    for (const id of missing) asked.add(id);
+    const above = await read({ Id: missing });
+    found.push(...above);
+    wanted = valuesOf(above, "Parent__c");
+  }
+}
+
+/** A tree without its places would look as if there were no machines. */
+function readStrictly(table: string, where: Record<string, string | string[]>): PromiseLike<StoredRecord[]> {
+  return execQuery({ query: selectFrom(table, where) });
+}
+
+/** How products are shown and what new ones begin with; only some machines have a template. */
+async function templatesOf(ibs: Machine[]): Promise<Record<string, ProductTemplate>> {
+  const ids = valuesOf(ibs, "GearlensTemplate__c");
+  if (ids.length === 0) return {};
+  const templates = await readTemplates(ids).catch(() => []);
+  return Object.fromEntries(templates.map((template) => [template.sfdcId, template]));
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetTopLevelIBs", GetTopLevelIBs);

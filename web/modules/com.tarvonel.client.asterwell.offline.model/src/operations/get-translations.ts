@@ -1,0 +1,20 @@
+import { KLOR } from "#lib/utils";
+import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { explorer } from "../explorer.ts";
+import type { DisplayTag } from "../requests.ts";
+import { explorerSync } from "../sync-service.ts";
+
+/** Reads the texts in the technician's language. Another technician's are fetched first. */
+export class GetTranslations extends Operation<"ASTERWELL.GET_TRANSLATIONS"> {
+  protected override async perform(): Promise<DisplayTag[]> {
+    const sync = explorerSync();
+    return sync.getTranslations(!explorer().isAppEmbedded() && (await sync.hasUserChanged()));
+  }
+
+  protected override recover(): DisplayTag[] {
+    return [];
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
+operations.Class("GetTranslations", GetTranslations);

@@ -1,0 +1,68 @@
+/** What the application beside the explorer has: its technician's work orders say which places and customers matter. */
+import { KLOR, packageName } from "#lib/utils";
+import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { Http, RequestCanceled } from "../http.ts";
+import { readFromLaptop } from "../laptop.ts";
+import { placesAround } from "../places-around.ts";
+import type { Values } from "../requests.ts";
+import { explorerSync } from "../sync-service.ts";
+
+/** The places of the work orders, and all around them. Nothing when it isn't known whether there are any. */
+export class GetFDTopLevelIBs extends Operation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"> {
+  protected override async perform(): Promise<string[]> {
+    const places = await valuesOfWorkOrders("Site__c");
+    return places.length > 0 ? placesAround(places) : [];
+  }
+
+  protected override recover(reason: unknown): undefined {
+    unlessCanceled(reason);
+  }
+}
+
+type Customers = "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS";
+
+export class GetFDAccountsLocations extends Operation<Customers> {
+  protected override async perform(): Promise<Answer<Customers>> {
+    const accountIds = await valuesOfWorkOrders("Company__c");
+    const found = conditionsFor(packageName("Account__c"), accountIds).map((condition) =>
+      new Http().findAll<{ Id: string }>(`SELECT Id FROM ${packageName("Site__c")} WHERE ${condition}`),
+    );
+    return { accountIds, locationIds: (await Promise.all(found)).flat().map(({ Id }) => Id) };
+  }
+
+  protected override recover(reason: unknown): undefined {
+    unlessCanceled(reason);
+  }
+}
+
+export class GetFDProducts extends Operation<"ASTERWELL.GET_FD_PRODUCTS"> {
+  protected override async perform(): Promise<Values[]> {
+    const describe = await explorerSync().getSObjectInfo("Product2");
+    return describe
+      ? readFromLaptop(
+          "Product2",
+          describe.fields.map(({ name }) => name),
+          "Id",
+        )
+      : [];
+  }
+
+  protected override recover(): undefined {}
+}
+
+/** Whoever has given up waiting doesn't want anybody to go on without the answer. */
+function unlessCanceled(reason: unknown): void {
+  if (reason instanceof RequestCanceled) throw reason;
+}
+
+async function valuesOfWorkOrders(field: string): Promise<string[]> {
+  const name = packageName(field);
+  const rows = await readFromLaptop(packageName("Service_Order__c"), [name], name);
+  return [...new Set(rows.flatMap((row) => row[name] || []))];
+}
+
+const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
+operations.Class("GetFDTopLevelIBs", GetFDTopLevelIBs);
+operations.Class("GetFDAccountsLocations", GetFDAccountsLocations);
+operations.Class("GetFDProducts", GetFDProducts);

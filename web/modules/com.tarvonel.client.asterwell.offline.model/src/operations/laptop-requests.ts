@@ -1,0 +1,40 @@
+/** What the explorer asks of the application beside it and of its own window. Nobody waits for an answer. */
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { changeAtLaptop } from "../laptop.ts";
+
+type Message = "ASTERWELL.SEND_EXTERNAL_MSG";
+type Call = "ASTERWELL.EXECUTE_API";
+
+export class SendExternalMessage extends Operation<Message> {
+  protected override async perform({ appName, message }: Ask<Message>): Promise<undefined> {
+    await Facade.createSendExternalRequest().execute({ appName, externalRequest: JSON.stringify(message) });
+    return undefined;
+  }
+
+  protected override recover(): undefined {}
+}
+
+/** Lets the other application's downloads have the records again that a sync has updated. */
+export class ExecuteAPI extends Operation<Call> {
+  protected override async perform({ method, recordIds }: Ask<Call>): Promise<undefined> {
+    if (method === "CLEARLOCKS") await changeAtLaptop([{ method, recordIds }]);
+    return undefined;
+  }
+}
+
+/** Brings the explorer's window to the front. */
+export class GetApplicationFocus extends Operation<"ASTERWELL.GET_APP_FOCUS"> {
+  protected override async perform(): Promise<undefined> {
+    await Facade.createApplicationFocusRequest().execute(undefined);
+    return undefined;
+  }
+
+  protected override recover(): undefined {}
+}
+
+const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
+operations.Class("SendExternalMessage", SendExternalMessage);
+operations.Class("ExecuteAPI", ExecuteAPI);
+operations.Class("GetApplicationFocus", GetApplicationFocus);

@@ -1,0 +1,18 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { store } from "./save-record.ts";
+
+type Name = "ASTERWELL.SAVE_MULTIPLE_RECORDS";
+
+/** Stores records as they are, whatever rules there are. */
+export class SaveMultipleRecords extends Operation<Name> {
+  protected override async perform({ records, ...common }: Ask<Name>): Promise<undefined> {
+    await Promise.all(records.map((record) => store({ ...common, record })));
+    return undefined;
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class(
+  "SaveMultipleRecords",
+  SaveMultipleRecords,
+);

@@ -1,0 +1,66 @@
+import { KLOR } from "#lib/utils";
+import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { WITHIN_ITSELF } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/own-parts";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { belongsToItself } from "../family.ts";
+import { withParts } from "../moved-machines.ts";
+import { objectOf } from "../records.ts";
+import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
+import { type Edit, SyncData } from "../utils/sync-data.ts";
+import { checkRules } from "../validation.ts";
+
+type Name = "ASTERWELL.SAVE_RECORD";
+
+/** Stores what the technician has changed, unless a rule objects. */
+export class SaveRecord extends Operation<Name> {
+  protected override async perform(question: Ask<Name>): Promise<SaveOutcome> {
+    const verdicts = await judge(question);
+    const errors: SaveOutcome["errors"] = (await belongsToItself(question))
+      ? [{ message: WITHIN_ITSELF }]
+      : verdicts.errors;
+    const { warnings } = verdicts;
+    if (errors.length > 0 || (warnings.length > 0 && !question.isConfirmed))
+      return { errors, warnings, isSaved: false };
+    await store(question);
+    return { errors: [], warnings: [], isSaved: true };
+  }
+
+  protected override recover(): SaveOutcome {
+    return { errors: [], warnings: [], isSaved: false };
+  }
+}
+
+async function judge(question: SaveQuestion): Promise<Verdicts> {
+  const { asRead, allowsKnown } = question;
+  const verdicts = await checkRules(question);
+  if (!asRead || !allowsKnown) return verdicts;
+  const before = await checkRules({ ...question, record: { ...asRead, Id: question.record.Id } });
+  const known = new Set([...before.errors, ...before.warnings].map(({ message }) => message));
+  const isNew = ({ message }: { message: string }) => !known.has(message);
+  return { errors: verdicts.errors.filter(isNew), warnings: verdicts.warnings.filter(isNew) };
+}
+
+type Edited = Pick<SaveQuestion, "objectName" | "meta" | "record" | "asRead" | "requiredFields">;
+
+export async function store({ objectName, meta, record, asRead, requiredFields }: Edited): Promise<void> {
+  const fields = meta.filter(({ name, readOnly }) => !readOnly && name !== "Id" && record[name] !== undefined);
+  const changed = asRead ? changesOf(record, asRead, fields) : valuesOf(record, fields);
+  if (Object.keys(changed).length === 0) return;
+  const values = { ...changed, Id: record.Id };
+  const edit: Edit = { objectName, operation: "update", values, required: requiredFields, asRead };
+  await SyncData.writeRecords(objectName === objectOf("IB") ? await withParts(edit) : [edit]);
+}
+
+/** Somebody else may have changed the rest meanwhile. */
+function changesOf(record: Values, asRead: Values, fields: PageFieldInfo[]): Values {
+  const describe = { name: "", label: "", fields: fields as object[] as DescribedField[], recordTypeInfos: [] };
+  return changedValues(record, asRead, describe) as Values;
+}
+
+function valuesOf(record: Values, fields: PageFieldInfo[]): Values {
+  return Object.fromEntries(fields.map(({ name }) => [name, record[name]]));
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("SaveRecord", SaveRecord);

@@ -1,0 +1,44 @@
+import { KLOR } from "#lib/utils";
+import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readRows } from "../read-rows.ts";
+import type { SyncConflict } from "../requests.ts";
+
+/** Lists what the org has refused or others have changed meanwhile, with the records as they are here. */
+export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> {
+  protected override async perform(): Promise<SyncConflict[]> {
+    const conflicts = await execQuery<Omit<SyncConflict, "record">>({
+      query: `SELECT conflict.*, Operation, LastModifiedDate, Pending FROM ClientSyncConflict AS conflict
+        LEFT JOIN ClientSyncLog AS change ON change.Id = conflict.Id ORDER BY conflict.rowid`,
+    });
+    const objects = [...new Set(conflicts.map(({ ObjectName }) => ObjectName))];
+    const records = await Promise.all(
+      objects.map((objectName) => {
+        const Id = conflicts.filter(({ ObjectName }) => ObjectName === objectName).map((conflict) => conflict.Id);
+        return readRows(selectFrom<string>(objectName, { Id }));
+      }),
+    );
+    const byId = new Map(records.flat().map((record) => [record.Id, record]));
+    return conflicts.map((conflict) => ({ ...conflict, record: byId.get(conflict.Id) }));
+  }
+
+  protected override recover(): SyncConflict[] {
+    return [];
+  }
+}
+
+type Update = "ASTERWELL.UPDATE_SYNC_CONFLICTS";
+
+/** Stores what the technician has decided. The next sync carries it out. */
+export class UpdateSyncConflicts extends Operation<Update> {
+  protected override async perform({ records }: Ask<Update>): Promise<undefined> {
+    if (records.length > 0)
+      await runAsOne(records.map(({ Id, Action }) => update<string>("ClientSyncConflict", { Action }, { Id })));
+    return undefined;
+  }
+}
+
+const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
+operations.Class("GetSyncConflicts", GetSyncConflicts);
+operations.Class("UpdateSyncConflicts", UpdateSyncConflicts);

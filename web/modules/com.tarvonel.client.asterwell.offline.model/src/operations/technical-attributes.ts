@@ -1,0 +1,123 @@
+/** What is measured at a machine: it begins with a template of its product, and keeps one entry of history a day. */
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { payloadColumn } from "../attribute-payload.ts";
+import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
+import type { AttributeIds, Values } from "../requests.ts";
+import { newIdFor } from "../utils/new-ids.ts";
+import { changeLog, type Edit, SyncData } from "../utils/sync-data.ts";
+
+type Find = "ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB";
+type Save = "ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB";
+type Update = "ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB";
+
+const [INSTANCE, HISTORY] = ATTRIBUTE_OBJECTS;
+
+/** The attributes of a machine, else the templates of its product, of that one's line, or of its family. */
+export class FindTechnicalAttributeTemplateForIB extends Operation<Find> {
+  protected override async perform({ selectedIB }: Ask<Find>): Promise<Answer<Find>> {
+    const machine = changeLog().allIdsOf(selectedIB.id);
+    const ofMachine = { [packageName("SM_Installed_Product_Id__c")]: machine };
+    const [instances, history] = await Promise.all([
+      read(selectFrom<string>(packageName(INSTANCE), ofMachine)),
+      // what the org hasn't got yet has no time, and so comes last
+      read(`${selectFrom<string>(packageName(HISTORY), ofMachine)} ORDER BY LastModifiedDate DESC`),
+    ]);
+    if (instances.length === 0) return findTemplates(machine);
+    return { IbAttributesTemplateInstance: instances, IbAttributesHistory: history };
+  }
+
+  /** Nothing to begin with: a machine whose attributes can't be read may have some. */
+  protected override recover(): Answer<Find> {
+    return [];
+  }
+}
+
+async function findTemplates(machine: string[]): Promise<StoredRecord[]> {
+  const [product] = await read(`SELECT * FROM Product2 WHERE Id IN
+    (SELECT ${packageName("Product__c")} FROM ${objectOf("IB")} WHERE Id IN (${sqlLiteral(machine)}))`);
+  const levels = {
+    SM_Product__c: product?.Id,
+    SM_Product_Line__c: product?.[packageName("Product_Line__c")],
+    SM_Product_Family__c: product?.["Family"],
+  };
+  for (const [column, value] of Object.entries(levels)) {
+    if (!value) continue;
+    const templates = await read(`SELECT * FROM ${packageName("SM_Attributes_Template__c")} WHERE Id IN
+      (SELECT ${packageName("SM_Attribute_Template_Id__c")} FROM ${packageName("SM_Product_Attributes__c")}
+        WHERE ${packageName(column)} = ${sqlLiteral(value)})`);
+    if (templates.length > 0) return templates;
+  }
+  return [];
+}
+
+function read(query: string): PromiseLike<StoredRecord[]> {
+  return execQuery<StoredRecord>({ query });
+}
+
+/** Gives a machine the attributes of a template. */
+export class SaveTechnicalAttributeTemplateInstanceForIB extends Operation<Save> {
+  protected override async perform({ data, selectedIBNode }: Ask<Save>): Promise<AttributeIds> {
+    const instance = await newEntry(INSTANCE, data, selectedIBNode.id, data["Id"]);
+    const history = await newEntry(HISTORY, data, selectedIBNode.id, instance.values.Id);
+    await SyncData.writeRecords([instance, history]);
+    return { IBAttributeInstanceId: instance.values.Id, IBAttributeHistroryId: history.values.Id };
+  }
+}
+
+/** Stores changed attributes. What they were on earlier days stays in their history. */
+export class UpdateTechnicalAttributeTemplateForIB extends Operation<Update> {
+  protected override async perform({ data, histroryData, selectedIBNode }: Ask<Update>): Promise<AttributeIds> {
+    const { IBAttributeInstanceId: instanceId, IBAttributeHistroryId: historyId } = data;
+    if (!instanceId) throw new Error(`The attributes of ${selectedIBNode.id} have not been stored yet`);
+    const instance = changedEntry(INSTANCE, instanceId, data);
+    if (historyId && isOfToday(historyId, histroryData)) {
+      await SyncData.writeRecords([instance, changedEntry(HISTORY, historyId, data)]);
+      return {};
+    }
+    const history = await newEntry(HISTORY, data, selectedIBNode.id, instanceId);
+    await SyncData.writeRecords([instance, history]);
+    return { IBAttributeHistroryId: history.values.Id };
+  }
+}
+
+/** An entry that the org hasn't got yet takes all changes until then. */
+function isOfToday(historyId: string, history: Values[]): boolean {
+  const isWaiting = !history.at(-1)?.["LastModifiedDate"];
+  const entry = history.find(({ Id }) => Id === historyId);
+  return isWaiting || dayOf(entry?.["LastModifiedDate"]) === DatetimeUtil.getCurrentDatetime(DAY);
+}
+
+const DAY = "YYYY-MM-DD";
+
+function dayOf(time: Values[string]): string {
+  return DatetimeUtil.getFormattedDatetime(time, DAY);
+}
+
+async function newEntry(object: string, data: Values, machineId: string, origin: Values[string]): Promise<Edit> {
+  const objectName = packageName(object);
+  const values = {
+    Id: await newIdFor(objectName),
+    [packageName("SM_Attr_Payload__c")]: data[payloadColumn(data)],
+    [packageName("SM_Attr_Type__c")]:
+      data[packageName("SM_Attr_Type_Template__c")] ?? data[packageName("SM_Attr_Type__c")],
+    [packageName("SM_Installed_Product_Id__c")]: machineId,
+    [packageName("SM_Instance_Template_Id__c")]: origin,
+    LastModifiedDate: "",
+  };
+  return { objectName, operation: "insert", values };
+}
+
+function changedEntry(object: string, Id: string, data: Values): Edit {
+  const values = { Id, [packageName("SM_Attr_Payload__c")]: data[payloadColumn(data)] };
+  return { objectName: packageName(object), operation: "update", values };
+}
+
+const operations = KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations");
+operations.Class("FindTechnicalAttributeTemplateForIB", FindTechnicalAttributeTemplateForIB);
+operations.Class("SaveTechnicalAttributeTemplateInstanceForIB", SaveTechnicalAttributeTemplateInstanceForIB);
+operations.Class("UpdateTechnicalAttributeTemplateForIB", UpdateTechnicalAttributeTemplateForIB);

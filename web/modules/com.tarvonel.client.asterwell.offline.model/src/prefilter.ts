@@ -1,0 +1,80 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import {
+  compareWithDay,
+  not,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
+import { joinByLogic } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
+import { valueAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
+import { valueMeantBy } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/operand";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
+import { compare, signOf } from "./comparison.ts";
+import type { SearchField } from "./configuration.ts";
+import { momentIn, pathTo, referenceBehind, type SearchContext, typeOf } from "./machine-field.ts";
+import type { InstalledBaseQuestion } from "./requests.ts";
+
+/**
+ * Which machines the office lets a search find. Its criteria go together as "(1 OR 2) AND 3" says, by their own numbers, and
+ * without such words all of them have to hold. A number without a criterion asks nothing.
+ */
+export function prefilter(question: InstalledBaseQuestion, context: SearchContext): string {
+  const { referenceFilter, advancedExpression } = question;
+  const conditions = new Map<number, string>();
+  referenceFilter.forEach((criterion, at) => {
+    const number = Math.trunc(Number(criterion.sequence)) || at + 1;
+    conditions.set(number, conditionOf(criterion, context) || "1");
+  });
+  if (conditions.size === 0) return "";
+  if (advancedExpression?.trim()) return joinByLogic(advancedExpression, (number) => conditions.get(number) ?? "1");
+  return [...conditions.values()].map((condition) => `(${condition})`).join(" AND ");
+}
+
+function conditionOf(criterion: SearchField, context: SearchContext): string {
+  const { operatorValue, operand = "" } = criterion;
+  if (operand.toUpperCase() === "KLOR.CURRENTUSER") return isOfUser(criterion, context);
+  const column = valueAt(pathTo(criterion, context));
+  switch (typeOf(criterion)) {
+    case "multipicklist":
+      return CHOICES[operatorValue?.toLowerCase() ?? ""]?.(column, operand) ?? compare(operatorValue, column, operand);
+    case "date":
+      return compare(operatorValue, column, valueMeantBy(operand, "date"));
+    case "datetime":
+      return compareMoment(operatorValue, momentIn(column), valueMeantBy(operand, "datetime"));
+    default:
+      return compare(operatorValue, column, operand);
+  }
+}
+
+/** The user is somebody whom the machine itself names. */
+function isOfUser(criterion: SearchField, context: SearchContext): string {
+  const { fieldName, lookupFieldAPIName, operatorValue } = criterion;
+  const field = sqlName(lookupFieldAPIName ? referenceBehind(lookupFieldAPIName, context) : fieldName);
+  const sign = { eq: "=", ne: "<>" }[operatorValue ?? ""];
+  return sign ? `MAIN.${field} ${sign} ${sqlLiteral(context.userId)}` : "";
+}
+
+/** A whole day is the technician's, from midnight to midnight. */
+function compareMoment(operator: string | undefined, moment: string, operand: string): string {
+  if (!/^\d{4}-\d\d-\d\d$/.test(operand)) return compare(operator, moment, operand);
+  const sign = signOf(operator);
+  if (sign === "!=") return not(compareWithDay(moment, "=", operand));
+  return sign ? compareWithDay(moment, sign, operand) : compare(operator, moment, operand);
+}
+
+/** Each of the choices that are listed with commas has been made, or none of them. */
+const CHOICES: Record<string, (column: string, choices: string) => string> = {
+  in: (column, choices) => among(column, choices).join(" AND "),
+  notin: noneOf,
+  excludes: noneOf,
+};
+
+function noneOf(column: string, choices: string): string {
+  return among(column, choices)
+    .map((isChosen) => `NOT ${isChosen}`)
+    .join(" AND ");
+}
+
+function among(column: string, choices: string): string[] {
+  const chosen = `(';' || COALESCE(${column}, '') || ';')`;
+  return choices.split(",").map((choice) => matchesPattern(chosen, `%;${literally(choice.trim())};%`));
+}

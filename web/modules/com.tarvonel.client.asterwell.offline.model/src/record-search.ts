@@ -1,0 +1,79 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { searchInstalledBase } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/installed-base-search";
+import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
+import { explorer } from "./explorer.ts";
+import { readRows } from "./read-rows.ts";
+import type { FieldDescribes, Values } from "./requests.ts";
+import { changeLog } from "./utils/sync-data.ts";
+
+export interface RecordSearch {
+  objectName: string;
+  /** What is shown of a record. A reference shows the name of what it leads to. */
+  fields: string[];
+  /** Any of them may hold the text; without one, the name does. */
+  searchFields?: string[];
+  /** References are known by their describes. */
+  fieldsDescribe?: FieldDescribes;
+  text?: string;
+  /** Counts where there is no text. */
+  id?: string;
+}
+
+/** What a chosen product passes on to a machine. The ids come along, each in a column of its own. */
+const PASSED_ON = ["CategoryId__c", "DeviceType2__c", "Brand2__c"];
+
+/** Finds records by name, in the order of their names. */
+export function searchDevice(search: RecordSearch): PromiseLike<Values[]> {
+  return readRows<Values>(statementFor(search));
+}
+
+/** On laptops the application beside the explorer knows more. Of a record that both know, the device's own row counts. */
+export async function addFromLaptop(own: Values[], search: RecordSearch): Promise<Values[]> {
+  if (explorer().isAppEmbedded()) return own;
+  const others = (await searchInstalledBase(statementFor(search), search.objectName)) as Values[];
+  const known = new Set(own.map(({ Id }) => Id));
+  return [...own, ...others.filter(({ Id }) => !known.has(Id))];
+}
+
+export function byName({ Name: a }: Values, { Name: b }: Values): number {
+  const [first, second] = [String(a ?? ""), String(b ?? "")];
+  return first < second ? -1 : Number(first > second);
+}
+
+function statementFor(search: RecordSearch): string {
+  const { objectName, fields, fieldsDescribe = {} } = search;
+  const columns = [
+    ...fields.map((name) => `${isReference(name, search) ? nameBehind(name) : own(name, search)} AS ${sqlName(name)}`),
+    ...PASSED_ON.filter((name) => fieldsDescribe[name]).map(
+      (name) => `p.${sqlName(name)} AS ${sqlName(`${name}__id`)}`,
+    ),
+  ];
+  return `SELECT ${columns.join(", ")} FROM ${sqlName(objectName)} AS p WHERE ${conditionOf(search)}
+    ORDER BY ${own("Name", search)} LIMIT ${explorer().getSearchResultsLimit()}`;
+}
+
+function conditionOf(search: RecordSearch): string {
+  const { text, id, searchFields } = search;
+  if (!text) return id ? `p.Id IN (${sqlLiteral(changeLog().allIdsOf(id))})` : "1";
+  const holdsText = (column: string) => matchesPattern(column, `%${literally(text)}%`);
+  const conditions = (searchFields?.length ? searchFields : ["Name"]).map((name) => {
+    if (!isReference(name, search)) return holdsText(own(name, search));
+    return `p.${sqlName(name)} IN (SELECT Id FROM SFRecordName WHERE ${holdsText("Name")})`;
+  });
+  return `(${conditions.join(" OR ")})`;
+}
+
+function isReference(name: string, { fieldsDescribe }: RecordSearch): boolean {
+  return fieldsDescribe?.[name]?.type === "reference";
+}
+
+/** Some objects call their records by another field. */
+function own(name: string, { objectName }: RecordSearch): string {
+  return `p.${sqlName(name === "Name" ? getNameField(objectName) : name)}`;
+}
+
+function nameBehind(reference: string): string {
+  return `(SELECT Name FROM SFRecordName WHERE Id = p.${sqlName(reference)})`;
+}

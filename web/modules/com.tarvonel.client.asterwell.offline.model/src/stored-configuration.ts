@@ -1,0 +1,31 @@
+import { KLOR } from "#lib/utils";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ExplorerConfiguration } from "./configuration.ts";
+import type { ProductTemplate, SavedState } from "./requests.ts";
+
+interface Stored {
+  /** What the office has set up. */
+  user: ExplorerConfiguration;
+  /** What the technician has left of the screen. */
+  state: SavedState;
+}
+
+/** What was never stored is an empty object. */
+export async function readConfiguration<Type extends keyof Stored>(Type: Type): Promise<Stored[Type]> {
+  const [row] = await execQuery<{ Value: string | null }>({ query: selectFrom("Configuration", { Type }) });
+  const value = row?.Value ? KLOR.toObject<unknown>(row.Value) : undefined;
+  return (typeof value === "object" && value ? withoutNulls(value) : {}) as Stored[Type];
+}
+
+/** What machines are made of by plan: the templates with these ids, or all. */
+export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> {
+  const query = selectFrom("Configuration", { Type: "template", ...(ids && { Key: ids }) });
+  const rows = await execQuery<{ Value: string }>({ query });
+  return rows.map(({ Value }) => withoutNulls(KLOR.toObject<ProductTemplate>(Value)));
+}
+
+/** What the office has never set up, the org may write as null. Here it is missing, and whoever reads it has one case less. */
+function withoutNulls<Value>(value: Value): Value {
+  return JSON.parse(JSON.stringify(value), (_name, member) => member ?? undefined);
+}

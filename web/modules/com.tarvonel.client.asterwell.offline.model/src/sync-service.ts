@@ -1,0 +1,75 @@
+/** The explorer's own sync, as all its layers know it. Inside the application it never runs: that syncs for both. */
+import type { EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import type { DisplayTag } from "./requests.ts";
+
+export type SyncType = "initial" | "ib" | "incremental" | "reset" | "config" | "purge" | "insert_local_records";
+
+/** What is to be synced. */
+export interface SyncOrder {
+  type: SyncType;
+  /** The machines to fetch. */
+  IBs?: string[];
+  /** The new records to send. */
+  recordIds?: string[];
+}
+
+/** What a run has done so far. */
+export interface SyncState {
+  /** By object: the ids that were stored, that a data sync has left as the org has them, and that stored records refer to. */
+  inserted: Record<string, string[]>;
+  updated: Record<string, string[]>;
+  referenced: Record<string, string[]>;
+  /** Records that keep what the technician has entered. */
+  conflicted: string[];
+  insertRecordsMap: { localId: string; remoteId: string }[];
+}
+
+/** The data of "SYNC.STATUS", which the service fires for whatever happens. */
+export interface SyncStatus {
+  type?:
+    | "start"
+    | "beforerun"
+    | "step"
+    | "status"
+    | "success"
+    | "error"
+    | "complete"
+    | "canceled"
+    /** A record has gained or lost a value that the org requires. */
+    | "recordstatus";
+  msg?: string;
+  syncType?: SyncType;
+  state?: SyncState;
+  recordId?: string;
+  valid?: boolean;
+}
+
+export interface SyncService extends EventDispatcher {
+  /** The steps of the running sync that report themselves. */
+  totalStepCount: number;
+  start(order?: SyncOrder): void;
+  notify(status: SyncStatus): void;
+  /** Empty when the device doesn't say. */
+  getUserInfo(): PromiseLike<Partial<LoginInfo>>;
+  hasUserChanged(): PromiseLike<boolean>;
+  /** Whether the database was ever filled. */
+  getLastConfigSyncDetails(): PromiseLike<unknown>;
+  getSObjectInfo(objectName: string): PromiseLike<ObjectDescribe | undefined>;
+  getSObjectInfos(objectNames: string[]): PromiseLike<ObjectDescribe[] | undefined>;
+  /** The tables of the database. */
+  getObjectName(): PromiseLike<{ name: string }[] | undefined>;
+  getTranslations(reset: boolean): PromiseLike<DisplayTag[]>;
+}
+
+export function explorerSync(): SyncService {
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+}
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.asterwell.sync": SyncService;
+  }
+}

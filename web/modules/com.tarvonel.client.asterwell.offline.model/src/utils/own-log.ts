@@ -1,0 +1,87 @@
+/** The change log of an explorer that is a page of its own: which records its next sync has to send. */
+import { packageName } from "#lib/utils";
+import type { explorerTables, RowOf } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import {
+  deleteFrom,
+  insertInto,
+  selectFrom,
+  update,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { readCached } from "./own-cache.ts";
+
+export type LoggedRecord = RowOf<(typeof explorerTables)["ClientSyncLog"]["columns"]>;
+export type LogTable = "ClientSyncLog" | "ClientSyncLogTransient";
+
+let latest = 0;
+
+export function entryIn(table: LogTable, Id: string, ObjectName: string, more: Partial<LoggedRecord> = {}): string {
+  const Operation = isLocalId(Id) ? "insert" : "update";
+  return insertInto<string>(table, {
+    Id,
+    ObjectName,
+    Operation,
+    LastModifiedDate: timeOfChange(),
+    Pending: "",
+    ...more,
+  });
+}
+
+/** What waits of these records already. */
+export function readEntries(recordIds: readonly string[]): PromiseLike<LoggedRecord[]> {
+  const rows = ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => selectFrom<string>(table, { Id: recordIds }));
+  return execQuery<LoggedRecord>({ query: rows.join(" UNION ALL ") });
+}
+
+/** The fields that wait with those that are changed now. */
+export function fieldsOf(changed: readonly string[], earlier?: LoggedRecord): string {
+  if (!earlier) return JSON.stringify(changed);
+  return earlier.Fields && JSON.stringify([...new Set([...JSON.parse(earlier.Fields), ...changed])]);
+}
+
+export function withoutEntries(recordIds: readonly string[]): string[] {
+  return ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => deleteFrom<string>(table, { Id: recordIds }));
+}
+
+/** Under this key the cache holds the new records that have been sent and not answered for. */
+export const UNANSWERED_INSERTS = "UnansweredInserts";
+
+/** The org may know these new records already. */
+export async function readIdsOnTheirWay(): Promise<string[]> {
+  const attempt = await readCached(UNANSWERED_INSERTS);
+  const { records = [] } = attempt ? (JSON.parse(attempt) as { records: { localId: string }[] }) : {};
+  return records.map(({ localId }) => localId);
+}
+
+/** Who goes on with a record has not meant to give it up: the technician is asked anew. */
+export function openDecision(recordIds: readonly string[]): string {
+  return update<string>(
+    "ClientSyncConflict",
+    { Action: "" },
+    { Id: recordIds, Action: ["SERVER_OVERRIDE", "CLIENT_DELETE"] },
+  );
+}
+
+/** Marks who stands below an incomplete record, and frees whom nothing holds back any more. */
+export function markPending(): string {
+  const [machines, places, parts] = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
+  const [parent, site, part, location] = ["Parent__c", "Site__c", "Sub_Location__c", "Location__c"].map(packageName);
+  const isEmpty = (column?: string) => `COALESCE(record.${column}, '') = ''`;
+  const below = (table: string | undefined, column: string | undefined, condition = "1 = 1") =>
+    `SELECT record.Id FROM waiting JOIN ${table} AS record ON record.${column} = waiting.Id WHERE ${condition}`;
+  return `WITH RECURSIVE waiting(Id) AS (
+      SELECT Id FROM ClientSyncLogTransient
+      UNION ${below(machines, parent)}
+      UNION ${below(machines, part, isEmpty(parent))}
+      UNION ${below(machines, site, `${isEmpty(parent)} AND ${isEmpty(part)}`)}
+      UNION ${below(parts, location)})
+    UPDATE ClientSyncLog SET Pending = CASE WHEN Id IN waiting THEN 'true' ELSE '' END
+    WHERE ObjectName IN ('${machines}', '${places}', '${parts}')`;
+}
+
+/** Each change has a time of its own: by it an upload tells whether a record has changed since it was sent. */
+function timeOfChange(): string {
+  latest = Math.max(latest + 1, Date.now());
+  return new Date(latest).toISOString();
+}

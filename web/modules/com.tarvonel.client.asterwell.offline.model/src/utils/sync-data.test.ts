@@ -1,0 +1,101 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
+import "#modules/com.tarvonel.client.sync/src/upload";
+import { CUSTOMER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
+import { type Org, startOrg } from "#org/org";
+import { signIn, type Visitor } from "#org/testing/visitor";
+import type { Values } from "../requests.ts";
+import { SyncData } from "./sync-data.ts";
+
+const MACHINE = "ZAVAZ__Installed_Product__c";
+const PLACE = "ZAVAZ__Site__c";
+
+let org: Org;
+let office: Visitor;
+let device: WorkingDevice;
+
+/** An explorer in the application's window. */
+beforeEach(async () => {
+  org = await startOrg();
+  office = await signIn(org);
+  device = await WorkingDevice.start(org, "tablet", [MACHINE, PLACE, "ZAVAZ__Sub_Location__c"]);
+  vi.stubGlobal("parent", { KLOR });
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  device.stop();
+  await org.stop();
+});
+
+async function atOrg(object: string, fields: string, where: string): Promise<unknown[]> {
+  const q = `SELECT ${fields} FROM ${object} WHERE ${where}`;
+  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const { body } = await office.get<{ records: { attributes: object }[] }>(path);
+  return body.records.map(({ attributes: _, ...fields }) => fields);
+}
+
+/** The upload is on its way, and its answer not yet here. */
+async function duringSync(work: () => Promise<unknown>): Promise<void> {
+  org.switches.delay = 150;
+  const sync = device.sync();
+  await wait(100);
+  await work();
+  org.switches.delay = 0;
+  await sync;
+}
+
+const unsent = () => device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSuccSyncLog");
+
+it("sends what both applications type into one record, also while a sync runs", async () => {
+  const Id = "a0S000000000001EAA";
+  const type = (values: Values) =>
+    SyncData.writeRecords([{ objectName: PLACE, operation: "update", values: { Id, ...values } }]);
+  await Promise.all([device.save(PLACE, { Id, ZAVAZ__Street__c: "Quay 1" }), type({ ZAVAZ__City__c: "Oslo" })]);
+  await duringSync(() =>
+    Promise.all([type({ ZAVAZ__Zip__c: "0150" }), device.save(PLACE, { Id, ZAVAZ__Street__c: "Quay 2" })]),
+  );
+  await device.sync();
+  const fields = "ZAVAZ__Street__c, ZAVAZ__City__c, ZAVAZ__Zip__c";
+  const typed = { ZAVAZ__Street__c: "Quay 2", ZAVAZ__City__c: "Oslo", ZAVAZ__Zip__c: "0150" };
+  expect(await atOrg(PLACE, fields, `Id = '${Id}'`)).toEqual([typed]);
+  expect(device.read(`SELECT ${fields} FROM ${PLACE} WHERE Id = '${Id}'`)).toEqual([typed]);
+  expect(unsent()).toEqual([]);
+});
+
+it("goes on with a new record while the org is giving it an id", async () => {
+  const [place, machine] = ["a0S_local_1_1", "a0I_local_1_2"] as const;
+  await SyncData.writeRecords([
+    { objectName: PLACE, operation: "insert", values: { Id: place, Name: "Hall 3", ZAVAZ__Account__c: CUSTOMER } },
+    { objectName: MACHINE, operation: "insert", values: { Id: machine, Name: "Pump", ZAVAZ__Site__c: place } },
+  ]);
+  await duringSync(() =>
+    SyncData.writeRecords([{ objectName: MACHINE, operation: "update", values: { Id: machine, Name: "Pump 2" } }]),
+  );
+  await SyncData.writeRecords([{ objectName: PLACE, operation: "update", values: { Id: place, Name: "Hall 4" } }]);
+  await device.sync();
+  const machines = await atOrg(MACHINE, "Name, ZAVAZ__Site__r.Name", "Name LIKE 'Pump%'");
+  expect(machines).toMatchObject([{ Name: "Pump 2", ZAVAZ__Site__r: { Name: "Hall 4" } }]);
+  expect(unsent()).toEqual([]);
+});
+
+it("keeps an incomplete place back with all that stands there, until it has a name", async () => {
+  const [place, machine] = ["a0S_local_2_1", "a0I_local_2_2"] as const;
+  const call = (Name: string) =>
+    SyncData.writeRecords([{ objectName: PLACE, operation: "update", values: { Id: place, Name } }]);
+  await SyncData.writeRecords([
+    { objectName: PLACE, operation: "insert", values: { Id: place, ZAVAZ__Account__c: CUSTOMER } },
+    { objectName: MACHINE, operation: "insert", values: { Id: machine, Name: "Boiler", ZAVAZ__Site__c: place } },
+  ]);
+  expect([await SyncData.getSyncLogTransient(place), await SyncData.getSyncLogTransient(machine)]).toEqual([
+    [{ Id: place }],
+    [],
+  ]);
+  await device.sync();
+  expect(await atOrg(MACHINE, "Name", "Name = 'Boiler'")).toEqual([]);
+  await call("Hall 5");
+  await device.sync();
+  const machines = await atOrg(MACHINE, "Name, ZAVAZ__Site__r.Name", "Name = 'Boiler'");
+  expect(machines).toMatchObject([{ Name: "Boiler", ZAVAZ__Site__r: { Name: "Hall 5" } }]);
+  expect([...unsent(), ...device.read("SELECT * FROM ClientSyncLogTransient")]).toEqual([]);
+});

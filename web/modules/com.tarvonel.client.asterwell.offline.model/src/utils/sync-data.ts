@@ -1,0 +1,259 @@
+import { BaseObject } from "#lib/api";
+import { createQueue, KLOR } from "#lib/utils";
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
+import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import {
+  compareRows,
+  type StoredRow,
+  type UpdatedValues,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/record-names";
+import {
+  type DescribedField,
+  shareDescribe,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import {
+  deleteFrom,
+  insertIfNotUpdated,
+  insertInto,
+  selectFrom,
+  update,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { host } from "../host.ts";
+import { changeAtLaptop } from "../laptop.ts";
+import type { Values } from "../requests.ts";
+import { isComplete, type RequiredFields } from "./complete-records.ts";
+import {
+  entryIn,
+  fieldsOf,
+  type LoggedRecord,
+  markPending,
+  openDecision,
+  readEntries,
+  readIdsOnTheirWay,
+  withoutEntries,
+} from "./own-log.ts";
+
+/** What becomes of a record. */
+export interface Edit {
+  objectName: string;
+  operation: "insert" | "update" | "delete";
+  /** The record's id, and the columns that are written. An update leaves all others as they are. */
+  values: Values & { Id: string };
+  /** What the page asks for on which it was made. */
+  required?: RequiredFields;
+  /** The whole record as the page has read it. A sync may have removed it since. */
+  asRead?: Values;
+}
+
+/** An edit with what it really changes. */
+interface Planned extends Edit {
+  fields: readonly DescribedField[];
+  /** What an update changes, and how it was before. */
+  difference?: Pick<UpdatedValues, "oldValues" | "newValues">;
+  /** All columns that an update has found. */
+  before?: StoredRow;
+  isComplete: boolean;
+}
+
+/** Stores the technician's edits, together with what the next sync has to know of them. */
+export class SyncData extends BaseObject {
+  /**
+   * Writes all of it or fails. In the application's window the change log is the application's own. A record that lacks a
+   * required value is stored, and waits in `ClientSyncLogTransient` until it has got one.
+   */
+  static writeRecords(edits: readonly Edit[]): Promise<void> {
+    return SyncData.inTurn(() => write(edits));
+  }
+
+  /** Nobody edits a record meanwhile: each edit looks at what the one before has left. */
+  static readonly inTurn = createQueue();
+
+  /** Has a row when the record lacks a required value. */
+  static async getSyncLogTransient(recordId: string): Promise<{ Id: string }[]> {
+    const query = selectFrom("ClientSyncLogTransient", { Id: changeLog().allIdsOf(recordId) }).replace("*", "Id");
+    return execQuery<{ Id: string }>({ query });
+  }
+}
+
+/** The application's, where the explorer stands in its window. It knows which ids the server has given meanwhile, too. */
+export function changeLog(): typeof ChangeLog {
+  const utils = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.utils");
+  return (utils?.["SyncData"] as typeof ChangeLog | undefined) ?? ChangeLog;
+}
+
+/** The id by which the server knows a record, where it does: what is on the screen may still show the device's own. */
+export function currentIdOf(recordId: string): string {
+  return changeLog().allIdsOf(recordId)[0]!;
+}
+
+async function write(edits: readonly Edit[]): Promise<void> {
+  const stored = await readStored(edits);
+  const planned = await Promise.all(edits.map((edit) => plan(edit, stored)));
+  if (planned.length === 0) return;
+  if (host()) await writeWithApplication(planned);
+  else {
+    await refuseSent(planned);
+    const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
+    const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
+    await runAsOne([...planned.flatMap(rowStatements), ...entries, markPending()]);
+    void showAtLaptop(planned);
+  }
+  planned.forEach(tellStatus);
+}
+
+/** A new record that is on its way to the org, or has just arrived there, can't be deleted any more: it would come back. */
+async function refuseSent(planned: readonly Planned[]): Promise<void> {
+  const doomed = planned.filter(({ operation, values }) => operation === "delete" && isLocalId(values.Id));
+  if (doomed.length === 0) return;
+  const sent = await readIdsOnTheirWay();
+  const id = doomed.map(({ values }) => values.Id).find((each) => sent.includes(each) || !isLocalId(currentIdOf(each)));
+  if (id) throw new Error(`The org may know ${id} already`);
+}
+
+/** The records that are to be changed, by their ids. */
+async function readStored(edits: readonly Edit[]): Promise<Map<string, StoredRow>> {
+  const updates = edits.filter(({ operation }) => operation === "update");
+  const objects = new Set(updates.map(({ objectName }) => objectName));
+  const found = [...objects].map((name) => {
+    const own = updates.filter(({ objectName }) => objectName === name);
+    const Id = own.flatMap(({ values }) => changeLog().allIdsOf(values.Id));
+    return execQuery<StoredRow>({ query: selectFrom<string>(name, { Id }) });
+  });
+  return new Map((await Promise.all(found)).flat().map((row) => [String(row["Id"]), row]));
+}
+
+/** Of a known record only what differs is written: somebody else may be changing the rest. */
+async function plan(edit: Edit, stored: ReadonlyMap<string, StoredRow>): Promise<Planned> {
+  const { objectName, operation, values, required, asRead } = edit;
+  if (operation === "delete") return { ...edit, fields: [], isComplete: true };
+  const isInsert = operation === "insert";
+  const describe = await shareDescribe(objectName);
+  const given = isInsert ? describe.fields : describe.fields.filter(({ name }) => name in values);
+  const columns = columnValues(values, { ...describe, fields: given }, isInsert);
+  const ids = changeLog().allIdsOf(values.Id);
+  const row = ids.map((id) => stored.get(id)).find(Boolean);
+  if (!isInsert && !row && isLocalId(ids[0]!)) throw new Error(`The new record ${values.Id} has been deleted`);
+  const before = row ?? (asRead ? (columnValues(asRead, describe, false) as StoredRow) : {});
+  const difference = compareRows(before, { ...columns, Id: values.Id } as StoredRow, given);
+  const fields = isInsert ? given : given.filter(({ name }) => name !== "Id" && name in difference.newValues);
+  const written = Object.fromEntries(fields.map(({ name }) => [name, columns[name]]));
+  const cleared = Object.entries(columns).map(([name, value]) => [name, value ?? ""]);
+  const after: SqlRow = { ...before, ...Object.fromEntries(cleared) };
+  return {
+    ...edit,
+    values: { ...written, Id: values.Id } as Planned["values"],
+    fields,
+    difference,
+    before,
+    isComplete: isComplete(after, describe.fields, required),
+  };
+}
+
+/** Both applications' changes of a record go into one entry, or wait together until a running sync has ended. */
+async function writeWithApplication(planned: readonly Planned[]): Promise<void> {
+  const changes = (operation: Edit["operation"]) =>
+    planned.filter((each) => each.operation === operation).flatMap(changeOf);
+  await changeLog().writeSyncRecords({
+    insertRecords: changes("insert"),
+    updateRecords: changes("update"),
+    deleteRecords: changes("delete"),
+    alongside: () => [...planned.flatMap(rowStatements), ...planned.flatMap(incompleteEntry)],
+  });
+}
+
+/** None when the record was like this already. */
+function changeOf({ objectName, operation, values: { Id }, fields, difference }: Planned): Change[] {
+  if (operation !== "update") return [{ Id, objectName }];
+  return fields.length > 0 ? [{ Id, objectName, ...difference }] : [];
+}
+
+/** Built when nobody waits any more, so that all ids are those of now. */
+function rowStatements({ objectName, operation, values, fields, before }: Planned): string[] {
+  const Id = changeLog().allIdsOf(values.Id);
+  if (operation === "delete") {
+    return [
+      deleteFrom<string>(objectName, { Id }),
+      deleteFrom("SFRecordName", { Id }),
+      deleteFrom("SyncDependentLog", { parent_record_id: Id }),
+    ];
+  }
+  const row = withServerIds(values);
+  const naming = values["Name"] ? [nameStatement({ Id: Id[0]!, Name: String(values["Name"]) })] : [];
+  if (operation === "insert") return [insertInto<string>(objectName, row), ...naming];
+  if (fields.length === 0) return [];
+  // the record may stand there under both of its ids, or a sync may have removed it
+  const updating = update<string>(objectName, row, { Id }).replace("UPDATE", "UPDATE OR REPLACE");
+  return [updating, insertIfNotUpdated<string>(objectName, { ...withServerIds(before ?? {}), ...row }), ...naming];
+}
+
+function withServerIds(values: Values): Values {
+  return Object.fromEntries(Object.entries(values).map(([column, value]) => [column, withServerId(value)]));
+}
+
+function withServerId(value: Values[string]): Values[string] {
+  return typeof value === "string" ? (changeLog().getOpenRecordRemoteId(value) ?? value) : value;
+}
+
+function incompleteEntry({ objectName, values, isComplete }: Planned): string[] {
+  const ids = changeLog().allIdsOf(values.Id);
+  const removal = deleteFrom("ClientSyncLogTransient", { Id: ids });
+  return isComplete ? [removal] : [removal, entryIn("ClientSyncLogTransient", ids[0]!, objectName)];
+}
+
+function ownEntries(
+  { objectName, operation, values, fields, isComplete }: Planned,
+  waiting: readonly LoggedRecord[],
+): string[] {
+  const ids = changeLog().allIdsOf(values.Id);
+  if (operation === "delete") return [...withoutEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
+  const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
+  const earlier = waiting.find(({ Id }) => ids.includes(Id));
+  if (operation === "update" && fields.length === 0 && !earlier) return [];
+  const changed = fields.map(({ name }) => name);
+  const Fields = operation === "insert" ? "" : fieldsOf(changed, earlier);
+  return [...withoutEntries(ids), entryIn(table, ids[0]!, objectName, { Fields }), openDecision(ids)];
+}
+
+/** Before a sync the application beside this explorer is asked to send its new records to which some here refer. */
+function localReferences({ objectName, values, fields }: Planned): string[] {
+  const [parent_record_id] = changeLog().allIdsOf(values.Id);
+  const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
+  if (references.length === 0) return [];
+  const local = references.filter((name) => isLocalId(String(withServerId(values[name]) ?? "")));
+  return [
+    deleteFrom("SyncDependentLog", { parent_record_id, parent_field_name: references }),
+    ...local.map((parent_field_name) => {
+      const local_id = String(values[parent_field_name]);
+      return insertInto("SyncDependentLog", {
+        local_id,
+        parent_object_name: objectName,
+        parent_record_id,
+        parent_field_name,
+      });
+    }),
+  ];
+}
+
+/** The application beside an explorer of its own has the same records. Those of the device alone are the explorer's. */
+async function showAtLaptop(planned: readonly Planned[]): Promise<void> {
+  const changes = planned.flatMap(({ objectName, operation, values: { Id, ...values } }): DataAccess[] => {
+    const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
+    if (operation !== "update" || isLocalId(Id) || fields.length === 0) return [];
+    return [{ method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] }];
+  });
+  await changeAtLaptop(changes);
+}
+
+function tellStatus({ values, isComplete: valid }: Planned): void {
+  const [recordId] = changeLog().allIdsOf(values.Id);
+  const msg = `Record ${recordId} saved (${valid ? "ClientSyncLog" : "ClientSyncLogTransient"})`;
+  const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync");
+  sync?.notify({ type: "recordstatus", recordId, valid, msg });
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils").Class("SyncData", SyncData);

@@ -1,0 +1,59 @@
+/** Checks a record against the rules that the office has set up for its object. */
+import { packageFields } from "#lib/utils";
+import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
+import type { RuleEntry, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readRows } from "./read-rows.ts";
+import type { PageFieldInfo, SaveQuestion, ValidationRule, Values } from "./requests.ts";
+
+type Question = Pick<SaveQuestion, "objectName" | "meta" | "record" | "dataValidationRules">;
+
+/** A rule describes what is wrong. About references it speaks by name. */
+export async function checkRules({ objectName, meta, record, dataValidationRules }: Question): Promise<Verdicts> {
+  if (dataValidationRules.length === 0) return { errors: [], warnings: [] };
+  const names = await namesOfReferences(meta, record, dataValidationRules);
+  return new BusinessRuleValidator().evaluateBusinessRules({
+    rules: { header: { rules: dataValidationRules.map(ruleEntry) } },
+    data: { ...record, ...names },
+    fields: { [objectName]: Object.fromEntries(meta.map(({ name, type }) => [name, type ?? "string"])) },
+  });
+}
+
+function ruleEntry({ header, details }: ValidationRule, sequence: number): RuleEntry {
+  const bizRule = packageFields({
+    Source_Object_Name__c: header.objectName,
+    Advance_Expression__c: header.advExpr ?? "",
+    Message_Type__c: header.messageType,
+  });
+  const bizRuleDetails = details.map(({ field, operator, value, parameterType }) =>
+    packageFields({
+      Field_Name__c: field,
+      Operator__c: operator,
+      Operand__c: value,
+      Parameter_Type__c: parameterType as "Value",
+    }),
+  );
+  return { aliasName: null, sequence, message: header.errorMessage, ruleInfo: { bizRule, bizRuleDetails } };
+}
+
+/** By field. What nobody knows goes by its id. */
+async function namesOfReferences(meta: PageFieldInfo[], record: Values, rules: ValidationRule[]): Promise<Values> {
+  const compared = new Set(
+    rules.flatMap(({ details }) => details.flatMap(({ fieldType, field }) => (fieldType === "REFERENCE" ? field : []))),
+  );
+  const references = meta.filter(({ name }) => compared.has(name) && record[name]);
+  const names = await Promise.all(references.map(async (field) => [field.name, await nameOf(field, record)] as const));
+  return Object.fromEntries(names);
+}
+
+/** The device knows more names than records. */
+async function nameOf({ name, referenceTo }: PageFieldInfo, record: Values): Promise<Values[string]> {
+  const [id, [objectName = ""] = []] = [record[name], referenceTo ?? undefined];
+  for (const table of [objectName, "SFRecordName"]) {
+    const [referred] = await readRows(selectFrom<string>(table, { Id: id }));
+    const known = referred?.[getNameField(table)];
+    if (known) return known;
+  }
+  return id;
+}

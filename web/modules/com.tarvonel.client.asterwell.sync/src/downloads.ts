@@ -1,0 +1,85 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { createAnew, createIfMissing, emptyTables, NAMES, UNSENT } from "./own-tables.ts";
+import { placeRecords } from "./placement.ts";
+import { IBSyncProvider } from "./providers/installed-products.ts";
+import { LocationSyncProvider } from "./providers/locations.ts";
+import { AccountSyncProvider, ProductSyncProvider } from "./providers/products-and-accounts.ts";
+import { RecordNameSyncProvider } from "./providers/record-names.ts";
+import type { SyncProvider } from "./providers/sync-provider.ts";
+import { IBTemplateSyncProvider } from "./providers/templates.ts";
+import type { SyncRun } from "./sync-run.ts";
+import { rememberLeftAlone } from "./upload/left-alone.ts";
+import { forgetAttempt } from "./upload/unanswered.ts";
+
+/** Each builds on what the ones before have brought. */
+const DOWNLOADS = [
+  IBSyncProvider,
+  IBTemplateSyncProvider,
+  LocationSyncProvider,
+  ProductSyncProvider,
+  AccountSyncProvider,
+  RecordNameSyncProvider,
+];
+
+/** Brings the machines of a run with all that belongs to them. */
+export async function download(sync: SyncRun): Promise<SyncProvider[]> {
+  await sync.createCopies();
+  const providers = DOWNLOADS.map((Provider) => new Provider(sync));
+  for (const provider of providers) await provider.run();
+  return providers;
+}
+
+/** Puts in place what a run has brought, and writes down when: all of it or nothing. */
+export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<void> {
+  const placed = await placeRecords(sync);
+  const cached = { ...timesOf(sync), ...(await userInfoOf(sync)) };
+  if (sync.isOver) throw new Error("The sync is over");
+  for (const provider of providers) provider.tell("status");
+  await runAsOne([
+    ...ownTables(sync),
+    ...forgetGivenUp(sync),
+    ...placed,
+    ...providers.flatMap((provider) => provider.cleanup()),
+    ...("LastDataSyncTime" in cached ? rememberLeftAlone : []),
+    ...Object.entries(cached).map(([key, value]) => caching(key, value)),
+  ]);
+}
+
+/** Another technician begins with empty ones. */
+function ownTables({ isInitial, keepsUnsent }: SyncRun): string[] {
+  if (!isInitial) return [];
+  const personal = [...UNSENT, ...NAMES];
+  return [
+    ...[...emptyTables(), "ClientCache"].map(createIfMissing),
+    ...(keepsUnsent ? personal.map(createIfMissing) : [...personal.flatMap(createAnew), forgetAttempt]),
+  ];
+}
+
+/** Not where the technician has gone on with a record since: then he is asked anew. */
+function forgetGivenUp({ givenUp }: SyncRun): string[] {
+  if (givenUp.length === 0) return [];
+  const conflicts = `FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(givenUp)})`;
+  const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(
+    (log) => `DELETE FROM ${log} WHERE Id IN (SELECT Id ${conflicts})`,
+  );
+  return [...logs, `DELETE ${conflicts}`];
+}
+
+/** What the org changes while the run goes on belongs to the next one. */
+function timesOf({ type, isInitial, http, startedAt }: SyncRun): Record<string, string> {
+  const time = http.firstSentAt ?? startedAt;
+  return {
+    ...((isInitial || type === "incremental") && { LastDataSyncTime: time }),
+    ...((isInitial || type === "config") && { LastConfigSyncTime: time }),
+  };
+}
+
+/** Without a name it would look like another technician's the next time. */
+async function userInfoOf(sync: SyncRun): Promise<{ UserInfo?: string }> {
+  const login = await sync.getUserInfo();
+  if (!login.UserName) return {};
+  const { UserId } = await sync.getServerUser();
+  return { UserInfo: JSON.stringify({ ...login, UserId }) };
+}

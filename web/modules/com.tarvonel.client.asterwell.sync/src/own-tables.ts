@@ -1,0 +1,50 @@
+/** The tables of an explorer with a database of its own, beside those of the records. */
+import { KLOR } from "#lib/utils";
+import { fixedSchemas, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import { explorerTables, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+
+/** What the technician has changed and the org hasn't got yet, with all that hangs on it. */
+export const UNSENT = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict", "SyncDependentLog"] as const;
+
+/** Records with changes that the org hasn't got yet. */
+export const UNSENT_IDS = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncLogTransient";
+
+/** Names of records. Screens write them too. */
+export const NAMES = ["RecordName", "SFRecordName"] as const;
+
+const ATTRIBUTES = [
+  "ZAVAZ__SM_Attributes_Template__c",
+  "ZAVAZ__SM_Product_Attributes__c",
+  "ZAVAZ__SM_IB_Attributes_Template_Instance__c",
+  "ZAVAZ__SM_IB_Attributes_History__c",
+] as const;
+
+/** Read by the explorer's requests, which find nothing in them here. */
+export function emptyTables(): string[] {
+  return ["SFNamedSearch", "SFNamedSearchComponent", "SFNamedSearchCriteria", ...ATTRIBUTES.map(inNamespace)];
+}
+
+/** Some tables have the name of one of the application's, and other columns. This page only ever knows the explorer's. */
+export function useOwnSchemas(): void {
+  Object.assign(SQLSchema.tables, fixedSchemas(explorerTables));
+  for (const name of ATTRIBUTES) {
+    const fields = Object.entries(tables[name].columns).map(([field, { sftype: type }]) => ({
+      name: inNamespace(field),
+      type,
+    }));
+    SQLSchema.addSObjectSchema({ name: inNamespace(name), fields });
+  }
+}
+
+function inNamespace(name: string): string {
+  return name.replace(/^ZAVAZ__/, `${KLOR.OrgNamespace}__`);
+}
+
+export function createAnew(table: string): string[] {
+  return [`DROP TABLE IF EXISTS ${sqlName(table)}`, SQLSchema.getCreateQuery(table)];
+}
+
+export function createIfMissing(table: string): string {
+  return SQLSchema.getCreateQuery(table).replace("CREATE TABLE", "CREATE TABLE IF NOT EXISTS");
+}

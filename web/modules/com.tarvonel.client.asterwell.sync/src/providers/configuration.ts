@@ -1,0 +1,53 @@
+import { KLOR } from "#lib/utils";
+import type { ExplorerConfiguration } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/stored-configuration";
+import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { createAnew, createIfMissing } from "../own-tables.ts";
+import { DescribeObjectProvider } from "./object-describes.ts";
+import { DescribeLayoutProvider } from "./record-type-layouts.ts";
+import { SyncProvider } from "./sync-provider.ts";
+import { fetchTemplates, storing } from "./templates.ts";
+
+/** What the office has set up for the technician, and what the org's records are made of. */
+export class ConfigSyncProvider extends SyncProvider {
+  protected readonly messages = {
+    beforerun: "Before starting config sync",
+    step: "Starting Config Sync",
+    success: "Config sync finished successfully",
+    status: "cleaning up config sync provider",
+  };
+
+  readonly #objects = new DescribeObjectProvider(this.sync);
+  readonly #layouts = new DescribeLayoutProvider(this.sync);
+  #configuration: ExplorerConfiguration = {};
+  #templates: ProductTemplate[] = [];
+
+  protected async perform(): Promise<void> {
+    this.#configuration = await this.sync.askService("getUserConfiguration");
+    if (Object.keys(this.#configuration).length === 0) throw new Error("The org has sent no configuration");
+    await this.#objects.run();
+    await this.#layouts.run();
+    if (this.sync.isInitial) return; // the machines bring theirs
+    const stored = await readTemplates();
+    this.#templates = await fetchTemplates(
+      this.sync,
+      stored.map(({ sfdcId }) => sfdcId),
+    );
+  }
+
+  /** What the technician has left of the screen stays, and so do plans of machines that the org has no more. */
+  override cleanup(): string[] {
+    return [
+      ...(this.sync.isInitial ? createAnew("Configuration") : [createIfMissing("Configuration")]),
+      deleteFrom("Configuration", { Type: "user" }),
+      insertInto("Configuration", { Type: "user", Key: "", Value: JSON.stringify(this.#configuration) }),
+      ...this.#templates.flatMap(storing),
+      ...createAnew("FieldDescribe"),
+      ...this.#objects.cleanup(),
+      ...this.#layouts.cleanup(),
+    ];
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("ConfigSyncProvider", ConfigSyncProvider);

@@ -1,0 +1,98 @@
+import { KLOR, packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { download, finish } from "../downloads.ts";
+import { UNSENT_IDS } from "../own-tables.ts";
+import { sendChanges } from "../upload/changes.ts";
+import { discardRecords, takeDeletions } from "../upload/deletions.ts";
+import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
+import { sentObjects } from "../upload/waiting-changes.ts";
+import { SyncProvider } from "./sync-provider.ts";
+
+/** Sends what the technician has changed, and brings what others have. */
+export class IncrementalSyncProvider extends SyncProvider {
+  protected readonly messages = {
+    beforerun: "Syncing",
+    success: "Success: Incremental data sync finished successfully",
+  };
+
+  protected async perform(): Promise<void> {
+    const { sync } = this;
+    const lastSync = await readLastSync();
+    // the org dates its records to the second
+    sync.lastDataSyncTime = new Date(Date.parse(lastSync) - 1000).toISOString();
+    await sync.readDescribes();
+    await discardRecords(sync);
+    await sendNewRecords(sync);
+    await takeDeletions(sync);
+    await sendChanges(sync, lastSync);
+    sync.IBs = await topmostMachines();
+    const providers = await download(sync);
+    await this.#restore();
+    await finish(sync, providers);
+    await this.#noteUpdated();
+  }
+
+  /** What was sent has come back, too. With changes that still wait, a record isn't as the org has it. */
+  async #noteUpdated(): Promise<void> {
+    const unsent = new Set((await execQuery<{ Id: string }>({ query: UNSENT_IDS })).map(({ Id }) => Id));
+    const { inserted, updated } = this.sync.state;
+    for (const [objectName, ids] of Object.entries(inserted)) {
+      updated[objectName] = [...new Set(ids)].filter((id) => !unsent.has(id));
+    }
+  }
+
+  /** Sends some new records, and those to which they refer. */
+  async putInsertRequested(recordIds: readonly string[]): Promise<void> {
+    const { state } = this.sync;
+    await this.sync.readDescribes();
+    state.insertRecordsMap.push(...(await readSentEarlier(recordIds)));
+    await sendNewRecords(this.sync, recordIds);
+    state.insertRecordsMap.push(...(await this.#findDiscarded(recordIds)));
+    const msg = "Success: Incremental data sync finished successfully for requested records";
+    this.sync.notify({ type: "success", msg });
+  }
+
+  /** Nobody will ever send these: what refers to them goes without. */
+  async #findDiscarded(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
+    const sent = this.sync.state.insertRecordsMap.map(({ localId }) => localId);
+    const unsent = recordIds.filter((id) => !sent.includes(id));
+    const query = sentObjects().map((name) => selectFrom<string>(name, { Id: unsent }).replace("*", "Id"));
+    const here = await execQuery<{ Id: string }>({ query: query.join(" UNION ALL ") });
+    const discarded = unsent.filter((id) => !here.some(({ Id }) => Id === id));
+    return discarded.map((localId) => ({ localId, remoteId: "" }));
+  }
+
+  /** Fetches the org's version where the technician prefers it. */
+  async #restore(): Promise<void> {
+    const query = selectFrom<string>("ClientSyncConflict", { Action: "SERVER_OVERRIDE" });
+    const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });
+    for (const objectName of new Set(rows.map(({ ObjectName }) => ObjectName))) {
+      const ids = rows.filter(({ ObjectName }) => ObjectName === objectName).map(({ Id }) => Id);
+      this.sync.givenUp.push(...(await this.download(objectName, conditionsFor("Id", ids))));
+    }
+  }
+}
+
+async function readLastSync(): Promise<string> {
+  const time = await readCached("LastDataSyncTime");
+  if (!time) throw new Error("The device has never got its first data");
+  return time;
+}
+
+async function topmostMachines(): Promise<string[]> {
+  const rows = await execQuery<{ Id: string }>({
+    query: `SELECT Id FROM ${packageName("Installed_Product__c")}
+      WHERE COALESCE(${packageName("Top_Level__c")}, '') = '' AND Id NOT LIKE ${sqlLiteral("%local%")}`,
+  });
+  return rows.map(({ Id }) => Id);
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class(
+  "IncrementalSyncProvider",
+  IncrementalSyncProvider,
+);

@@ -1,0 +1,55 @@
+import { KLOR, packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { SyncProvider } from "./sync-provider.ts";
+import { nodesOf } from "./templates.ts";
+
+/** What the machines are, and what their plans name. */
+export class ProductSyncProvider extends SyncProvider {
+  protected readonly messages = {
+    beforerun: "Before starting Product sync",
+    step: "Starting Product sync",
+    success: "Product sync finished successfully",
+    status: "cleaning up Product sync provider",
+  };
+
+  protected async perform(): Promise<void> {
+    const ofMachines = await this.referencesOf(packageName("Installed_Product__c"), "Product__c");
+    const planned = this.sync.templates
+      .flatMap(({ template }) => nodesOf(template))
+      .flatMap(({ product }) => product?.productId || []);
+    await this.downloadByIds("Product2", [...ofMachines, ...(await this.#missing(planned))]);
+    await this.refresh("Product2");
+  }
+
+  /** A purge has to name all that stay; other syncs leave what is there to its changes. */
+  async #missing(ids: string[]): Promise<string[]> {
+    if (this.sync.isInitial || this.sync.type === "purge") return ids;
+    const stored = await execQuery<{ Id: string }>({
+      query: `SELECT Id FROM Product2 WHERE Id IN (${sqlLiteral(ids)})`,
+    });
+    const known = new Set(stored.map(({ Id }) => Id));
+    return ids.filter((id) => !known.has(id));
+  }
+}
+
+/** Whose the machines and the places are. */
+export class AccountSyncProvider extends SyncProvider {
+  protected readonly messages = {
+    beforerun: "Before starting Account sync",
+    step: "Starting Account sync",
+    success: "Account sync finished successfully",
+    status: "cleaning up Account sync provider",
+  };
+
+  protected async perform(): Promise<void> {
+    const ofMachines = await this.referencesOf(packageName("Installed_Product__c"), "Company__c");
+    const ofPlaces = await this.referencesOf(packageName("Site__c"), "Account__c");
+    await this.downloadByIds("Account", [...ofMachines, ...ofPlaces, ...this.sync.fdaccounts]);
+    await this.refresh("Account");
+  }
+}
+
+const providers = KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl");
+providers.Class("ProductSyncProvider", ProductSyncProvider);
+providers.Class("AccountSyncProvider", AccountSyncProvider);

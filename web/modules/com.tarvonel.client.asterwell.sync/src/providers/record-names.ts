@@ -1,0 +1,63 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { NAMES } from "../own-tables.ts";
+import { copyOf, dataObjects } from "../sync-run.ts";
+import { type Messages, SyncProvider } from "./sync-provider.ts";
+
+type NamedRecord = Record<"Id" | "Name", string>;
+
+/** The names of records to which downloaded ones refer, and which don't come themselves. */
+export class RecordNameSyncProvider extends SyncProvider {
+  protected readonly messages: Messages = {
+    beforerun: "Before starting Record Name sync",
+    step: "Starting Record Name sync",
+    success: "Record Name sync finished successfully",
+    status: "cleaning up Record Name sync provider",
+  };
+
+  #names: NamedRecord[] = [];
+
+  protected async perform(): Promise<void> {
+    if (this.sync.type === "purge") return; // it brings nothing new
+    const referenced = Object.entries(this.sync.state.referenced);
+    this.#names = (await Promise.all(referenced.map(([objectName, ids]) => this.#namesOf(objectName, ids)))).flat();
+  }
+
+  /** Screens look for the names of all references in one place, also of those that the device has. */
+  override cleanup(): string[] {
+    const stored = this.sync.type === "purge" ? [] : dataObjects();
+    return [
+      ...stored.map((table) => `INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT Id, Name FROM ${sqlName(table)}`),
+      ...NAMES.flatMap((table) =>
+        batchesOf(this.#names).map((rows) => SQLSchema.getInsertReplaceQuery(table, rows, true)),
+      ),
+    ];
+  }
+
+  async #namesOf(objectName: string, ids: string[]): Promise<NamedRecord[]> {
+    const missing = await this.#missing(objectName, ids);
+    const field = getNameField(objectName);
+    const pages = conditionsFor("Id", missing).map(async (condition) => {
+      const query = `SELECT Id, ${field} FROM ${objectName} WHERE ${condition}`;
+      const records = await this.sync.http.findAllowed<Record<string, string>>(query);
+      return records.map((record) => ({ Id: record["Id"]!, Name: record[field] ?? "" }));
+    });
+    return (await Promise.all(pages)).flat();
+  }
+
+  async #missing(objectName: string, ids: string[]): Promise<string[]> {
+    if (!dataObjects().includes(objectName)) return ids;
+    const tables = this.sync.isInitial ? [copyOf(objectName)] : [copyOf(objectName), objectName];
+    const stored = tables.map((table) => `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${sqlLiteral(ids)})`);
+    const known = new Set((await execQuery<NamedRecord>({ query: stored.join(" UNION ") })).map(({ Id }) => Id));
+    return ids.filter((id) => !known.has(id));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("RecordNameSyncProvider", RecordNameSyncProvider);

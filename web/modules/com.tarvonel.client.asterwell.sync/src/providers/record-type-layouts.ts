@@ -1,0 +1,76 @@
+import { KLOR } from "#lib/utils";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import { RPRuntimeMode, SoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
+import { createAnew } from "../own-tables.ts";
+import { SyncProvider } from "./sync-provider.ts";
+
+const SOAP_VERSION = "28";
+
+/** Which list values each record type allows. */
+export class DescribeLayoutProvider extends SyncProvider {
+  protected readonly messages = {
+    beforerun: "Before starting describe layout record type sync",
+    step: "Describing layout record type",
+    success: "Describe layout record type sync finished successfully",
+    status: "cleaning up describe layout record type sync provider",
+  };
+
+  readonly #mappings = new Map<string, unknown>();
+
+  protected async perform(): Promise<void> {
+    const { UserSessionId } = await this.sync.getServerUser();
+    const asked = [...this.sync.describes.values()].map(async ({ name, recordTypeInfos = [] }) => {
+      const recordTypes = recordTypeInfos.filter((recordType) => recordType.name !== "Master");
+      if (recordTypes.length === 0) return;
+      const recordTypeIds = recordTypes.map(({ recordTypeId }) => recordTypeId);
+      const mappings = await describeLayouts({ sObjectType: name, recordTypeIds }, UserSessionId);
+      if (mappings) this.#mappings.set(name, mappings);
+    });
+    await Promise.all(asked);
+  }
+
+  override cleanup(): string[] {
+    return [
+      ...createAnew("DescribeLayout"),
+      ...createAnew("SFObjectLayoutDescribe"),
+      ...[...this.#mappings].flatMap(([name, mappings]) => [
+        SQLSchema.getInsertQuery("DescribeLayout", {
+          ObjectName: name,
+          DescribeLayoutResult: JSON.stringify(mappings),
+        }),
+        SQLSchema.getInsertQuery("SFObjectLayoutDescribe", {
+          object_name: name,
+          object_layout_describe: JSON.stringify({ recordTypeMappings: [mappings].flat() }),
+        }),
+      ]),
+    ];
+  }
+}
+
+/** Nothing when the org doesn't tell: then its lists offer all that they have. */
+async function describeLayouts(
+  question: { sObjectType: string; recordTypeIds: string[] },
+  sessionId?: string,
+): Promise<unknown> {
+  const methodName = "describeLayout";
+  try {
+    const { data } = await Facade.createHTTPRequest().execute<string>({
+      uri: new RPRuntimeMode().getSoapUrl("", SOAP_VERSION),
+      method: "POST",
+      headers: { SOAPAction: methodName, "Content-Type": "text/xml" },
+      data: new SoapRequest({ sessionId, apiVersion: SOAP_VERSION })._getData(question, { methodName }),
+    });
+    const { Envelope } = KLOR.xmlToJson(KLOR.stringToXML(data)!) as LayoutReply;
+    return Envelope?.Body?.describeLayoutResponse?.result?.recordTypeMappings;
+  } catch (error) {
+    KLOR.getLoggingService().getLogger().error(`The layouts of ${question.sObjectType} can't be read: ${error}`);
+    return undefined;
+  }
+}
+
+interface LayoutReply {
+  Envelope?: { Body?: { describeLayoutResponse?: { result?: { recordTypeMappings?: unknown } } } };
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("DescribeLayoutProvider", DescribeLayoutProvider);

@@ -1,0 +1,118 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, packageName } from "#lib/utils";
+import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { isHidden } from "../describes.ts";
+import { UNSENT_IDS } from "../own-tables.ts";
+import { copyOf, type SyncRun } from "../sync-run.ts";
+
+/** An org refuses a technician who asks for too much at a time. */
+const AT_ONCE = 10;
+
+/** What a provider says of itself: "step" moves the progress on. */
+export type Messages = { [Type in NonNullable<SyncStatus["type"]>]?: string };
+
+/** Brings one kind of data. Whatever goes wrong is thrown, and ends the run. */
+export abstract class SyncProvider extends BaseObject {
+  protected abstract readonly messages: Messages;
+
+  constructor(protected readonly sync: SyncRun) {
+    super();
+  }
+
+  async run(): Promise<void> {
+    this.tell("beforerun");
+    this.tell("step");
+    await this.perform();
+    this.tell("success");
+  }
+
+  protected abstract perform(): Promise<void>;
+
+  /** Statements that put in place what has been brought. Those of a whole run hold together or not at all. */
+  cleanup(): string[] {
+    return [];
+  }
+
+  tell(type: keyof Messages): void {
+    const msg = this.messages[type];
+    if (msg) this.sync.notify({ type, msg });
+  }
+
+  /** Stores all records that meet one of the conditions, and answers what is taken of each. */
+  protected async download<Taken = string>(
+    objectName: string,
+    conditions: string[],
+    take: (record: StoredRecord) => Taken = ({ Id }) => Id as Taken,
+  ): Promise<Taken[]> {
+    const taken: Taken[] = [];
+    const ask = async (condition: string, canBeRefused = true): Promise<void> => {
+      if (isHidden(this.sync.describe(objectName))) return;
+      const query = `SELECT ${this.#fieldsOf(objectName)} FROM ${objectName} WHERE ${condition}`;
+      try {
+        for await (const records of this.sync.http.pagesOf<StoredRecord>(query, { canBeRefused })) {
+          taken.push(...records.map(take));
+          await this.sync.store(objectName, records);
+        }
+      } catch (error) {
+        if (!(error instanceof RequestFailed)) throw error;
+        await this.sync.leaveOutMissingFields(objectName);
+        await ask(condition, false);
+      }
+    };
+    for (const batch of batchesOf(conditions, AT_ONCE)) await Promise.all(batch.map((condition) => ask(condition)));
+    return taken;
+  }
+
+  /** A purge only has to know which records stay, and where they belong. */
+  #fieldsOf(objectName: string): string[] {
+    const { fields } = this.sync.describe(objectName);
+    const isNeeded = ({ type }: DescribedField) => this.sync.type !== "purge" || type === "id" || type === "reference";
+    return fields.filter(isNeeded).map(({ name }) => name);
+  }
+
+  protected downloadByIds(objectName: string, ids: Iterable<string>): Promise<string[]> {
+    return this.download(objectName, conditionsFor("Id", [...new Set(ids)]));
+  }
+
+  /**
+   * Of the records that the device has, those that the org has changed since the last sync; or those that refer to them `by`
+   * a field. Answers what is taken of each.
+   */
+  protected async refresh<Taken = string>(
+    objectName: string,
+    { by = "Id", take }: { by?: string; take?: (record: StoredRecord) => Taken } = {},
+  ): Promise<Taken[]> {
+    const { lastDataSyncTime } = this.sync;
+    if (!lastDataSyncTime) return [];
+    const stored = await this.readStoredIds(objectName);
+    const conditions = conditionsFor(by, stored).map((each) => `${each} AND LastModifiedDate > ${lastDataSyncTime}`);
+    return this.download(objectName, conditions, take);
+  }
+
+  /** Of the records that the org knows, too. */
+  protected async readStoredIds(objectName: string): Promise<string[]> {
+    const rows = await execQuery<{ Id: string }>({ query: `SELECT Id FROM ${sqlName(objectName)}` });
+    return rows.map(({ Id }) => Id).filter((id) => !isLocalId(id));
+  }
+
+  /** The records to which downloaded ones refer by a field. A purge also leaves those that belong to unsent work. */
+  protected async referencesOf(objectName: string, field: string): Promise<string[]> {
+    const column = sqlName(packageName(field));
+    const referring = [sqlName(copyOf(objectName))];
+    if (this.sync.type === "purge")
+      referring.push(`(SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${UNSENT_IDS}))`);
+    const query = referring.map((rows) => `SELECT ${column} AS id FROM ${rows} WHERE COALESCE(${column}, '') <> ''`);
+    const found = await execQuery<{ id: string }>({ query: query.join(" UNION ") });
+    return found.map(({ id }) => id).filter((id) => !isLocalId(id));
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("SyncProvider", SyncProvider);

@@ -1,0 +1,81 @@
+import { KLOR, packageName, withFallback } from "#lib/utils";
+import type { ProductTemplate, TemplateNode } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/stored-configuration";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncRun } from "../sync-run.ts";
+import { SyncProvider } from "./sync-provider.ts";
+
+interface Icon {
+  Id: string;
+  DeveloperName: string;
+  Type: string;
+}
+
+/** What the downloaded machines are made of by plan, with the pictures of their parts. */
+export class IBTemplateSyncProvider extends SyncProvider {
+  protected readonly messages = {
+    beforerun: "Before starting Template sync",
+    step: "Starting Template sync",
+    success: "Success: Template sync finished successfully",
+    status: "cleaning up Template sync provider",
+  };
+
+  #templates: ProductTemplate[] = [];
+
+  protected async perform(): Promise<void> {
+    const stored = this.sync.isInitial ? [] : await readTemplates();
+    this.sync.templates = stored;
+    if (this.sync.type === "purge") return; // it brings nothing new
+    const known = new Set(stored.map(({ sfdcId }) => sfdcId));
+    const named = await this.referencesOf(packageName("Installed_Product__c"), "GearlensTemplate__c");
+    const templateIds = named.filter((id) => !known.has(id));
+    this.#templates = await fetchTemplates(this.sync, templateIds);
+    this.sync.templates = [...stored, ...this.#templates];
+  }
+
+  override cleanup(): string[] {
+    return this.#templates.flatMap(storing);
+  }
+}
+
+/** With their pictures. */
+export async function fetchTemplates(sync: SyncRun, templateIds: string[]): Promise<ProductTemplate[]> {
+  if (templateIds.length === 0) return [];
+  const answer = await sync.askService<unknown>("getTemplates", { templateIds });
+  const templates: ProductTemplate[] = Array.isArray(answer) ? answer : [];
+  await fetchIcons(sync, templates);
+  return templates;
+}
+
+/** In place of the one that the device has. */
+export function storing(template: ProductTemplate): string[] {
+  const row = { Type: "template", Key: template.sfdcId };
+  return [deleteFrom("Configuration", row), insertInto("Configuration", { ...row, Value: JSON.stringify(template) })];
+}
+
+/** A picture that can't be had leaves its products without one. */
+async function fetchIcons({ http }: SyncRun, templates: ProductTemplate[]): Promise<void> {
+  const products = templates.flatMap(({ template }) => nodesOf(template)).flatMap(({ product }) => product ?? []);
+  const names = [...new Set(products.flatMap(({ productIcon }) => productIcon || []))];
+  const queries = conditionsFor("DeveloperName", names).map((condition) =>
+    http.findAllowed<Icon>(`SELECT Id, Name, DeveloperName, Type FROM Document WHERE ${condition}`),
+  );
+  const icons = (await Promise.all(queries)).flat();
+  await Promise.all(
+    icons.map(async ({ Id: recordId, DeveloperName, Type }) => {
+      const file = `${DeveloperName}.${Type}`;
+      for (const product of products) if (product.productIcon === DeveloperName) product.productIcon = file;
+      const request = Facade.createRequest("DownloadRequest");
+      await withFallback(request.execute({ sourceObject: "Document", recordId, file }), () => undefined);
+    }),
+  );
+}
+
+/** A node before all below it. */
+export function nodesOf(node?: TemplateNode): TemplateNode[] {
+  return node ? [node, ...(node.children ?? []).flatMap(nodesOf)] : [];
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("IBTemplateSyncProvider", IBTemplateSyncProvider);

@@ -1,0 +1,206 @@
+import { Event, EventDispatcher } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
+import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
+import { RequestCanceled, type RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import type { DisplayTag } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type {
+  SyncOrder,
+  SyncService,
+  SyncStatus,
+  SyncType,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { download, finish } from "./downloads.ts";
+import { ConfigSyncProvider } from "./providers/configuration.ts";
+import { IncrementalSyncProvider } from "./providers/incremental.ts";
+import { NewFieldsProvider } from "./providers/new-fields.ts";
+import type { SyncProvider } from "./providers/sync-provider.ts";
+import { TranslationProvider } from "./providers/translations.ts";
+import { machinesToKeep } from "./purge.ts";
+import { SyncRun } from "./sync-run.ts";
+import { settleNewRecords } from "./upload/new-records.ts";
+
+/** What is said when a run begins, and how many steps it reports. Runs without any go on behind the screens. */
+const RUNS: Record<SyncType, { msg?: string; steps?: number }> = {
+  initial: { msg: "Starting Initial Sync", steps: 9 },
+  reset: { msg: "Starting Initial Sync", steps: 9 },
+  ib: { msg: "Starting IB sync", steps: 6 },
+  config: { msg: "Downloading Configuration", steps: 3 },
+  purge: { msg: "Starting Data Purge", steps: 7 },
+  incremental: { msg: "Starting Data Sync" },
+  insert_local_records: {},
+};
+
+/** Syncs the explorer's own database, and tells its screens who works with it and what the records are made of. */
+export class Service extends EventDispatcher implements SyncService {
+  totalStepCount = 0;
+  __currentSyncType?: SyncType;
+  #sync?: SyncRun;
+  readonly #waiting: SyncOrder[] = [];
+
+  /** One run at a time. What goes on behind the screens waits, and is waited for; a second one with a screen is left aside. */
+  start(order?: SyncOrder): void {
+    if (!order || !(order.type in RUNS) || explorer().isAppEmbedded()) return;
+    if (!this.#sync) void this.#run(order);
+    else if (!RUNS[order.type].steps || !RUNS[this.#sync.type].steps) this.#waiting.push(order);
+  }
+
+  notify(status: SyncStatus): void {
+    this.triggerEvent(new Event("SYNC.STATUS", this, status));
+  }
+
+  /** Tells everybody once how it has ended, when the next run may begin. */
+  async #run(order: SyncOrder): Promise<void> {
+    const { type: syncType } = order;
+    const { msg, steps } = RUNS[syncType];
+    const sync = this.#prepare(order);
+    this.#sync = sync;
+    this.__currentSyncType = syncType;
+    this.totalStepCount = steps ?? this.totalStepCount;
+    if (msg) this.notify({ type: "start", msg, syncType });
+    let end: SyncStatus;
+    try {
+      await this.#perform(sync);
+      end = { type: "complete", msg: "Sync completed", syncType, ...(!steps && { state: sync.state }) };
+    } catch (error) {
+      if (!(error instanceof RequestCanceled)) explorer().showQuickMessage("error", this.#report(error));
+      end = { type: "canceled", msg: "Sync canceled", syncType };
+    }
+    sync.isOver = true;
+    this.#sync = undefined;
+    this.notify(end);
+    this.start(this.#waiting.shift());
+  }
+
+  async #perform(sync: SyncRun): Promise<void> {
+    if (!sync.isInitial && (!(await cached("LastConfigSyncTime")) || (await this.hasUserChanged()))) {
+      throw new Error("This device has no data of yours yet. Please find and get machines first.");
+    }
+    const first: SyncProvider[] = [];
+    switch (sync.type) {
+      case "incremental":
+        return new IncrementalSyncProvider(sync).run();
+      case "insert_local_records":
+        return new IncrementalSyncProvider(sync).putInsertRequested(sync.recordIds);
+      case "purge":
+        this.notify({ type: "step", msg: "Starting Data Purge" });
+        await settleNewRecords(sync);
+        sync.IBs = await machinesToKeep();
+        break;
+      case "initial":
+        sync.keepsUnsent = !(await this.hasUserChanged());
+        if (sync.keepsUnsent) await settleNewRecords(sync);
+        first.push(new ConfigSyncProvider(sync));
+        break;
+      case "ib":
+        await settleNewRecords(sync);
+        break;
+      case "reset":
+        first.push(new TranslationProvider(sync), new ConfigSyncProvider(sync));
+        break;
+      case "config":
+        first.push(new ConfigSyncProvider(sync), new NewFieldsProvider(sync));
+        break;
+    }
+    for (const provider of first) await provider.run();
+    await finish(sync, [...first, ...(sync.type === "config" ? [] : await download(sync))]);
+    if (first.length === 0) return;
+    resetAllJSCaches();
+    await refillMetadataCaches(this);
+  }
+
+  #prepare(order: SyncOrder): SyncRun {
+    return new SyncRun(
+      order,
+      (status) => this.notify(status),
+      () => this.getUserInfo(),
+    );
+  }
+
+  #report(error: unknown): string {
+    KLOR.getLoggingService().getLogger().error(`The sync has failed: ${error}`);
+    const { explanation, message } = error as Partial<RequestFailed>;
+    const msg = explanation ?? message ?? String(error);
+    this.notify({ type: "error", msg });
+    return msg;
+  }
+
+  async getUserInfo(): Promise<Partial<LoginInfo>> {
+    return withFallback(
+      Facade.createLoginInfoRequest()
+        .execute(undefined)
+        .then(({ data }) => data),
+      () => ({}),
+    );
+  }
+
+  /** Nobody counts as changed because the device doesn't say who it is. */
+  async hasUserChanged(): Promise<boolean> {
+    try {
+      const known = await cached("UserInfo");
+      if (!known) return true;
+      const [before, now] = [KLOR.toObject<Partial<LoginInfo>>(known), await this.getUserInfo()];
+      return Boolean(before.UserName && now.UserName) && before.UserName !== now.UserName;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Fails when the device was never filled. */
+  async getLastConfigSyncDetails(): Promise<{ Key: string; Value: string }[]> {
+    const Value = await cached("LastConfigSyncTime");
+    if (!Value) throw new Error("The database was never filled");
+    return [{ Key: "LastConfigSyncTime", Value }];
+  }
+
+  async getSObjectInfo(objectName: string): Promise<ObjectDescribe | undefined> {
+    return (await this.getSObjectInfos([objectName]))?.[0];
+  }
+
+  async getSObjectInfos(objectNames: string[]): Promise<ObjectDescribe[] | undefined> {
+    const query = selectFrom("SFObjectDescribe", { object_name: objectNames });
+    const rows = await withFallback(execQuery<{ object_describe: string }>({ query }), () => []);
+    const describes = rows.map((row) => KLOR.toObject<ObjectDescribe>(row.object_describe));
+    return describes.length > 0 ? describes : undefined;
+  }
+
+  async getObjectName(): Promise<{ name: string }[] | undefined> {
+    const query = "SELECT name FROM sqlite_master WHERE type = 'table'";
+    const tables = await withFallback(execQuery<{ name: string }>({ query }), () => []);
+    return tables.length > 0 ? tables : undefined;
+  }
+
+  /** With `reset` the org is asked first. */
+  async getTranslations(reset: boolean): Promise<DisplayTag[]> {
+    if (reset) await this.#fetchTranslations();
+    // texts without a tag belong to every part of the application
+    const common = "module_id IN ('COMMON', '')";
+    const query = `SELECT * FROM MobileDeviceTags WHERE tag_id LIKE 'GRLENS%' OR tag_id LIKE 'IPAD%' OR ${common}`;
+    return withFallback(execQuery<DisplayTag>({ query }), () => []);
+  }
+
+  /** Without an answer the texts stay as they are. */
+  async #fetchTranslations(): Promise<void> {
+    const provider = new TranslationProvider(this.#prepare({ type: "config" }));
+    try {
+      await provider.run();
+      await runAsOne(provider.cleanup());
+    } catch (error) {
+      this.#report(error);
+    }
+  }
+}
+
+/** What the last sync has written down. Nothing before the first one. */
+async function cached(key: string): Promise<string | undefined> {
+  const tables = await execQuery({ query: "SELECT name FROM sqlite_master WHERE name = 'ClientCache'" });
+  return tables.length > 0 ? readCached(key) : undefined;
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("Service", Service);

@@ -1,0 +1,153 @@
+import { KLOR, packageName } from "#lib/utils";
+import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type {
+  SyncOrder,
+  SyncState,
+  SyncStatus,
+  SyncType,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import type { LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { SQLSchema, toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { askDescribe } from "./describes.ts";
+import { useOwnSchemas } from "./own-tables.ts";
+
+interface ServerUser {
+  UserId?: string;
+  UserSessionId?: string;
+  /** Not every org does. */
+  RemembersLocalIds?: boolean;
+}
+
+/** The objects whose records the explorer keeps. */
+export function dataObjects(): string[] {
+  return [...["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName), "Account", "Product2"];
+}
+
+/** The table that a run fills before its records take their place. */
+export function copyOf(objectName: string): string {
+  return `TEMP__${objectName}`;
+}
+
+/**
+ * One run of the sync: what it is about, and what it has found so far. Records are downloaded into copies of the tables.
+ * Until the end of the run the technician's own stay as they are.
+ */
+export class SyncRun {
+  readonly type: SyncType;
+  readonly http = new Http();
+  readonly startedAt = new Date().toISOString();
+  readonly describes = new Map<string, ObjectDescribe>();
+  readonly state: SyncState = { inserted: {}, updated: {}, referenced: {}, conflicted: [], insertRecordsMap: [] };
+
+  /** The machines to fetch, each with all its parts. */
+  IBs: string[];
+  /** The new records to send. */
+  readonly recordIds: readonly string[];
+  /** The customers of the other application's work orders. */
+  fdaccounts: string[] = [];
+  /** The plans of all machines. */
+  templates: ProductTemplate[] = [];
+  /** Changed records of which the technician prefers the org's version. */
+  readonly givenUp: string[] = [];
+  /** From then on the org's changes are fetched; without it whole records are. */
+  lastDataSyncTime?: string;
+  /** Whether a first sync leaves what the technician has changed and not sent yet. */
+  keepsUnsent = false;
+  /** Whatever still comes in is of no use any more. */
+  isOver = false;
+  #serverUser?: Promise<ServerUser>;
+
+  constructor(
+    { type, IBs = [], recordIds = [] }: SyncOrder,
+    readonly notify: (status: SyncStatus) => void,
+    readonly getUserInfo: () => PromiseLike<Partial<LoginInfo>>,
+  ) {
+    useOwnSchemas();
+    this.type = type;
+    this.IBs = [...IBs];
+    this.recordIds = recordIds;
+  }
+
+  /** A first sync replaces all that the device has. */
+  get isInitial(): boolean {
+    return this.type === "initial" || this.type === "reset";
+  }
+
+  describe(objectName: string): ObjectDescribe {
+    const describe = this.describes.get(objectName);
+    if (!describe) throw new Error(`The device has no describe of ${objectName}`);
+    return describe;
+  }
+
+  /** Makes room for the records of a run; what an earlier run has left there is of no use. */
+  async createCopies(): Promise<void> {
+    await this.readDescribes();
+    const objects = dataObjects();
+    await runAsOne([
+      ...objects.map((name) => `DROP TABLE IF EXISTS ${copyOf(name)}`),
+      ...objects.map((name) => SQLSchema.getCreateQuery(name, copyOf(name))),
+    ]);
+  }
+
+  /** Who the technician is to the org. */
+  getServerUser(): Promise<ServerUser> {
+    const service = `/services/apexrest/${KLOR.OrgNamespace}/klor/MobServiceIntf`;
+    this.#serverUser ??= this.http.doPost<ServerUser>(`${service}/getUserInfo`);
+    return this.#serverUser;
+  }
+
+  /** Asks a method of the explorer's service at the org. */
+  askService<Answer>(name: string, data: object = {}, options?: Parameters<Http["doPost"]>[2]): Promise<Answer> {
+    const path = `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/GearlensServiceIntf/${name}/9.0/`;
+    return this.http.doPost<Answer>(path, data, options);
+  }
+
+  async store(objectName: string, records: StoredRecord[]): Promise<void> {
+    for (const batch of batchesOf(records)) {
+      if (this.isOver) throw new Error("The sync is over");
+      const rows = toStoredValues(objectName, batch);
+      await execQuery({ query: SQLSchema.getInsertReplaceQuery(objectName, rows, true, copyOf(objectName)) });
+    }
+    if (this.isOver) throw new Error("The sync is over");
+    this.#note(objectName, records);
+  }
+
+  #note(objectName: string, records: StoredRecord[]): void {
+    const { inserted, referenced } = this.state;
+    inserted[objectName] = [...(inserted[objectName] ?? []), ...records.map(({ Id }) => Id)];
+    for (const { name, referenceTo } of this.describe(objectName).fields) {
+      const target = referenceTo?.at(-1);
+      if (!target) continue;
+      const ids = records.flatMap((record) => (record[name] as string | null) || []);
+      referenced[target] = [...new Set([...(referenced[target] ?? []), ...ids])];
+    }
+  }
+
+  /** Unless the run has brought new ones. */
+  async readDescribes(): Promise<void> {
+    if (this.describes.size > 0) return;
+    const rows = await execQuery<{ DescribeResult: string }>({ query: "SELECT DescribeResult FROM ObjectDescribe" });
+    for (const { DescribeResult } of rows) {
+      this.learn(KLOR.toObject<ObjectDescribe>(DescribeResult));
+    }
+  }
+
+  /** The office may have taken some away since the last configuration sync, or the right to the whole object. */
+  async leaveOutMissingFields(objectName: string): Promise<void> {
+    const { fields, queryable } = await askDescribe(this.http, objectName);
+    const names = new Set(fields.map(({ name }) => name));
+    const describe = this.describe(objectName);
+    this.learn({ ...describe, queryable, fields: describe.fields.filter(({ name }) => names.has(name)) });
+  }
+
+  /** From now on the records of an object consist of these fields. */
+  learn(describe: ObjectDescribe): void {
+    this.describes.set(describe.name, describe);
+    SQLSchema.addSObjectSchema(describe);
+  }
+}

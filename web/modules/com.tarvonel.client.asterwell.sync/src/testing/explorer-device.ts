@@ -1,0 +1,103 @@
+import "#lib/framework";
+import { AbstractApplication, type Event } from "#lib/api";
+import { Service as ServiceEntry } from "#lib/core";
+import { KLOR } from "#lib/utils";
+import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { Explorer, RequestChoice } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
+import { FindByIB } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/find-by-ib";
+import {
+  GetFDAccountsLocations,
+  GetFDTopLevelIBs,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/laptop-records";
+import type { SyncOrder, SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import type { RequestData } from "#modules/com.tarvonel.client.mvc/src/api";
+import { ContainerDevice, USERNAME } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/container-device";
+import { forgetRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { Org } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import "#modules/com.tarvonel.client.sync/src/testing/xml-parser";
+import { Service } from "../service.ts";
+
+/** What the sync asks of the explorer's records. On a page a command passes it on. */
+const OPERATIONS: Record<string, new () => { performAsync(question: unknown, waiting?: unknown): void }> = {
+  "ASTERWELL.FIND_BY_IB": FindByIB,
+  "ASTERWELL.GET_FD_TOP_LEVEL_IBS": GetFDTopLevelIBs,
+  "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS": GetFDAccountsLocations,
+};
+
+for (const [name, Operation] of Object.entries(OPERATIONS)) {
+  EventBus.getInstance().bind(name, ({ data }: Event<RequestData>) => {
+    new Operation().performAsync(data!.request, data!.responder);
+  });
+}
+
+/** A laptop without a web view, on which the explorer runs as a page of its own. */
+export class ExplorerDevice extends ContainerDevice {
+  static #current: ExplorerDevice;
+
+  service!: Service;
+  /** What the technician chooses when a request has failed too often. */
+  choice: keyof Pick<RequestChoice, "onRetry" | "onCancel"> = "onCancel";
+  /** The dialogs that he has seen. */
+  readonly questions: string[] = [];
+  /** All that the sync has said since the page was opened. */
+  heard: SyncStatus[] = [];
+
+  static async start(org: Org, username = USERNAME, name?: string): Promise<ExplorerDevice> {
+    KLOR.getLoggingService().setTargetSettings({});
+    const device = new ExplorerDevice(await signIn(org, username), username, name);
+    device.openPage();
+    return device;
+  }
+
+  override openPage(): void {
+    this.connect();
+    ExplorerDevice.#current = this;
+    forgetRemoteIds();
+    KLOR.OrgNamespace = "ZAVAZ";
+    KLOR.getClient().addApplicationParameter("sal-native", true);
+    const ask = (question: string) => (choice: RequestChoice) => {
+      this.questions.push(question);
+      setTimeout(() => choice[this.choice]!());
+    };
+    AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
+      isAppEmbedded: () => false,
+      getSearchResultsLimit: () => 250,
+      showQuickMessage: () => {},
+      showConnectionWarningDialog: ask("Connection Warning"),
+      showConnectionErrorDialog: ask("Connection Error"),
+      showRequestErrorDialog: ask("Server Error"),
+    } satisfies Partial<Explorer>);
+    const id = "com.tarvonel.client.asterwell.sync";
+    if (!KLOR.getClient().getService(id)) {
+      KLOR.getClient().registerService(new CurrentService(undefined as never, id, ""));
+    }
+    this.service = new Service();
+    this.heard = [];
+    this.service.bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => void this.heard.push(data!));
+  }
+
+  /** Resolves with how the sync has ended. */
+  sync(order: SyncOrder): Promise<SyncStatus> {
+    return new Promise((resolve) => {
+      const hear = ({ data }: Event<SyncStatus>) => {
+        if (data?.type !== "complete" && data?.type !== "canceled") return;
+        this.service.unbind("SYNC.STATUS", hear);
+        resolve(data);
+      };
+      this.service.bind("SYNC.STATUS", hear);
+      this.service.start(order);
+    });
+  }
+
+  static get currentService(): Service {
+    return ExplorerDevice.#current.service;
+  }
+}
+
+/** Each opened page has a sync of its own. */
+class CurrentService extends ServiceEntry {
+  override getInstance(): object {
+    return ExplorerDevice.currentService;
+  }
+}

@@ -1,0 +1,85 @@
+import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncRun } from "../sync-run.ts";
+import { refusedChange } from "./conflicts.ts";
+import { readLeftAlone } from "./left-alone.ts";
+import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
+
+interface Status {
+  success: boolean;
+  recId: string;
+  message?: string;
+}
+
+/** Sends what the technician has changed in known records. The org tells whether others have changed them since the last sync. */
+export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void> {
+  const waiting = await readWaiting(sync, "update");
+  const ready = waiting.filter(({ localReferences }) => localReferences.length === 0);
+  sync.state.conflicted.push(...waiting.filter((change) => !ready.includes(change)).map(({ Id }) => Id));
+  const leftAlone = await readLeftAlone();
+  const groups = new Map<string, WaitingChange[]>();
+  for (const change of ready) {
+    const group = `${change.objectName} ${knownUntil(change, leftAlone.get(change.Id) ?? lastSync)}`;
+    groups.set(group, [...(groups.get(group) ?? []), change]);
+  }
+  for (const [group, changes] of groups) {
+    const [, lastSyncTimestamp] = group.split(" ");
+    for (const batch of batchesOf(changes, AT_ONCE)) await send(sync, batch, lastSyncTimestamp!);
+  }
+}
+
+async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTimestamp: string): Promise<void> {
+  const { Id: recId, objectName } = batch[0]!;
+  const records = batch.map((change) => toSend(sync, change));
+  const question = { lastSyncTimestamp, updateRecordsList: [{ objectName, records }] };
+  let answered: Status[];
+  try {
+    const options = { canBreakOff: true };
+    const answer = await sync.askService<{ recordsStatus?: Record<string, Status> }>(
+      "updateRecords",
+      question,
+      options,
+    );
+    answered = Object.values(answer.recordsStatus ?? {});
+  } catch (error) {
+    if (!(error instanceof RequestFailed)) throw error;
+    // one change must not hold up the others: they go without it
+    const half = batch.length >> 1;
+    if (half > 0) {
+      await send(sync, batch.slice(0, half), lastSyncTimestamp);
+      return send(sync, batch.slice(half), lastSyncTimestamp);
+    }
+    answered = [{ success: false, recId, message: error.explanation }];
+  }
+  await SyncData.inTurn(() => runAsOne(answered.flatMap((status) => settling(status, batch))));
+}
+
+/** What others had changed before the device got the record is nothing to argue about. The org dates to the second. */
+function knownUntil({ record }: WaitingChange, lastSync: string): string {
+  const changed = Date.parse(valueForOrg(record, { name: "LastModifiedDate", type: "datetime" }));
+  return changed + 1000 > Date.parse(lastSync) ? new Date(changed + 1000).toISOString() : lastSync;
+}
+
+/** Fields that the technician hasn't touched are left to those who have. */
+function toSend(sync: SyncRun, { objectName, record, fields: changed }: WaitingChange): object {
+  const fields = sync.describe(objectName).fields.filter(({ name, updateable }) => {
+    return updateable && !ORGS_OWN_FIELDS.includes(name) && (changed?.includes(name) ?? true);
+  });
+  const values = fields.map((field) => [field.name, valueForOrg(record, field)]);
+  return { attributes: { type: objectName }, Id: record.Id, ...Object.fromEntries(values) };
+}
+
+/** What was typed since it was sent goes with the next sync. */
+function settling({ success, recId, message }: Status, batch: readonly WaitingChange[]): string[] {
+  const sent = batch.find(({ Id }) => Id === recId);
+  if (!sent) return [];
+  if (!success) return [refusedChange(recId, sent.objectName, message ?? "")];
+  return [
+    deleteFrom<string>("ClientSyncLog", { Id: recId, LastModifiedDate: sent.changedAt }),
+    deleteFrom("ClientSyncConflict", { Id: recId }),
+  ];
+}

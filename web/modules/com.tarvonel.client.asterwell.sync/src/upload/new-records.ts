@@ -1,0 +1,177 @@
+import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { changeLog, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncRun } from "../sync-run.ts";
+import { refusal } from "./conflicts.ts";
+import { replacingStatements, type TakenRecord } from "./new-ids.ts";
+import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
+import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
+
+interface Status {
+  success: boolean;
+  recId?: string;
+  message?: string;
+}
+
+/** So often a request is sent that the org can't answer. */
+const ATTEMPTS = 3;
+
+/**
+ * Sends new records, each after those to which it refers. With `wanted` ids it sends only these, and those that they need.
+ * What can't go yet waits for the next sync.
+ */
+export async function sendNewRecords(sync: SyncRun, wanted: readonly string[] = []): Promise<void> {
+  const refused = new Set<string>();
+  let failures = 0;
+  for (;;) {
+    const attempt = (await readRepeatable(sync)) ?? (await beginAttempt(sync, wanted, refused));
+    if (!attempt) return;
+    try {
+      for (const id of await deliver(sync, attempt)) refused.add(id);
+    } catch (error) {
+      if (!(error instanceof RequestFailed) || ++failures === ATTEMPTS) throw error;
+    }
+  }
+}
+
+/** Before records come down: one that the org has taken without an answer would come, too, and stand beside itself. */
+export async function settleNewRecords(sync: SyncRun): Promise<void> {
+  await sync.readDescribes();
+  const attempt = await readRepeatable(sync);
+  if (attempt) await deliver(sync, attempt);
+}
+
+/** An earlier sending without an answer, if it can be sent again. Else what it has brought to the org is looked for there. */
+async function readRepeatable(sync: SyncRun): Promise<Attempt | undefined> {
+  const attempt = await readAttempt();
+  if (!attempt || attempt.canBeRepeated) return attempt;
+  await takeOver(sync, { ...attempt, records: [] }, await findTaken(sync, attempt));
+  return undefined;
+}
+
+/** Nothing when all is sent that can go. */
+async function beginAttempt(
+  sync: SyncRun,
+  wanted: readonly string[],
+  refused: ReadonlySet<string>,
+): Promise<Attempt | undefined> {
+  const readUnsent = async () => {
+    const waiting = (await readWaiting(sync, "insert")).filter(({ Id }) => !refused.has(Id));
+    return wanted.length > 0 ? withNeeded(waiting, wanted) : waiting;
+  };
+  const unsent = await readUnsent();
+  const objectName = sentObjects().find((name) => unsent.some((change) => canGo(change, name)));
+  if (!objectName) {
+    sync.state.conflicted.push(...unsent.map(({ Id }) => Id), ...refused);
+    return undefined;
+  }
+  const beginning = await readBeginning(sync, objectName);
+  return SyncData.inTurn(async () => {
+    const batch = (await readUnsent()).filter((change) => canGo(change, objectName)).slice(0, AT_ONCE);
+    const attempt = { ...beginning, records: batch.map((change) => toSend(sync, change)) };
+    await execQuery({ query: noting(attempt) }); // from here on nobody deletes them
+    return attempt;
+  });
+}
+
+function canGo({ objectName, localReferences }: WaitingChange, wanted: string): boolean {
+  return objectName === wanted && localReferences.length === 0;
+}
+
+function withNeeded(waiting: readonly WaitingChange[], wanted: readonly string[]): WaitingChange[] {
+  const needed = new Set(wanted);
+  for (const id of needed) {
+    const change = waiting.find(({ Id }) => Id === id);
+    for (const reference of change?.localReferences ?? []) needed.add(reference); // the loop comes to these, too
+  }
+  return waiting.filter(({ Id }) => needed.has(Id));
+}
+
+function toSend(sync: SyncRun, { Id: localId, objectName, changedAt, record }: WaitingChange): SentRecord {
+  const fields = sync.describe(objectName).fields.filter(({ createable }) => createable);
+  const values = fields.map((field) => [field.name, valueForOrg(record, field)]).filter(([, value]) => value);
+  return { localId, changedAt, values: Object.fromEntries(values) };
+}
+
+/** Answers which records the org has refused. What is `left` of the attempt goes after these. */
+async function deliver(sync: SyncRun, attempt: Attempt, left: readonly SentRecord[] = []): Promise<string[]> {
+  const { records } = attempt;
+  let statuses: Status[];
+  try {
+    statuses = await send(sync, attempt);
+  } catch (error) {
+    if (!(error instanceof RequestFailed && error.explanation)) throw error;
+    // the org has taken none of them because of one: the others go without it
+    const half = records.length >> 1;
+    if (half > 0) {
+      const [first, second] = [records.slice(0, half), records.slice(half)];
+      const refused = await deliver(sync, { ...attempt, records: first }, [...second, ...left]);
+      return [...refused, ...(await deliver(sync, { ...attempt, records: second }, left))];
+    }
+    statuses = [{ success: false, message: error.explanation }];
+  }
+  return takeAnswer(sync, attempt, statuses, left);
+}
+
+async function send(sync: SyncRun, { objectName: type, records: sent, canBeRepeated }: Attempt): Promise<Status[]> {
+  const records = sent.map(({ localId, values }) => ({
+    attributes: { type, ...(canBeRepeated && { localId }) },
+    ...values,
+  }));
+  const options = { isSentOnce: !canBeRepeated, canBreakOff: true };
+  const answer = await sync.askService<{ recordsStatus?: Status[] }>("insertRecords", { records }, options);
+  const statuses = answer.recordsStatus?.filter(({ success, recId }) => !success || recId) ?? [];
+  if (statuses.length === sent.length) return statuses;
+  throw new RequestFailed("server", "The org has not answered for each new record");
+}
+
+/** The answers stand in the order in which the records were sent. */
+async function takeAnswer(
+  sync: SyncRun,
+  attempt: Attempt,
+  statuses: readonly Status[],
+  left: readonly SentRecord[],
+): Promise<string[]> {
+  const { objectName, records: sent } = attempt;
+  const taken = sent.flatMap(({ localId, changedAt }, index) => {
+    const { success, recId: serverId } = statuses[index] ?? {};
+    return success && serverId ? { localId, changedAt, serverId } : [];
+  });
+  const refused = sent.flatMap(({ localId }, index) => {
+    const status = statuses[index];
+    return status && !status.success ? { Id: localId, message: status.message ?? "" } : [];
+  });
+  const refusals = refused.map(({ Id, message }) => refusal(Id, objectName, message));
+  await takeOver(sync, { ...attempt, records: left }, taken, refusals);
+  return refused.map(({ Id }) => Id);
+}
+
+async function takeOver(
+  sync: SyncRun,
+  left: Attempt,
+  taken: readonly TakenRecord[],
+  also: readonly string[] = [],
+): Promise<void> {
+  await SyncData.inTurn(async () => {
+    for (const { localId, serverId } of taken) changeLog().addOpenRecordRemoteId(localId, serverId);
+    const replacing = replacingStatements(sync, left.objectName, taken);
+    await runAsOne([...replacing, ...taken.map(remember), ...also, noting(left)]);
+  });
+  sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
+}
+
+const SENT_RECORD = "SentRecord.";
+
+/** The application beside this explorer may ask for a record long after it was sent. */
+function remember({ localId, serverId }: TakenRecord): string {
+  return caching(SENT_RECORD + localId, serverId);
+}
+
+export async function readSentEarlier(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
+  const query = selectFrom<string>("ClientCache", { Key: recordIds.map((id) => SENT_RECORD + id) });
+  const rows = await execQuery<{ Key: string; Value: string }>({ query });
+  return rows.map(({ Key, Value }) => ({ localId: Key.slice(SENT_RECORD.length), remoteId: Value }));
+}

@@ -1,0 +1,46 @@
+import { expect, it, onTestFailed, onTestFinished } from "vitest";
+import { MACHINE, PLACE, RandomDay } from "./testing/random-day.ts";
+
+/** `SYNC_DAYS=200 SYNC_SEED=1000` goes through many days, `SYNC_STEPS=1000` through long ones. */
+const DAYS = Number(process.env["SYNC_DAYS"] ?? 2);
+const STEPS = Number(process.env["SYNC_STEPS"] ?? 40);
+const SEED = Number(process.env["SYNC_SEED"] ?? 1);
+
+const seeds = Array.from({ length: DAYS }, (_, day) => SEED + day);
+
+it.each(seeds)("loses and doubles nothing on random day %i", { timeout: 60_000 + STEPS * 1_000 }, async (seed) => {
+  const day = await RandomDay.start(seed);
+  onTestFinished(() => day.stop());
+  onTestFailed(() => console.log(day.diary.join("\n")));
+  for (let step = 0; step < STEPS; step++) await day.step();
+  for (let round = 0; round < 3; round++) {
+    await day.decide();
+    expect(await day.device.sync({ type: "incremental" })).toMatchObject({ type: "complete" });
+  }
+
+  const places = await day.atOrg(PLACE);
+  const all = [...places, ...(await day.atOrg(MACHINE))];
+  const byName = new Map(all.map((thing) => [thing.name, thing]));
+  const misplaced = [...day.made].flatMap(([name, places]) => {
+    const found = byName.get(name)?.place ?? "no place";
+    return places.includes(found) ? [] : `${name} is at ${found}, not at ${places}`;
+  });
+  const backAgain = day.deleted.filter((name) => byName.has(name));
+  expect({
+    doubled: all.length - byName.size,
+    misplaced,
+    backAgain,
+    overwritten: day.typed.missingIn(byName),
+  }).toEqual({
+    doubled: 0,
+    misplaced: [],
+    backAgain: [],
+    overwritten: [],
+  });
+  const known = new Set(day.onDevice(PLACE).map(({ Id }) => Id));
+  expect(day.onDevice(PLACE)).toEqual(places.filter(({ Id }) => known.has(Id)));
+  const left = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict"].flatMap((log) =>
+    day.device.read(`SELECT * FROM ${log}`),
+  );
+  expect(left).toEqual([]);
+});

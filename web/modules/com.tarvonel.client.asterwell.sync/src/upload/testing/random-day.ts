@@ -1,0 +1,208 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { type Org, startOrg } from "#org/org";
+import { signIn, type Visitor } from "#org/testing/visitor";
+import { ExplorerDevice } from "../../testing/explorer-device.ts";
+
+export const PLACE = "ZAVAZ__Site__c";
+export const MACHINE = "ZAVAZ__Installed_Product__c";
+
+/** Text fields of places into which people type. */
+const FIELDS = ["ZAVAZ__Street__c", "ZAVAZ__City__c"] as const;
+
+/** A place with its texts, or a machine with the place where it stands. */
+export interface Thing extends Texts {
+  Id: string;
+  name: string;
+  /** By name. */
+  place?: string;
+}
+
+/**
+ * A technician with an explorer of its own and a colleague at the office, who work on the same places while connections are
+ * slow or fail, the battery runs empty, and syncs run.
+ */
+export class RandomDay {
+  readonly typed = new LastTyped();
+  /** By the names of new places and machines: where each may stand. Nobody knows whether the last move outlived the power. */
+  readonly made = new Map<string, string[]>();
+  /** New machines that must not come back. */
+  readonly deleted: string[] = [];
+  /** What has happened, for whoever looks for a fault. */
+  readonly diary: string[] = [];
+  readonly #chance: Chance;
+  #count = 0;
+
+  private constructor(
+    private readonly org: Org,
+    readonly device: ExplorerDevice,
+    private readonly office: Office,
+    private readonly technician: Visitor,
+    private readonly seed: number,
+  ) {
+    this.#chance = new Chance(seed);
+  }
+
+  static async start(seed: number): Promise<RandomDay> {
+    const org = await startOrg();
+    org.switches.forgetsLocalIds = seed % 2 === 0; // then the explorer has to look what has arrived
+    const device = await ExplorerDevice.start(org);
+    await device.sync({ type: "initial", IBs: ["a0I000000000001EAA"] });
+    return new RandomDay(org, device, await Office.open(org), await signIn(org), seed);
+  }
+
+  async stop(): Promise<void> {
+    this.device.stop();
+    await this.org.stop();
+  }
+
+  async atOrg(object: string): Promise<Thing[]> {
+    const fields = object === PLACE ? ["ZAVAZ__Parent__r.Name", ...FIELDS] : ["ZAVAZ__Site__r.Name"];
+    const q = `SELECT Id, Name, ${fields} FROM ${object} ORDER BY Id`;
+    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const { body } = await this.technician.get<{ records: Record<string, unknown>[] }>(path);
+    return body.records.map((record) => {
+      const above = record[object === PLACE ? "ZAVAZ__Parent__r" : "ZAVAZ__Site__r"] as { Name: string } | null;
+      return thingOf({ ...record, place: above?.Name });
+    });
+  }
+
+  onDevice(object: string, where = "1 = 1"): Thing[] {
+    const above = object === PLACE ? "ZAVAZ__Parent__c" : "ZAVAZ__Site__c";
+    const place = `(SELECT Name FROM ${PLACE} AS above WHERE above.Id = own.${above}) AS place`;
+    return this.device.read(`SELECT *, ${place} FROM ${object} AS own WHERE ${where} ORDER BY Id`).map(thingOf);
+  }
+
+  async step(): Promise<void> {
+    if (this.#chance.happens(0.6)) return this.#work();
+    if (this.#chance.happens(0.3)) await this.#workAtOffice();
+    await this.decide();
+    await this.#sync();
+  }
+
+  /** The technician can only follow the org where others were faster; what it refuses is tried again. */
+  async decide(): Promise<void> {
+    const disputed = this.onDevice(PLACE, "Id IN (SELECT Id FROM ClientSyncConflict WHERE Type = 'conflict')");
+    if (disputed.length === 0) return;
+    const there = new Map((await this.atOrg(PLACE)).map((place) => [place.Id, place]));
+    for (const { Id, name } of disputed) {
+      this.diary.push(`follows the org in ${name}`);
+      for (const field of FIELDS) this.typed.keep(name, field, there.get(Id)![field] ?? "");
+    }
+    this.device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE' WHERE Type = 'conflict'");
+  }
+
+  /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
+  async #sync(): Promise<void> {
+    const { switches } = this.org;
+    const kinds = ["cut", "answer lost", "busy", "broken", "trigger fails"] as const;
+    if (this.#chance.happens(0.4)) {
+      const on = this.#chance.happens(0.6) ? "insertRecords" : "GearlensServiceIntf";
+      switches.mishaps.push({ kind: this.#chance.one(kinds), on, times: 1 + Math.floor(this.#chance.next() * 3) });
+    }
+    switches.delay = this.#chance.happens(0.7) ? this.#chance.next() * 20 : 0;
+    this.device.choice = this.#chance.happens(0.5) ? "onRetry" : "onCancel";
+    const isKilled = this.#chance.happens(0.3);
+    if (isKilled) this.device.requestsLeft = Math.floor(this.#chance.next() * 120);
+    this.diary.push(`begins a sync${isKilled ? " without much power" : ""} ${JSON.stringify(switches.mishaps)}`);
+    let isOver = false;
+    const end = this.device.sync({ type: "incremental" }).then(({ type }) => {
+      isOver = true;
+      this.diary.push(`sync ${type}`);
+    });
+    for (let turn = 0; !isOver && turn < 200 && this.device.requestsLeft > 0; turn++) {
+      await wait(this.#chance.next() * 15);
+      if (isOver || !this.#chance.happens(0.3)) continue;
+      await (this.#chance.happens(0.1) ? this.#workAtOffice() : this.#work());
+    }
+    if (isKilled) {
+      await this.device.losePower();
+      this.device.restart();
+      this.diary.push("was without power");
+    } else await end;
+    switches.mishaps.length = 0;
+    switches.delay = 0;
+    for (const log of ["ClientSyncLog", "ClientSyncConflict"]) {
+      this.diary.push(...this.device.read(`SELECT * FROM ${log}`).map((row) => `  ${log}: ${JSON.stringify(row)}`));
+    }
+  }
+
+  /** It may fail when the power goes. */
+  async #work(): Promise<void> {
+    const place = this.#chance.one(this.onDevice(PLACE).slice(-8));
+    const choice = this.#chance.next();
+    try {
+      if (choice < 0.6) await this.#type(place);
+      else if (choice < 0.75) await this.#make(PLACE, place, { ZAVAZ__Parent__c: place.Id });
+      else if (choice < 0.9) await this.#make(MACHINE, place, { ZAVAZ__Site__c: place.Id });
+      else if (choice < 0.95) await this.#move(this.#chance.one(this.onDevice(MACHINE)), place);
+      else await this.#delete(this.#chance.one(this.onDevice(MACHINE).slice(-3)));
+    } catch (reason) {
+      this.diary.push(`fails: ${reason}`);
+    }
+  }
+
+  async #type({ Id, name, ...texts }: Thing): Promise<void> {
+    const [field, text] = [this.#chance.one(FIELDS), `typed ${++this.#count}`];
+    this.typed.replace(name, field, texts[field] ?? "", text);
+    await SyncData.writeRecords([{ objectName: PLACE, operation: "update", values: { Id, [field]: text } }]);
+    this.typed.note(name, field, text);
+    this.diary.push(`types "${text}" into ${field} of ${name}`);
+  }
+
+  async #make(objectName: string, place: Thing, values: Record<string, string>): Promise<void> {
+    const Name = `${objectName === PLACE ? "Hall" : "Pump"} ${++this.#count}`;
+    const Id = `${objectName === PLACE ? "a0S" : "a0I"}_local_${this.seed}_${this.#count}`;
+    await SyncData.writeRecords([{ objectName, operation: "insert", values: { Id, Name, ...values } }]);
+    this.made.set(Name, [place.name]);
+    this.diary.push(`makes ${Name} (${Id}) at ${place.name}`);
+  }
+
+  async #move({ Id, name }: Thing, place: Thing): Promise<void> {
+    const values = { Id, ZAVAZ__Site__c: place.Id };
+    this.made.get(name)?.push(place.name);
+    await SyncData.writeRecords([{ objectName: MACHINE, operation: "update", values }]);
+    if (this.made.has(name)) this.made.set(name, [place.name]);
+    this.diary.push(`moves ${name} to ${place.name}`);
+  }
+
+  /** Only what the org has never seen. Nobody knows what becomes of it when the power goes. */
+  async #delete({ Id: id, name }: Thing): Promise<void> {
+    const places = this.made.get(name);
+    this.made.delete(name);
+    const isDeleted = await ask(DeleteRecords, { node: { id, nodeType: "IB" } });
+    if (isDeleted) this.deleted.push(name);
+    else if (places) this.made.set(name, places);
+    this.diary.push(`${isDeleted ? "deletes" : "may not delete"} ${name}`);
+  }
+
+  async #workAtOffice(): Promise<void> {
+    const chosen = this.#chance.one(await this.atOrg(PLACE));
+    // nobody can tell two versions of the same second apart
+    while ((await this.#lastChange(chosen.Id)) + 1000 > Date.now()) await wait(100);
+    const { Id, name, ...texts } = (await this.atOrg(PLACE)).find((place) => place.Id === chosen.Id)!;
+    const [field, text] = [this.#chance.one(FIELDS), `office ${++this.#count}`];
+    await this.office.change(PLACE, { Id, [field]: text });
+    this.typed.replace(name, field, texts[field] ?? "", text);
+    this.typed.note(name, field, text);
+    this.diary.push(`The office types "${text}" into ${field} of ${name}`);
+  }
+
+  async #lastChange(Id: string): Promise<number> {
+    const q = `SELECT LastModifiedDate FROM ${PLACE} WHERE Id = '${Id}'`;
+    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const { body } = await this.technician.get<{ records: { LastModifiedDate: string }[] }>(path);
+    return Date.parse(body.records[0]!.LastModifiedDate);
+  }
+}
+
+function thingOf(record: Record<string, unknown>): Thing {
+  const texts = FIELDS.map((field) => [field, record[field] ?? ""]);
+  const { Id, Name: name, place } = record as { Id: string; Name: string; place?: string | null };
+  return { Id, name, place: place ?? "", ...Object.fromEntries(texts) };
+}

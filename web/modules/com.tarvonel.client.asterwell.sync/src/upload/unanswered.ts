@@ -1,0 +1,90 @@
+/**
+ * New records whose sending has got no answer. The org may have taken them all the same. One that remembers the ids of
+ * devices gets them once more as they were, and says which it has; with any other, nobody may send them again without having
+ * looked. What is under way is written down before, since the device may lose its power, too.
+ */
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
+import { UNANSWERED_INSERTS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { SyncRun } from "../sync-run.ts";
+import type { TakenRecord } from "./new-ids.ts";
+
+export interface SentRecord extends Omit<TakenRecord, "serverId"> {
+  /** By field, as they were sent. */
+  values: Record<string, string>;
+}
+
+export interface Attempt {
+  objectName: string;
+  userId: string;
+  /** Whether the org knows a record again that it gets twice. */
+  canBeRepeated?: boolean;
+  /** Nothing when the org had never got such a record from the technician. */
+  since?: string;
+  /** Those that it had from then on before anything was sent: the device need not hold them any more. */
+  earlier?: string[];
+  records: readonly SentRecord[];
+}
+
+export const forgetAttempt = deleteFrom<string>("ClientCache", { Key: UNANSWERED_INSERTS });
+
+/** When the org has last got such a record from the technician, by its own clock, and which. */
+export async function readBeginning(sync: SyncRun, objectName: string): Promise<Omit<Attempt, "records">> {
+  const { UserId: userId = "", RemembersLocalIds: canBeRepeated = false } = await sync.getServerUser();
+  if (canBeRepeated) return { objectName, userId, canBeRepeated };
+  const own = `FROM ${objectName} WHERE CreatedById = ${queryLiteral(userId)}`;
+  const lastOne = `SELECT CreatedDate ${own} ORDER BY CreatedDate DESC LIMIT 1`;
+  const [last] = (await sync.http.doHttpGetQuery<{ CreatedDate: string }>(lastOne)).records;
+  if (!last) return { objectName, userId };
+  const since = last.CreatedDate;
+  const earlier: string[] = [];
+  for await (const page of sync.http.pagesOf<{ Id: string }>(`SELECT Id ${own} AND CreatedDate >= ${since}`)) {
+    earlier.push(...page.map(({ Id }) => Id));
+  }
+  return { objectName, userId, since, earlier };
+}
+
+/** Writes down what may be on its way from now on. */
+export function noting(attempt: Attempt): string {
+  return attempt.records.length > 0 ? caching(UNANSWERED_INSERTS, JSON.stringify(attempt)) : forgetAttempt;
+}
+
+export async function readAttempt(): Promise<Attempt | undefined> {
+  const attempt = await readCached(UNANSWERED_INSERTS);
+  return attempt === undefined ? undefined : JSON.parse(attempt);
+}
+
+/** Those of the attempt's records that the org has. */
+export async function findTaken(
+  sync: SyncRun,
+  { objectName, userId, since, earlier = [], records }: Attempt,
+): Promise<TakenRecord[]> {
+  const fields = [...new Set(["Id", ...records.flatMap(({ values }) => Object.keys(values))])];
+  const sinceThen = since ? `AND CreatedDate >= ${since}` : "";
+  const query = `SELECT ${fields} FROM ${objectName} WHERE CreatedById = ${queryLiteral(userId)} ${sinceThen}`;
+  const found: StoredRecord[] = [];
+  for await (const page of sync.http.pagesOf<StoredRecord>(query)) found.push(...page);
+
+  const ids = found.map(({ Id }) => Id);
+  const here = await execQuery<{ Id: string }>({ query: selectFrom<string>(objectName, { Id: ids }) });
+  const known = new Set([...earlier, ...here.map(({ Id }) => Id)]);
+  const isReference = new Set(
+    sync.describe(objectName).fields.flatMap(({ name, type }) => (type === "reference" ? name : [])),
+  );
+  const unknown = new Set(found.filter(({ Id }) => !known.has(Id)));
+  return records.flatMap(({ localId, changedAt, values }) => {
+    const names = Object.keys(values);
+    const isSame = (record: StoredRecord, name: string) => String(record[name] ?? "") === values[name];
+    const identity = names.filter((name) => name === "Name" || isReference.has(name));
+    const likeness = (record: StoredRecord) => names.filter((name) => isSame(record, name)).length;
+    const [best] = [...unknown]
+      .filter((record) => identity.every((name) => isSame(record, name)))
+      .sort((a, b) => likeness(b) - likeness(a));
+    if (!best) return [];
+    unknown.delete(best);
+    return { localId, changedAt, serverId: best.Id };
+  });
+}

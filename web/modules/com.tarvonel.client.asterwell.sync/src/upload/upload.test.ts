@@ -1,0 +1,291 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { type Org, startOrg } from "#org/org";
+import { signIn, type Visitor } from "#org/testing/visitor";
+import { ExplorerDevice } from "../testing/explorer-device.ts";
+
+const MACHINE = "ZAVAZ__Installed_Product__c";
+const PLACE = "ZAVAZ__Site__c";
+const FILLER = "a0I000000000001EAA";
+
+let org: Org;
+let office: Visitor;
+let device: ExplorerDevice;
+
+beforeEach(async () => {
+  org = await startOrg();
+  office = await signIn(org);
+  device = await ExplorerDevice.start(org);
+  await device.sync({ type: "initial", IBs: [FILLER] });
+});
+
+afterEach(async () => {
+  device.stop();
+  await org.stop();
+});
+
+async function atOrg(object: string, where: string, fields = "Name"): Promise<Record<string, unknown>[]> {
+  const q = `SELECT ${fields} FROM ${object} WHERE ${where} ORDER BY Name`;
+  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  return (await office.get<{ records: Record<string, unknown>[] }>(path)).body.records;
+}
+
+function make(objectName: string, Id: string, values: Record<string, string>): Promise<void> {
+  return SyncData.writeRecords([{ objectName, operation: "insert", values: { Id, ...values } }]);
+}
+
+function change(objectName: string, Id: string, values: Record<string, string>): Promise<void> {
+  return SyncData.writeRecords([{ objectName, operation: "update", values: { Id, ...values } }]);
+}
+
+const waiting = () => device.read("SELECT Id, Pending FROM ClientSyncLog ORDER BY Id");
+const conflicts = () => device.read("SELECT Id, Type, Message, Action FROM ClientSyncConflict");
+
+it("sends records after those to which they refer, and an incomplete one with all below it when it is complete", async () => {
+  const [place, part, machine] = ["a0S_local_1_1", "a0I_local_1_2", "a0I_local_1_3"] as const;
+  await make(MACHINE, part, { Name: "Seal", ZAVAZ__Parent__c: machine, ZAVAZ__Top_Level__c: machine });
+  await make(MACHINE, machine, { Name: "Pump", ZAVAZ__Site__c: place });
+  await make(PLACE, place, {});
+  await device.sync({ type: "incremental" });
+  expect(waiting()).toEqual([part, machine].map((Id) => ({ Id, Pending: "true" })));
+
+  await change(PLACE, place, { Name: "Hall 3" });
+  const { state } = await device.sync({ type: "incremental" });
+  expect(state!.insertRecordsMap.map(({ localId }) => localId)).toEqual([place, machine, part]);
+  const fields = "Name, ZAVAZ__Parent__r.Name, ZAVAZ__Top_Level__r.Name, ZAVAZ__Site__r.Name";
+  expect(await atOrg(MACHINE, "Name IN ('Seal', 'Pump')", fields)).toMatchObject([
+    { Name: "Pump", ZAVAZ__Parent__r: null, ZAVAZ__Site__r: { Name: "Hall 3" } },
+    { Name: "Seal", ZAVAZ__Parent__r: { Name: "Pump" }, ZAVAZ__Top_Level__r: { Name: "Pump" } },
+  ]);
+  expect(waiting()).toEqual([]);
+});
+
+it.each([
+  { kind: "answer lost", forgetsLocalIds: false },
+  { kind: "nothing to say", forgetsLocalIds: false },
+  { kind: "answer lost", forgetsLocalIds: true },
+  { kind: "nothing to say", forgetsLocalIds: true },
+] as const)("takes two machines that look alike for two: %o", async ({ kind, forgetsLocalIds }) => {
+  org.switches.forgetsLocalIds = forgetsLocalIds;
+  for (const Id of ["a0I_local_2_1", "a0I_local_2_2"]) await make(MACHINE, Id, { Name: "Twin" });
+  org.switches.mishaps.push({ kind, on: "insertRecords", times: 1 });
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, "Name = 'Twin'")).toHaveLength(2);
+  expect(device.read(`SELECT Id FROM ${MACHINE} WHERE Name = 'Twin' AND Id NOT LIKE '%local%'`)).toHaveLength(2);
+});
+
+it.each([true, false])(
+  "sends all others, once, where one new record makes the org stumble: %o",
+  async (forgetsLocalIds) => {
+    org.switches.forgetsLocalIds = forgetsLocalIds;
+    device.choice = "onRetry";
+    const names = ["Twin", "Twin", "Poison", "Twin", "Twin"];
+    for (const [index, Name] of names.entries()) await make(MACHINE, `a0I_local_8_${index}`, { Name });
+    org.switches.mishaps.push(
+      { kind: "trigger fails", on: "Poison" },
+      { kind: "answer lost", on: "insertRecords", times: 2 },
+    );
+    expect((await device.sync({ type: "incremental" })).type).toBe("complete");
+    const reason = { Id: "a0I_local_8_2", Type: "error", Message: "APEX_ERROR: A trigger has failed", Action: "" };
+    expect(conflicts()).toEqual([reason]);
+    expect(waiting()).toMatchObject([{ Id: reason.Id }]);
+    expect(await atOrg(MACHINE, "Name = 'Twin'")).toHaveLength(4);
+    expect(device.read(`SELECT Id FROM ${MACHINE} WHERE Name = 'Twin' AND Id NOT LIKE '%local%'`)).toHaveLength(4);
+
+    org.switches.mishaps.length = 0;
+    await device.sync({ type: "incremental" });
+    expect([...conflicts(), ...waiting()]).toEqual([]);
+  },
+);
+
+it("knows a new machine again that others have changed before its id has arrived", async () => {
+  await make(MACHINE, "a0I_local_2_3", { Name: "Pump" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords", times: 4 });
+  device.choice = "onCancel";
+  await device.sync({ type: "incremental" });
+  const [taken] = await atOrg(MACHINE, "Name = 'Pump'", "Id");
+  await (await Office.open(org)).change(MACHINE, { Id: taken!["Id"] as string, Name: "Renamed" });
+  await change(MACHINE, "a0I_local_2_3", { ZAVAZ__Status__c: "Retired" });
+  org.switches.mishaps.length = 0;
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, "Name IN ('Pump', 'Renamed')", "Id, Name")).toMatchObject([
+    { ...taken, Name: "Renamed" },
+  ]);
+  expect(device.read(`SELECT Id FROM ${MACHINE} WHERE Name IN ('Pump', 'Renamed')`)).toEqual([{ Id: taken!["Id"] }]);
+});
+
+it("has a new machine once when a first sync brings it after its answer got lost", async () => {
+  await make(MACHINE, "a0I_local_2_4", { Name: "Pump", ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER });
+  org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
+  await device.sync({ type: "incremental" });
+  org.switches.mishaps.length = 0;
+  await device.sync({ type: "initial", IBs: [FILLER] });
+  expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Pump'`)).toHaveLength(1);
+});
+
+it("doesn't take an earlier place that a purge has removed for a new one that the org has never got", async () => {
+  org.switches.forgetsLocalIds = true;
+  await make(PLACE, "a0S_local_6_1", { Name: "Hall" });
+  await device.sync({ type: "incremental" });
+  device.run(`DELETE FROM ${PLACE} WHERE Name = 'Hall'`);
+  await make(PLACE, "a0S_local_6_2", { Name: "Hall" });
+  org.switches.mishaps.push({ kind: "busy", on: "insertRecords", times: 1 });
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(PLACE, "Name = 'Hall'")).toHaveLength(2);
+});
+
+it("sends the new records that the other application needs, and nothing else", async () => {
+  const [place, machine] = ["a0S_local_3_1", "a0I_local_3_2"] as const;
+  await make(PLACE, place, { Name: "Hall 4" });
+  await make(MACHINE, machine, { Name: "Fan", ZAVAZ__Site__c: place });
+  await make(MACHINE, "a0I_local_3_3", { Name: "Other fan" });
+  const { state } = await device.sync({ type: "insert_local_records", recordIds: [machine] });
+  expect(state!.insertRecordsMap.map(({ localId }) => localId)).toEqual([place, machine]);
+  expect(waiting()).toMatchObject([{ Id: "a0I_local_3_3" }]);
+  const again = await device.sync({ type: "insert_local_records", recordIds: [machine] });
+  expect(again.state!.insertRecordsMap).toEqual(state!.insertRecordsMap.slice(1));
+});
+
+it("lets the technician give up what the org refuses, and what others have changed", async () => {
+  const [filler] = await atOrg(MACHINE, `Id = '${FILLER}'`);
+  await make(PLACE, "a0S_local_4_1", { Name: "Hall 5", ZAVAZ__Zip__c: "0".repeat(30) });
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toEqual([
+    { Id: "a0S_local_4_1", Type: "error", Message: "Zip: at most 20 characters", Action: "" },
+    { Id: FILLER, Type: "conflict", Message: "Conflict: Record modified online", Action: "" },
+  ]);
+  device.run("UPDATE ClientSyncConflict SET Action = IIF(Type = 'error', 'CLIENT_DELETE', 'SERVER_OVERRIDE')");
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting(), ...device.read(`SELECT Id FROM ${PLACE} WHERE Name = 'Hall 5'`)]).toEqual([]);
+  expect(device.read(`SELECT Name, ZAVAZ__Status__c AS status FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toEqual([
+    { Name: filler!["Name"], status: "Retired" },
+  ]);
+});
+
+it("sends what hangs on a new record that the technician has given up", async () => {
+  const [place, machine, part, screw] = ["a0S_local_7_1", "a0I_local_7_2", "a0I_local_7_3", "a0I_local_7_4"] as const;
+  await make(PLACE, place, { Name: "Hall 6", ZAVAZ__Zip__c: "0".repeat(30), ZAVAZ__Parent__c: "a0S000000000001EAA" });
+  await make(MACHINE, machine, { Name: "M".repeat(81) });
+  await make(MACHINE, part, { Name: "Part", ZAVAZ__Parent__c: machine, ZAVAZ__Top_Level__c: machine });
+  await make(MACHINE, screw, { Name: "Screw", ZAVAZ__Parent__c: part, ZAVAZ__Top_Level__c: machine });
+  await change(MACHINE, FILLER, { ZAVAZ__Site__c: place });
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'");
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  const fields = "Name, ZAVAZ__Site__r.Name, ZAVAZ__Top_Level__r.Name";
+  expect(await atOrg(MACHINE, `Id = '${FILLER}' OR Name IN ('Part', 'Screw')`, fields)).toMatchObject([
+    { ZAVAZ__Site__r: { Name: "Northfield Plant" } },
+    { Name: "Part", ZAVAZ__Top_Level__r: null },
+    { Name: "Screw", ZAVAZ__Top_Level__r: { Name: "Part" } },
+  ]);
+});
+
+it("gives up a refused place also when its last sending had no answer", async () => {
+  await make(PLACE, "a0S_local_8_1", { Name: "Hall 8", ZAVAZ__Zip__c: "0".repeat(30) });
+  await device.sync({ type: "incremental" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
+  await device.sync({ type: "incremental" });
+  org.switches.mishaps.length = 0;
+  device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'");
+  expect((await device.sync({ type: "incremental" })).type).toBe("complete");
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+});
+
+it("sends the other changes when the org stumbles over one", async () => {
+  const parts = (await atOrg(MACHINE, "Name IN ('Dosing Pump No. 2001', 'Seal Kit')", "Id")).map(({ Id }) =>
+    String(Id),
+  );
+  for (const [at, Id] of [FILLER, ...parts].entries()) await change(MACHINE, Id, { Name: `Number ${at}` });
+  org.switches.mishaps.push({ kind: "trigger fails", on: "Number 1" });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id: parts[0], Message: "APEX_ERROR: A trigger has failed" }]);
+  expect(await atOrg(MACHINE, "Name LIKE 'Number%'")).toMatchObject([{ Name: "Number 0" }, { Name: "Number 2" }]);
+});
+
+it("sees no conflict where the technician had the others' changes before his eyes", async () => {
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
+  await device.sync({ type: "incremental" });
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "Name, ZAVAZ__Status__c")).toMatchObject([
+    { Name: "Typed here", ZAVAZ__Status__c: "Retired" },
+  ]);
+});
+
+it("asks about others' changes of a record that a first sync has left alone", async () => {
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
+  await wait(2100); // the org dates to the second
+  await device.sync({ type: "initial", IBs: [FILLER] });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict" }]);
+  device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "Name")).toMatchObject([{ Name: "Typed here" }]);
+});
+
+it("follows a part that others have put into a machine that isn't here", async () => {
+  const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
+  const other = "a0I000000000006EAA";
+  const values = { Id: part!["Id"] as string, ZAVAZ__Parent__c: other, ZAVAZ__Top_Level__c: other };
+  await (await Office.open(org)).change(MACHINE, values);
+  await device.sync({ type: "incremental" });
+  const above = `SELECT above.Id FROM ${MACHINE} AS part JOIN ${MACHINE} AS above ON above.Id = part.ZAVAZ__Parent__c`;
+  expect(device.read(`${above} WHERE part.Id = '${values.Id}'`)).toEqual([{ Id: other }]);
+});
+
+it("follows a place that others have put into a new one, and finds what is new within a known one", async () => {
+  const [plant, hall] = ["a0S000000000001EAA", "a0S000000000002EAA"];
+  const places = `/services/data/v24.0/sobjects/${PLACE}`;
+  const { body: yard } = await office.post<{ id: string }>(places, { Name: "Yard" });
+  await office.post(places, { Name: "Hall 7", ZAVAZ__Parent__c: plant });
+  await (await Office.open(org)).change(PLACE, { Id: hall, ZAVAZ__Parent__c: yard.id });
+  await device.sync({ type: "incremental" });
+  const names = device.read(`SELECT Name FROM ${PLACE} ORDER BY Name`).map(({ Name }) => Name);
+  expect(names).toEqual(["Filling Hall", "Hall 7", "Northfield Plant", "Yard"]);
+});
+
+it("goes on without a field that the office has taken away", async () => {
+  const [{ DescribeResult }] = device.read<{ DescribeResult: string }>(
+    `SELECT DescribeResult FROM ObjectDescribe WHERE ObjectName = '${MACHINE}'`,
+  ) as [{ DescribeResult: string }];
+  const describe = JSON.parse(DescribeResult);
+  describe.fields.push({ name: "ZAVAZ__Gone__c", type: "string", updateable: true });
+  device.run(`ALTER TABLE ${MACHINE} ADD COLUMN ZAVAZ__Gone__c`);
+  device.run(
+    `UPDATE ObjectDescribe SET DescribeResult = '${JSON.stringify(describe)}' WHERE ObjectName = '${MACHINE}'`,
+  );
+  org.happen("a machine gets another number");
+  expect((await device.sync({ type: "incremental" })).type).toBe("complete");
+  expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toEqual([{ Name: "FM-20 No. 1099" }]);
+});
+
+it("empties fields at the org, and removes here what is deleted there", async () => {
+  const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
+  await change(MACHINE, FILLER, { ZAVAZ__Date_Installed__c: "2026-01-05", ZAVAZ__Wear__c: "12" });
+  await device.sync({ type: "incremental" });
+  await change(MACHINE, FILLER, { ZAVAZ__Date_Installed__c: "", ZAVAZ__Wear__c: "" });
+  await change(MACHINE, part!["Id"] as string, { Name: "Typed here" });
+  await (await Office.open(org)).delete(MACHINE, part!["Id"] as string);
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "ZAVAZ__Date_Installed__c, ZAVAZ__Wear__c")).toMatchObject([
+    { ZAVAZ__Date_Installed__c: null, ZAVAZ__Wear__c: null },
+  ]);
+  expect([...waiting(), ...device.read(`SELECT Id FROM ${MACHINE} WHERE Id = '${part!["Id"]}'`)]).toEqual([]);
+});
+
+it("deletes no new record that has got to the org in this very moment", async () => {
+  await make(MACHINE, "a0I_local_1_1", { Name: "Pump" });
+  await device.sync({ type: "incremental" });
+  const Id = "a0I_local_1_1"; // read before the sync
+  const deletion = SyncData.writeRecords([{ objectName: MACHINE, operation: "delete", values: { Id } }]);
+  await expect(deletion).rejects.toThrow("The org may know");
+  expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Pump'`)).toHaveLength(1);
+});

@@ -1,0 +1,61 @@
+/** What the technician has changed and the org hasn't got yet, with the records as they are now. */
+import { packageName } from "#lib/utils";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { SyncRun } from "../sync-run.ts";
+
+export interface WaitingChange {
+  Id: string;
+  objectName: string;
+  /** Differs as soon as the record is changed again. */
+  changedAt: string;
+  /** The changed fields of a known record; nothing where all count as changed. */
+  fields?: string[];
+  record: StoredRecord;
+  /** New records to which it refers. */
+  localReferences: string[];
+}
+
+/** So many records go in one request. */
+export const AT_ONCE = 100;
+
+/** The objects that the explorer sends, those first to which others refer. */
+export function sentObjects(): string[] {
+  return ["Account", ...["Site__c", "Sub_Location__c", "Installed_Product__c"].map(packageName)];
+}
+
+/** Without what stands below an incomplete record, and changes about which the technician has to decide. */
+export async function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
+  const isUndecided = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
+  const entries = await execQuery<LoggedRecord>({
+    query: `SELECT * FROM ClientSyncLog WHERE Operation = '${operation}' AND COALESCE(Pending, '') <> 'true'
+      ${operation === "update" ? `AND Id NOT IN (${isUndecided})` : ""}`,
+  });
+  const found = sentObjects().map(async (objectName) => {
+    const own = new Map(entries.filter((entry) => entry.ObjectName === objectName).map((entry) => [entry.Id, entry]));
+    if (own.size === 0) return [];
+    const references = sync.describe(objectName).fields.filter(({ type }) => type === "reference");
+    const records = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id: [...own.keys()] }) });
+    return records.map((record) => {
+      const { LastModifiedDate: changedAt, Fields } = own.get(record.Id)!;
+      const fields: string[] | undefined = Fields ? JSON.parse(Fields) : undefined;
+      return { Id: record.Id, objectName, changedAt, fields, record, localReferences: localIdsIn(record, references) };
+    });
+  });
+  return (await Promise.all(found)).flat();
+}
+
+/** A stored value as the org takes it. */
+export function valueForOrg(record: StoredRecord, { name, type }: Pick<DescribedField, "name" | "type">): string {
+  const value = String(record[name] ?? "");
+  if (type === "boolean") return value || "false";
+  return type === "datetime" ? value.replace(/^(\S+) (\S+)$/, "$1T$2.000Z") : value;
+}
+
+function localIdsIn(record: StoredRecord, references: readonly DescribedField[]): string[] {
+  return references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
+}

@@ -1,0 +1,64 @@
+import { Button, type ButtonOptions, type PanelOptions, Sheet, Toolbar, viewport } from "#toolkit/toolkit";
+import { hasKeyboard } from "./device.ts";
+
+export interface DialogOptions extends PanelOptions {
+  /** The first one is the way on. */
+  buttons?: (Button | ButtonOptions)[];
+  /** At the other end of the title. */
+  titleButtons?: ButtonOptions[];
+}
+
+/** A window over the screen, as high as the screen allows. Docked items stand between its title and the rest. */
+class Dialog extends Sheet<DialogOptions> {
+  static override readonly options: DialogOptions & Record<string, unknown> = { cls: "explorer-dialog", layout: "fit" };
+
+  protected override prepare({ buttons = [], titleButtons = [], ...settings }: DialogOptions): DialogOptions {
+    this.#buttons = buttons.map((button) => (button instanceof Button ? button : Button.create(button)));
+    this.#titleButtons = titleButtons.map((button) => Button.create(button));
+    return settings;
+  }
+
+  #buttons: Button[] = [];
+  #titleButtons: Button[] = [];
+
+  protected override updateItems(items: PanelOptions["items"]): void {
+    this.getHeader().add(this.#titleButtons); // the title is above all that is docked
+    if (items) super.updateItems(items);
+  }
+
+  protected override initialize(): void {
+    super.initialize();
+    const { element: title } = this.getHeader();
+    title.tabIndex = -1;
+    title.autofocus = !hasKeyboard(); // else the first field would be in use
+    this.#buttons[0]?.addCls("x-main-button");
+    if (this.#buttons.length > 0) {
+      this.add(Toolbar.create({ docked: "bottom", cls: "x-message-buttons", items: this.#buttons }));
+    }
+  }
+}
+
+/**
+ * Shows a dialog and waits for what it answers; who leaves it by Escape answers nothing.
+ *
+ *     const products = await openDialog<Model[]>((answer) => ({
+ *       title: "Products",
+ *       items: [SearchBar.create({ docked: "top", search: (text) => … }), grid],
+ *       buttons: [{ text: "Add", handler: () => answer(grid.getSelections()) }, { text: "Cancel", handler: () => answer() }],
+ *     }));
+ */
+export function openDialog<Answer>(
+  build: (answer: (given?: Answer) => void) => DialogOptions,
+): Promise<Answer | undefined> {
+  return new Promise((resolve) => {
+    const answer = (given?: Answer) => {
+      resolve(given);
+      dialog.destroy();
+    };
+    const dialog = Dialog.create(build(answer));
+    dialog.on("escape", () => answer());
+    dialog.on("destroy", () => resolve(undefined));
+    viewport().add(dialog);
+    dialog.show();
+  });
+}

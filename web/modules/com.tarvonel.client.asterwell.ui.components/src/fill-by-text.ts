@@ -1,0 +1,29 @@
+import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { Grid } from "#toolkit/toolkit";
+
+/**
+ * Shows in a grid what a text finds. The last search counts, whichever answers last. What is ticked stays, above the rest:
+ * one can look for several things before they are taken.
+ */
+export function fillByText(
+  grid: Grid,
+  find: (text: string) => PromiseLike<Values[]>,
+): (text?: string) => Promise<Values[]> {
+  let latest = 0;
+  return async (text = "") => {
+    const search = ++latest;
+    explorer().blockUI();
+    try {
+      const rows = await find(text);
+      if (search === latest && !grid.isDestroyed) {
+        const ticked = grid.getSelections();
+        const ids = new Set(ticked.map((record) => record.get("Id")));
+        grid.getStore()!.loadData([...ticked, ...rows.filter(({ Id }) => !ids.has(Id))]);
+      }
+      return rows;
+    } finally {
+      explorer().unblockUI();
+    }
+  };
+}

@@ -1,0 +1,20 @@
+import { expect, it } from "vitest";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
+import { GetLookupData } from "./get-lookup-data.ts";
+
+const { device } = await startDevice();
+
+it("finds records that only the org has, by what stands in them and by whom they refer to", async () => {
+  await device.technician.post("/services/data/v35.0/sobjects/Contact", { LastName: "O'Neil 50% & Sons" });
+  const find = async (objectName: string, fields: string[], text: string) => {
+    const fieldsDescribe = { AccountId: { name: "AccountId", type: "reference", relationshipName: "Account" } };
+    return ask(GetLookupData, { objectName, fields, searchFields: fields.slice(1), fieldsDescribe, text });
+  };
+  expect(await find("Contact", ["Id", "Name"], "'Neil 50% &")).toMatchObject([{ Name: "O'Neil 50% & Sons" }]);
+  expect(await find("Contact", ["Id", "Name", "AccountId"], "dairy")).toContainEqual(
+    expect.objectContaining({ Name: "Anna Brandt", AccountId: "Northfield Dairy" }),
+  );
+  device.isConnected = false;
+  expect(await find("Product2", ["Id", "Name"], "")).toEqual([]);
+});

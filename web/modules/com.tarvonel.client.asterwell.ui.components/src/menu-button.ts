@@ -1,0 +1,62 @@
+import { Button } from "#toolkit/toolkit";
+import { DropDownButton, type DropDownOptions } from "#toolkit/touch/controls";
+
+/** One thing that a menu offers. Whatever else it says becomes a member of its button, for the handler. */
+export interface MenuEntry {
+  text: string;
+  disabled?: boolean;
+  handler?(entry: Button): void;
+  [member: string]: unknown;
+}
+
+export interface MenuButtonOptions extends Omit<DropDownOptions, "menuItems"> {
+  menuItems?: MenuEntry[];
+}
+
+/**
+ * Opens a menu below itself. A choice closes it, and so do Escape and a tap elsewhere.
+ *
+ *     const actions = MenuButton.create({ text: "Actions", menuItems: [{ text: "Delete", handler: () => … }] });
+ *     actions.entries[0]!.disable();
+ */
+export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends DropDownButton<Options> {
+  static override readonly options: MenuButtonOptions & Record<string, unknown> = { menuCls: "explorer-menu" };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.element.ariaHasPopup = "menu";
+    this.getMenu().innerElement.role = "menu";
+    // nothing of a menu is left open behind a keyboard that moves on
+    const leave = ({ key }: KeyboardEvent) => key === "Tab" && this.getMenu().hide();
+    this.getMenu().element.addEventListener("keydown", leave, { signal: this.lifetime });
+  }
+
+  /** In the order of the menu; each can be enabled, disabled and renamed by itself. */
+  get entries(): Button[] {
+    return this.getMenu().getInnerItems() as Button[];
+  }
+
+  protected applyMenuItems(entries: MenuEntry[]): Button[] {
+    return entries.map((entry) => this.#buttonOf(entry));
+  }
+
+  #buttonOf(entry: MenuEntry): Button {
+    const button = Button.create({ ui: "klor-menu-button", ...entry });
+    button.element.role = "menuitem";
+    // the keyboard is back at the menu's button before a choice opens anything
+    button.on("tap", () => this.getMenu().hide(), undefined, { order: "before" });
+    return button;
+  }
+
+  override onTap(event: Event): boolean {
+    return this.entries.length > 0 && super.onTap(event);
+  }
+
+  override onShowHandler(): void {
+    this.element.ariaExpanded = "true";
+  }
+
+  override onHideHandler(): void {
+    this.element.ariaExpanded = "false";
+  }
+}

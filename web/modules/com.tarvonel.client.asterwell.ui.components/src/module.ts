@@ -1,0 +1,25 @@
+/** The widgets of the explorer's screens, and how they look. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { wearLook } from "#toolkit/theme/look";
+import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
+import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
+import { TranslationService } from "#toolkit/touch/translate";
+import "./get-lookup-data.ts";
+import { nameWidgets } from "./vocabulary.ts";
+
+class Module extends ModuleActivator {
+  /** From here on there is a screen to put things on. */
+  override beforeInitialize(): void {
+    KLOR.registerCreateHelper(new UIElementsCreationHelper());
+    takeCaptionsAsText();
+    nameWidgets();
+    wearLook();
+    viewport();
+    followLanguage(this);
+  }
+}
+
+const impl = KLOR.Package("com.tarvonel.client.asterwell.ui.components.impl");
+impl.Class("Module", Module);
+impl.Class("TranslationService", TranslationService);

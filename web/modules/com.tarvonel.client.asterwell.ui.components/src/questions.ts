@@ -1,0 +1,64 @@
+/** What the explorer asks and tells in small boxes. All texts are plain; a line break in them is one on the screen. */
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { type BoxButton, CheckField, MessageBox, viewport } from "#toolkit/toolkit";
+
+export interface Message {
+  title?: string;
+  message: string;
+}
+
+export interface Question<Choice extends string> extends Message {
+  /** What the two buttons say. */
+  yes?: string;
+  no?: string;
+  /** Boxes that can be ticked, with their labels. */
+  choices?: Record<Choice, string>;
+}
+
+/**
+ * Asks for a yes, with which the answer tells what was ticked. Nothing means no, also after Escape.
+ *
+ *     if (await confirm({ message: "Are you sure?" })) …
+ *     const answer = await confirm({ message: "Are you sure?", choices: { cascade: "Apply to child nodes" } });
+ *     if (answer) apply(answer.cascade);
+ */
+export async function confirm<Choice extends string = never>({
+  title = translate("GRLENS001_TAG058"),
+  message,
+  yes = translateWords("Yes"),
+  no = translateWords("No"),
+  choices,
+}: Question<Choice>): Promise<Record<Choice, boolean> | undefined> {
+  const boxes = Object.entries<string>(choices ?? {}).map(
+    ([name, label]) => [name, CheckField.create({ label, labelAlign: "right" })] as const,
+  );
+  const items = boxes.map(([, box]) => box);
+  const isYes = await ask({ title, message, items, buttons: [button(yes, "yes"), button(no, "no")] });
+  if (isYes !== "yes") return undefined;
+  return Object.fromEntries(boxes.map(([name, box]) => [name, box.isChecked()])) as Record<Choice, boolean>;
+}
+
+/** Tells something, and goes on when it has been read. */
+export async function alert({ title = translate("GRLENS001_TAG056"), message }: Message): Promise<void> {
+  await ask({ title, message, items: [], buttons: [button(translate("GRLENS001_TAG112"), "ok")] });
+}
+
+function button(text: string, itemId: string): BoxButton {
+  return { text, itemId };
+}
+
+type Box = Message & { items: CheckField[]; buttons: BoxButton[] };
+
+/** The id of the button that was pressed. Each box waits for its own answer, however many there are. */
+function ask({ buttons: [main, ...others], ...question }: Box): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    const box = MessageBox.create();
+    const close = (answer?: string) => {
+      resolve(answer);
+      box.destroy();
+    };
+    viewport().add(box);
+    box.on("escape", () => close());
+    box.ask({ ...question, buttons: [{ ...main, cls: "x-main-button" }, ...others], answer: close });
+  });
+}

@@ -1,0 +1,96 @@
+import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
+import { Button, Container, Spacer, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
+import { nameWidgets } from "./vocabulary.ts";
+import { CheckGrid, confirm, MenuButton, openDialog, SearchBar } from "./widgets.ts";
+
+const HOSTILE = "<img src=x onerror=alert(1)> & Sons";
+
+beforeAll(() => {
+  prepareToolkit();
+  takeCaptionsAsText();
+  nameWidgets();
+});
+afterEach(clearScreen);
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const entry = (name: string) => page.getByRole("menuitem", { name, exact: true });
+
+it("opens a menu by tap and by key, and closes it by a choice, by Escape and by a tap elsewhere", async () => {
+  const chosen: unknown[] = [];
+  const handler = (entry: Button) => chosen.push((entry as unknown as { account: string }).account);
+  const menu = MenuButton.create({
+    text: "Accounts",
+    menuItems: [
+      { text: "Gone", disabled: true, handler },
+      { text: HOSTILE, account: "A", handler },
+      { text: "Lakeview Hospital", account: "B", handler },
+    ],
+  });
+  const elsewhere = Button.create({ text: "Elsewhere", handler: () => chosen.push("elsewhere") });
+  viewport().add(Container.create({ layout: "hbox", items: [menu, Spacer.create({ width: 500 }), elsewhere] }));
+
+  await button("Accounts").click();
+  await entry(HOSTILE).click();
+  await vi.waitFor(() => expect(chosen).toEqual(["A"]));
+  expect(menu.getMenu().isHidden()).toBe(true);
+  expect(document.querySelector("img")).toBeNull();
+  expect(document.activeElement).toBe(menu.element);
+
+  await userEvent.keyboard("{Enter}{ArrowDown}{Enter}");
+  await vi.waitFor(() => expect(chosen).toEqual(["A", "B"]));
+
+  await userEvent.keyboard("{Enter}");
+  await expect.element(entry("Gone")).toBeDisabled();
+  await userEvent.keyboard("{Escape}");
+  expect(menu.getMenu().isHidden()).toBe(true);
+
+  menu.entries[0]!.enable();
+  await button("Accounts").click();
+  await expect.element(entry("Gone")).toBeEnabled();
+  await button("Elsewhere").click();
+  expect(menu.getMenu().isHidden()).toBe(true);
+  expect(chosen).toEqual(["A", "B"]);
+});
+
+it("answers a question with what was ticked, and with nothing after No and Escape", async () => {
+  const ask = () => confirm({ message: `${HOSTILE}\nAre you sure?`, choices: { cascade: "Clone all child Records" } });
+  const answers = [ask()];
+  await expect.element(page.getByText(HOSTILE)).toBeVisible();
+  await page.getByLabelText("Clone all child Records").click();
+  await button("Yes").click();
+  answers.push(ask());
+  await button("No").click();
+  answers.push(ask());
+  await userEvent.keyboard("{Escape}");
+  expect(await Promise.all(answers)).toEqual([{ cascade: true }, undefined, undefined]);
+  expect(document.querySelector("dialog")).toBeNull();
+});
+
+it("ticks rows of a dialog only through their boxes, and answers with them in that order", async () => {
+  const search = vi.fn();
+  const store = Store.create({ data: ["Control Panel", "Conveyor Belt", "Display"].map((Name) => ({ Name })) });
+  const grid = CheckGrid.create({ store, columns: [{ text: "Name", dataIndex: "Name" }] });
+  const answer = openDialog<unknown[]>((close) => ({
+    title: "Products & parts",
+    items: [SearchBar.create({ docked: "top", search }), grid],
+    buttons: [
+      { text: "Add", handler: () => close(grid.getSelections().map((product) => product.get("Name"))) },
+      { text: "Cancel", handler: () => close() },
+    ],
+  }));
+  const [head, bar] = document.querySelector(".explorer-dialog")!.children;
+  expect([head!.textContent, bar!.className]).toEqual(["Products & parts", expect.stringContaining("dpx-search-bar")]);
+
+  await page.getByPlaceholder("Search").fill(" Belt");
+  await userEvent.keyboard("{Enter}");
+  expect(search).toHaveBeenCalledExactlyOnceWith(" Belt");
+
+  const box = (row: number) => grid.element.querySelectorAll<HTMLElement>(".x-row .x-cell-check")[row]!;
+  await userEvent.click(box(2));
+  await userEvent.click(page.getByText("Control Panel"));
+  await userEvent.click(box(0));
+  await button("Add").click();
+  expect(await answer).toEqual(["Display", "Control Panel"]);
+});

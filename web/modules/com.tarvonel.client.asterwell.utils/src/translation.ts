@@ -1,0 +1,53 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { englishTexts } from "./english-texts.ts";
+
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.asterwell.translation": Translation;
+  }
+}
+
+declare global {
+  /** The explorer's texts, once they are loaded. */
+  var $TR: Translation | undefined;
+}
+
+export type Tag = keyof typeof englishTexts;
+
+/** The explorer's texts by display tag: those of the org over the English ones. */
+export class Translation extends BaseObject {
+  [tag: string]: unknown;
+
+  constructor() {
+    super();
+    Object.assign(this, englishTexts);
+  }
+
+  /** Always ends: without an answer the texts stay as they are. */
+  async refresh(): Promise<void> {
+    const rows = await withFallback(ask("ASTERWELL.GET_TRANSLATIONS"), () => []);
+    for (const { tag_id: tag, value } of rows) if (tag && !(tag in BaseObject.prototype)) this[tag] = value;
+  }
+
+  __getValueFromTag(text: unknown, fallback: string): string {
+    return typeof text === "string" && text ? text : fallback;
+  }
+}
+
+/** The text of a display tag, else what it says in English. */
+export function translate(tag: Tag): string;
+/** Texts without a tag of the explorer's own name what they say in English. */
+export function translate(tag: string, english: string): string;
+export function translate(tag: string, english = englishTexts[tag as Tag]): string {
+  const text = globalThis.$TR?.[tag];
+  return typeof text === "string" && text ? text : english;
+}
+
+/** Texts without a tag are translated under what they say in English. */
+export function translateWords(english: string): string {
+  return translate(english, english);
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.utils.translation").Class("Translation", Translation);

@@ -1,0 +1,45 @@
+import { MenuButton, type MenuButtonOptions } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { define } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../metamodel/root.ts";
+import type { IBTree } from "../ui/ibtree/ib-tree.ts";
+import type { Action } from "./action.ts";
+import { officeActions } from "./office-actions.ts";
+import { treeActions } from "./tree-actions.ts";
+
+interface ActionsOptions extends MenuButtonOptions {
+  meta: Metamodel;
+  tree: IBTree;
+}
+
+/** What can be done with the chosen node. The rest stays in its place, in grey. */
+export class Actions extends MenuButton<ActionsOptions> {
+  static override readonly options = { ui: "klor-contextmenu", menuPosition: "tr-br?" };
+
+  readonly meta!: Metamodel;
+  readonly tree!: IBTree;
+  #actions: Action[] = [];
+
+  protected override initialize(): void {
+    super.initialize();
+    this.setText(translate("GRLENS001_TAG047"));
+    this.meta.bind("MODEL.UPDATE", this.#offer, this);
+    this.#offer();
+  }
+
+  #offer(): void {
+    this.#actions = [...treeActions(this.tree.changes, this.meta), ...officeActions(this.meta, this.tree)];
+    const run = ({ run }: Action) => run(this.tree.getSelectedNode()!);
+    this.setMenuItems(this.#actions.map((action) => ({ text: action.name, handler: () => void run(action) })));
+  }
+
+  override onTap(event: Event): boolean {
+    const node = this.tree.getSelectedNode();
+    for (const [position, entry] of this.entries.entries()) {
+      entry.setDisabled(!node || !this.#actions[position]!.fits(node));
+    }
+    return super.onTap(event);
+  }
+}
+
+define("com.tarvonel.client.asterwell.actions.Actions", "asterwell.actions", Actions);

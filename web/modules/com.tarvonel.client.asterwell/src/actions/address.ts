@@ -1,0 +1,27 @@
+import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+
+/** What the office's words stand for in an address. */
+export interface Words {
+  "KLOR.GEARLENSWORKORDERID": string;
+  "KLOR.USERNAME": string;
+  "KLOR.DATAACCESSAPIKEY": string;
+}
+
+/** An address to open, with what it says of a record. */
+export function addressFor(
+  { targetURL, urlParameters = [] }: CustomUrl,
+  record: Record<string, unknown>,
+  words: Words,
+): string {
+  if (urlParameters.length === 0) return targetURL;
+  const pairs = urlParameters.map(({ name, parameterType, value }) => {
+    const told = parameterType === "Field Name" ? record[value] : meaningOf(value, words);
+    return `${encodeURIComponent(name)}=${encodeURIComponent(String(told ?? ""))}`;
+  });
+  return `${targetURL.includes(":") ? "" : "http://"}${targetURL}?${pairs.join("&")}`;
+}
+
+function meaningOf(value: string | null, words: Words): string | null {
+  const word = value?.toUpperCase() ?? "";
+  return word in words ? words[word as keyof Words] : value;
+}

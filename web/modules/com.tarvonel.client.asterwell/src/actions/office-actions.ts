@@ -1,0 +1,49 @@
+import type {
+  ConfiguredAction,
+  CustomUrl,
+  FieldUpdateMap,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { Root as Metamodel } from "../metamodel/root.ts";
+import type { IBTree } from "../ui/ibtree/ib-tree.ts";
+import { saving } from "../ui/saving.ts";
+import type { Action } from "./action.ts";
+import { openAddress } from "./open-address.ts";
+
+/** What the office has set up: values to put into records, and addresses to open. */
+export function officeActions({ actions = [], mappings, customUrls }: Metamodel, tree: IBTree): Action[] {
+  return actions
+    .filter(({ isHidden }) => isHidden !== true)
+    .map((configured) => {
+      const isMeant = ({ name }: { name: string }) => name === configured.action;
+      if (configured.actionType === "customurl") return opening(configured, customUrls?.find(isMeant));
+      return updating(configured, tree, mappings?.find(isMeant));
+    });
+}
+
+function updating({ name, actionType }: ConfiguredAction, tree: IBTree, map?: FieldUpdateMap): Action {
+  return {
+    name,
+    fits: ({ nodeType }) => actionType === "fieldupdate" && map?.targetObjectName === objectOf(nodeType),
+    run: async ({ id }) => {
+      const choices = { cascade: translateWords("Apply to child nodes") };
+      const answer = await confirm({ message: translate("GRLENS001_TAG125"), choices });
+      if (!answer) return;
+      const question = { targetIds: [id], mapName: map!.name, cascade: answer.cascade };
+      await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), () => {
+        tree.fire("node_selected", tree.getSelectedNode());
+      });
+    },
+  };
+}
+
+function opening({ name }: ConfiguredAction, address?: CustomUrl): Action {
+  return {
+    name,
+    fits: ({ nodeType }) => address !== undefined && ["ACCOUNT", "IB"].includes(nodeType),
+    run: ({ id }) => openAddress(address!, id),
+  };
+}

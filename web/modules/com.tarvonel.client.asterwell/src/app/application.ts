@@ -1,0 +1,175 @@
+import { AbstractApplication, Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { EventBus, isWriting } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { Explorer, RequestChoice } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
+import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
+import { alert, serveScans } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { Controller, Model } from "#modules/com.tarvonel.client.mvc/src/impl";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { viewport } from "#toolkit/toolkit";
+import type { GuestApplication } from "#toolkit/touch/popups";
+import type { LaunchMessage } from "../launch-message.ts";
+import { Root as Metamodel } from "../metamodel/root.ts";
+import type { Record } from "../ui/record/record.ts";
+import { Root } from "../ui/root/root.ts";
+import { Blocks } from "./blocks.ts";
+import { closeTopmost } from "./close-topmost.ts";
+import { ConnectionQuestions } from "./connection-questions.ts";
+import { openFirstScreen } from "./first-screen.ts";
+import { hearLaptop } from "./laptop-messages.ts";
+import { followSyncs } from "./sync-completion.ts";
+import { meetTechnician } from "./technician.ts";
+
+/** So long the window waits for what was entered last. */
+const PATIENCE = 5000;
+
+const TITLES = { success: "GRLENS001_TAG126", error: "GRLENS001_TAG057", info: "GRLENS001_TAG056" } as const;
+
+/** The explorer: a customer's places and machines, in the application's window or as a page of its own. */
+export class Application extends AbstractApplication implements Explorer, GuestApplication {
+  readonly #blocks = new Blocks();
+  readonly #connection = new ConnectionQuestions();
+  #root?: Root;
+  #technician: UserInfo = {};
+  #pendingMessage?: LaunchMessage;
+  #launch?: LaunchMessage;
+
+  override run(): void {
+    serveScans(this);
+    const instances = KLOR.getClient().getServiceInstance("com.tarvonel.client.niservice")!;
+    const eventBus = EventBus.getInstance();
+    instances.createNamedInstanceAsync<Controller>("CONTROLLER", {
+      additionalParams: { eventBus },
+      handler: (controller) => {
+        instances.createNamedInstanceAsync<Model>("MODEL", { handler: (model) => controller.setModel(model) });
+      },
+    });
+    void this.runInternal();
+  }
+
+  async runInternal(): Promise<void> {
+    this.#readLaunchMessage();
+    this.blockUI();
+    const texts = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.translation")!;
+    try {
+      [this.#technician] = await Promise.all([meetTechnician(), texts.refresh()]);
+    } finally {
+      this.unblockUI();
+    }
+    globalThis.$TR = texts;
+    this.setup();
+  }
+
+  /** The window that holds the explorer has it. */
+  #readLaunchMessage(): void {
+    const [sheet] = host()?.KLOR.toolkit.byItemId("gearlensSheetAsWindow") ?? [];
+    const message = KLOR.toObject<LaunchMessage | undefined>((sheet as { message?: unknown } | undefined)?.message);
+    if (!message) return;
+    this.#launch = message;
+    this.setPendingMessage(message);
+  }
+
+  setup(): void {
+    this.#root = Root.create({ meta: new Metamodel() });
+    viewport().add(this.#root);
+    if (!this.isAppEmbedded()) {
+      followSyncs(this);
+      hearLaptop(this);
+    }
+    void openFirstScreen(this);
+  }
+
+  getRootContainer(): Root {
+    return this.#root!;
+  }
+
+  isAppEmbedded(): boolean {
+    return KLOR.getClient().getApplicationParameter("app-type") === "embedded";
+  }
+
+  /** New records belong to the technician, and lookups may leave out what doesn't. */
+  getUserInfo(): UserInfo {
+    return this.#technician;
+  }
+
+  getNativeServiceRequest(): typeof Facade {
+    return Facade;
+  }
+
+  /** A message waits until a screen does what it says. */
+  setPendingMessage(message: LaunchMessage): void {
+    this.#pendingMessage = message;
+  }
+
+  getPendingMessage(): LaunchMessage | undefined {
+    return this.#pendingMessage;
+  }
+
+  emptyPendingMessage(): void {
+    this.#pendingMessage = undefined;
+  }
+
+  /** The record from which the explorer was opened. */
+  getObjectInfo(): { object?: string; objectId?: string } | undefined {
+    return this.#launch && { object: this.#launch.object, objectId: this.#launch.recordID };
+  }
+
+  /** Tells all screens; those that can't follow yet find the message waiting. */
+  announce(message: LaunchMessage): void {
+    KLOR.getClient().triggerEvent(new Event("EXTERNAL_MESSAGE", this, message));
+  }
+
+  goBack(): void {
+    if (!closeTopmost()) this.#root?.handleNavigateBack();
+  }
+
+  /** A field saves when it is left. */
+  async finish(): Promise<void> {
+    (document.activeElement as HTMLElement | null)?.blur();
+    await this.#root?.down<Record>("asterwell.record")?.finish();
+    const end = Date.now() + PATIENCE;
+    do await new Promise((pass) => setTimeout(pass, 20));
+    while (isWriting() && Date.now() < end);
+  }
+
+  getSearchResultsLimit(): number {
+    return 250;
+  }
+
+  blockUI(): void {
+    this.#blocks.block();
+  }
+
+  unblockUI(): void {
+    this.#blocks.unblock();
+  }
+
+  /** Turns a ring beside the name while data are on their way. */
+  showDataLoading(): void {
+    this.#root?.home.showLoading(true);
+  }
+
+  hideDataLoading(): void {
+    this.#root?.home.showLoading(false);
+  }
+
+  showQuickMessage(type: keyof typeof TITLES, message: string): void {
+    void alert({ title: translate(TITLES[type]), message: translateWords(message) });
+  }
+
+  showConnectionWarningDialog(choice: RequestChoice): void {
+    void this.#connection.ask("weak", choice);
+  }
+
+  showConnectionErrorDialog(choice: RequestChoice): void {
+    void this.#connection.ask("lost", choice);
+  }
+
+  showRequestErrorDialog(choice: RequestChoice): void {
+    void this.#connection.ask("refused", choice);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.app").Class("Application", Application);

@@ -1,0 +1,23 @@
+import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import type { Application } from "./application.ts";
+
+/** Begins with the tree, unless the device has no data of this technician yet. */
+export async function openFirstScreen(application: Application): Promise<void> {
+  const root = application.getRootContainer();
+  if (!application.isAppEmbedded()) {
+    if (!(await isFilled())) return root.handleFindAndGet({ syncType: "initial" });
+    if (await explorerSync().hasUserChanged()) return root.handleChangeOfUser();
+  }
+  await root.meta.refresh(); // it says which fields a record shows
+  root.handleHome({ type: "initialize" });
+}
+
+/** Until a first sync has ended there is nothing to show but what to fetch. */
+export function isFilled(): PromiseLike<boolean> {
+  return explorerSync()
+    .getLastConfigSyncDetails()
+    .then(
+      () => true,
+      () => false,
+    );
+}

@@ -1,0 +1,46 @@
+/** What the application beside an explorer of its own tells it, and what that leads to. */
+import type { Event } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
+import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import {
+  type SentRecords,
+  updateExternalLocalRecords,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/external-records";
+import type { LaunchMessage } from "../launch-message.ts";
+import type { Application } from "./application.ts";
+
+const HANDLER = "takeExternalMessage";
+
+type Answer = SentRecords & { error?: { type: string; message?: string } };
+
+/** The container has kept what came earlier. */
+export function hearLaptop(application: Application): void {
+  KLOR.getClient().bind("EXTERNAL_MESSAGE", ({ data }: Event<LaunchMessage>) => void follow(application, data!));
+  const take = (text: string) => application.announce(KLOR.toObject<LaunchMessage>(text));
+  Object.assign(globalThis, { [HANDLER]: take });
+  withFallback(Facade.createSetExternalHandlerRequest().execute({ handler: HANDLER }), () => undefined);
+}
+
+async function follow(application: Application, { action, operation, type, data }: LaunchMessage): Promise<void> {
+  if (action !== "SYNC") return;
+  const root = application.getRootContainer();
+  if (operation === "INITIAL") return root.handleFindAndGet({ syncType: "initial" });
+  if (type === "REQUEST") {
+    if (operation !== "INSERT_LOCAL_RECORDS") return;
+    const { recordIds } = data as { recordIds: string[] };
+    root.syncs.startSync("insert_local_records", { recordIds });
+    return;
+  }
+  const { error, insertRecordsMap } = (data ?? {}) as Answer;
+  if (operation === "INSERT_LOCAL_RECORDS") {
+    if (error) await tell(error);
+    await updateExternalLocalRecords({ insertRecordsMap });
+    root.syncs.handleAnsweredInsert(Object.keys(insertRecordsMap ?? {}).length > 0);
+  } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.syncs.handleIncrementalSync();
+}
+
+function tell({ type, message = "" }: NonNullable<Answer["error"]>): PromiseLike<unknown> {
+  return alert({ title: translate(type === "SYNC_FAILED" ? "GRLENS001_TAG057" : "GRLENS001_TAG056"), message });
+}

@@ -1,0 +1,46 @@
+/** What the end of a sync leads to in an explorer of its own. */
+import type { Event } from "#lib/api";
+import { withFallback } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { SyncConflict } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import {
+  explorerSync,
+  type SyncState,
+  type SyncStatus,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import type { Application } from "./application.ts";
+import { isFilled } from "./first-screen.ts";
+
+export function followSyncs(application: Application): void {
+  explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => void follow(application, data!));
+}
+
+async function follow(application: Application, status: SyncStatus): Promise<void> {
+  const { type, syncType, state } = status;
+  if (type !== "complete" && type !== "canceled") return;
+  const root = application.getRootContainer();
+  if (syncType !== "incremental" && syncType !== "insert_local_records") {
+    if (type === "canceled" && !(await isFilled())) root.setActiveItem(root.findAndGet!);
+    else root.handleHome({ type: "sync_complete", params: status });
+    return;
+  }
+  application.hideDataLoading();
+  const conflicts = state ? await withFallback(ask("ASTERWELL.GET_SYNC_CONFLICTS"), () => []) : [];
+  if (syncType === "insert_local_records") root.syncs.invokeFDWithResponse(answerFor(state, conflicts));
+  else if (state) {
+    const recordIds = Object.values(state.updated).flat();
+    withFallback(ask("ASTERWELL.EXECUTE_API", { method: "CLEARLOCKS", recordIds }), () => undefined);
+  }
+  if (conflicts.length > 0) root.showSyncConflicts();
+}
+
+/** The other application hears the ids of its records, and why others have none. */
+function answerFor(state: SyncState | undefined, conflicts: readonly SyncConflict[]): object {
+  const insertRecordsMap = Object.fromEntries(
+    (state?.insertRecordsMap ?? []).map(({ localId, remoteId }) => [localId, remoteId]),
+  );
+  const refused = conflicts.find(({ Id }) => state?.conflicted.includes(Id));
+  const message = state ? refused?.Message : "The sync was canceled";
+  const error = message === undefined ? {} : { error: { type: "SYNC_FAILED", message } };
+  return { action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data: { insertRecordsMap, ...error } };
+}

@@ -1,0 +1,32 @@
+/** The explorer: the tree of a customer's places and machines, and the records in it. */
+import { ModuleActivator } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { wear } from "#toolkit/theme/wear";
+import "./app/application.ts";
+import "./commands.ts";
+import phone from "./ui/contentarea/phone.css?inline";
+import upright from "./ui/contentarea/upright.css?inline";
+import home from "./ui/home/home.css?inline";
+import search from "./ui/ibSearch/search.css?inline";
+import moving from "./ui/ibtree/moving.css?inline";
+import tree from "./ui/ibtree/tree.css?inline";
+import progress from "./ui/progress/progress.css?inline";
+import record from "./ui/record/record.css?inline";
+import attributes from "./ui/recordDetails/attributes.css?inline";
+import dialogs from "./ui/root/dialogs.css?inline";
+
+class Module extends ModuleActivator {
+  /** Through which screens find the module's pictures. */
+  static instance: Module;
+
+  constructor() {
+    super();
+    Module.instance = this;
+  }
+
+  override initialize(): void {
+    for (const css of [home, tree, moving, record, attributes, dialogs, search, progress, upright, phone]) wear(css);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.impl").Class("Module", Module);

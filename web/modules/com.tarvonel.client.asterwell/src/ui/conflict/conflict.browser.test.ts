@@ -1,0 +1,65 @@
+import { expect, it, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { AbstractApplication, type Event } from "#lib/api";
+import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { prepareToolkit } from "#toolkit/testing/page";
+import { wear } from "#toolkit/theme/wear";
+import { takeCaptionsAsText } from "#toolkit/toolkit";
+import dialogs from "../root/dialogs.css?inline";
+import { Conflict } from "./conflict.ts";
+
+const CONFLICTS = [
+  {
+    Id: "a0I1",
+    Type: "conflict",
+    Operation: "update",
+    Message: "Conflict: Record modified online",
+    Action: "",
+    record: { Name: "FM-20 <No. 1003>" },
+  },
+  { Id: "a0S1", Type: "error", Operation: "insert", Message: "Required field missing: Account", Action: "" },
+  {
+    Id: "a0S2",
+    Type: "error",
+    Operation: "update",
+    Message: "Too long",
+    Action: "CLIENT_OVERRIDE",
+    record: { Name: "Hall" },
+  },
+];
+
+it("keeps what the technician decides about each record", async () => {
+  prepareToolkit();
+  takeCaptionsAsText();
+  wear(dialogs);
+  const handleIncrementalSync = vi.fn();
+  const root = { syncs: { handleIncrementalSync } };
+  AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
+    getRootContainer: () => root,
+    blockUI: vi.fn(),
+    unblockUI: vi.fn(),
+  });
+  const saved = vi.fn();
+  const answer = (name: string, reply: (request: object) => unknown) =>
+    EventBus.getInstance().bind(name, ({ data }: Event) => {
+      const { request, responder } = data as { request: object; responder: { result(answer: unknown): void } };
+      responder.result(reply(request));
+    });
+  answer("ASTERWELL.GET_SYNC_CONFLICTS", () => CONFLICTS);
+  answer("ASTERWELL.UPDATE_SYNC_CONFLICTS", saved);
+  const ended = new Conflict().show();
+  await expect.element(page.getByText("FM-20 <No. 1003>")).toBeVisible();
+  const actions = page.getByRole("combobox", { name: "Action" });
+  await userEvent.click(actions.nth(1));
+  await userEvent.click(page.getByText("Delete record"));
+  await userEvent.click(page.getByRole("button", { name: "Retry" }));
+  await ended;
+  expect(handleIncrementalSync).toHaveBeenCalled();
+  expect(saved).toHaveBeenCalledWith({
+    records: [
+      { Id: "a0I1", Action: "" },
+      { Id: "a0S1", Action: "CLIENT_DELETE" },
+      { Id: "a0S2", Action: "CLIENT_OVERRIDE" },
+    ],
+  });
+});

@@ -1,0 +1,99 @@
+import { html } from "lit-html";
+import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { SyncConflict } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { openDialog } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { type Column, Grid, type Model, Store } from "#toolkit/toolkit";
+import { saving } from "../saving.ts";
+import { application } from "../screen.ts";
+import "./conflict-action.ts";
+
+type Next = "retry" | "hold" | { recordId: string };
+
+/** Lets the technician decide about what the org has refused, or has changed meanwhile. */
+export class Conflict {
+  #isShown = false;
+
+  /** Once: a sync may ask for it while the technician has it before his eyes. */
+  async show(): Promise<void> {
+    if (this.#isShown) return;
+    this.#isShown = true;
+    try {
+      await this.#decide();
+    } finally {
+      this.#isShown = false;
+    }
+  }
+
+  async #decide(): Promise<void> {
+    const conflicts = await ask("ASTERWELL.GET_SYNC_CONFLICTS");
+    const store = Store.create({ data: conflicts.map((conflict) => ({ ...conflict })) });
+    const grid = (select: (recordId: string) => void) =>
+      Grid.create({
+        store,
+        columns: columns(select),
+        cls: "explorer-conflicts",
+        itemHeight: null,
+        sortable: false,
+        emptyText: translate("GRLENS001_TAG123"),
+      });
+    const next = await openDialog<Next>((answer) => ({
+      title: translate("GRLENS001_TAG088"),
+      items: [grid((recordId) => answer({ recordId }))],
+      buttons: [
+        { text: translate("IPAD018_TAG040", "Retry"), handler: () => answer("retry") },
+        { text: translate("GRLENS001_TAG093"), handler: () => answer("hold") },
+        { text: translate("GRLENS001_TAG094"), handler: () => answer() },
+      ],
+    }));
+    if (!next) return;
+    const root = application().getRootContainer();
+    if (typeof next === "object") return void root.home.tree.selectTreeNode(next.recordId);
+    const records = store.getRange().map(decisionOf);
+    await saving(ask("ASTERWELL.UPDATE_SYNC_CONFLICTS", { records }), () => {
+      if (next === "retry") root.syncs.handleIncrementalSync();
+    });
+  }
+}
+
+function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Action"> {
+  const { Id, Action } = conflictOf(record);
+  return { Id, Action };
+}
+
+function conflictOf(record: Model): SyncConflict {
+  return record.getData() as unknown as SyncConflict;
+}
+
+function columns(select: (recordId: string) => void): Column[] {
+  return [
+    {
+      text: translate("GRLENS001_TAG089"),
+      flex: 1.5,
+      renderer(_value, record) {
+        const { Id, record: stored } = conflictOf(record);
+        const name = stored?.["CaseNumber"] || stored?.["Name"] || translateWords("New Record");
+        const follow = (event: MouseEvent) => {
+          event.preventDefault();
+          select(Id);
+        };
+        return html`<a href="#" @click=${follow}>${name}</a>`;
+      },
+    },
+    {
+      text: translate("GRLENS001_TAG120"),
+      flex: 2,
+      cls: "explorer-message",
+      renderer: (_value, record) => translateWords(conflictOf(record).Message), // the org speaks for itself
+    },
+    {
+      text: translate("GRLENS001_TAG091"),
+      dataIndex: "Action",
+      flex: 1.5,
+      widget: { xtype: "asterwell.conflictaction", ariaLabel: translate("GRLENS001_TAG091") },
+    },
+  ];
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.conflict").Class("Conflict", Conflict);

@@ -1,0 +1,43 @@
+import { Container, define } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import { IBTree } from "../ibtree/ib-tree.ts";
+import type { IBNode } from "../ibtree/node.ts";
+import { Record } from "../record/record.ts";
+import { RecordDetails } from "../recordDetails/record-details.ts";
+import { RecordInformation } from "../recordInformation/record-information.ts";
+import type { ScreenOptions } from "../screen.ts";
+
+/** The tree, and beside it the record of what is chosen there. */
+export class ContentArea extends Container<ScreenOptions> {
+  static override readonly options = { cls: "explorer-content", layout: "hbox" as const };
+
+  readonly meta!: Metamodel;
+  readonly tree = IBTree.create({ meta: this.settings.meta });
+  readonly #information = RecordInformation.create();
+  readonly #record = Record.create({ meta: this.settings.meta, tree: this.tree, information: this.#information });
+  #details?: RecordDetails;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.#information.tabPanel.add(this.#record);
+    this.#information.tabPanel.setActiveItem(this.#record);
+    this.add([this.tree, this.#information]);
+    this.tree.on("node_selected", (node: IBNode) => this.#showDetails(node));
+    this.tree.on("reset", () => this.#showDetails());
+    this.meta.bind("MODEL.UPDATE", () => this.#showDetails(this.tree.getSelectedNode()));
+  }
+
+  /** Only machines have technical attributes, and only where the office wants them. */
+  #showDetails(node?: IBNode): void {
+    const isWanted = node?.nodeType === "IB" && String(this.meta.isTechnicalAttributesEnabled).toLowerCase() === "true";
+    if (!isWanted) {
+      this.#details?.destroy();
+      this.#details = undefined;
+      return;
+    }
+    this.#details ??= this.#information.tabPanel.add<RecordDetails>(RecordDetails.create());
+    void this.#details.showMachine(node);
+  }
+}
+
+define("com.tarvonel.client.asterwell.contentarea.ContentArea", "asterwell.contentarea", ContentArea);

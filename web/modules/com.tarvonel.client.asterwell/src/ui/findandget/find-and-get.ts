@@ -1,0 +1,157 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { isLaptopApplicationThere } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import {
+  type FoundRecords,
+  fillByText,
+  foundRecordsOf,
+  leadKeyboard,
+  MenuButton,
+  searchField,
+  textOf,
+} from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Button, Container, define, Label, Panel, Store, TitleBar } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { FindAndGetFocus } from "../root/root.ts";
+import { application, type ScreenOptions } from "../screen.ts";
+import { MachineGrid } from "./machine-grid.ts";
+
+/** Finds machines at the org, and fetches those that the technician wants on the device. */
+export class FindAndGet extends Panel<ScreenOptions> {
+  static override readonly options = { cls: "explorer-search", layout: "fit" as const };
+
+  readonly meta!: Metamodel;
+  #syncType: FindAndGetFocus["syncType"] = "ib";
+  /** Where to look instead of for a text. */
+  #places?: string[];
+  #finds = 0;
+  readonly #back = Button.create({
+    iconCls: "icon-chevron-left",
+    ariaLabel: translate("IPAD008_TAG003", "Back"),
+    ui: "klor-default",
+    handler: () => application().getRootContainer().handleNavigateBack(),
+  });
+  readonly #text = searchField(() => void this.#findText());
+  readonly #count = Label.create({ flex: 1 });
+  readonly #grid = MachineGrid.create({
+    store: Store.create(),
+    cls: "explorer-results",
+    itemHeight: 56,
+    ariaLabel: translate("GRLENS001_TAG027"),
+  });
+  readonly #fill = fillByText(this.#grid, (text) => this.#find(text));
+
+  protected override initialize(): void {
+    super.initialize();
+    const title = translate("GRLENS001_TAG027");
+    const bar = TitleBar.create({ cls: "dpx-console-titlebar explorer-title", title, docked: "top" });
+    bar.add(this.#back);
+    const tools = Container.create({ cls: "dpx-search-bar", layout: { type: "hbox", align: "center" }, docked: "top" });
+    const get = Button.create({
+      text: translate("GRLENS001_TAG038"),
+      cls: "x-main-button",
+      handler: () => this.#get(),
+    });
+    tools.add([this.#text, this.#createFindButton(), this.#count, get]);
+    this.add([bar, tools, this.#grid]);
+    leadKeyboard(this, this.#text, this.#grid);
+  }
+
+  /** The org can't be asked by template or product yet. */
+  #createFindButton(): Container {
+    const find = { text: translate("GRLENS001_TAG035"), handler: () => void this.#findText() };
+    const others = [translate("GRLENS001_TAG036"), translate("GRLENS001_TAG037")];
+    const menuItems = [find, ...others.map((text) => ({ text, disabled: true }))];
+    const more = MenuButton.create({
+      iconCls: "arrow_down",
+      ariaLabel: translateWords("Other ways to find"),
+      menuItems,
+    });
+    return Container.create({ cls: "x-button-set", layout: "hbox", items: [Button.create(find), more] });
+  }
+
+  /** A device without data begins with the machines of the technician's work orders, where it knows them. */
+  handleFocus({ syncType }: FindAndGetFocus): void {
+    this.#syncType = syncType;
+    this.#back.setHidden(!application().getRootContainer().canNavigateBack);
+    this.#grid.getStore()!.loadData([]);
+    this.#count.setText("");
+    void this.#showColumns();
+    if (syncType !== "ib") void this.#begin();
+  }
+
+  async #begin(): Promise<void> {
+    application().blockUI();
+    const places = await withFallback(ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS"), () => undefined);
+    application().unblockUI();
+    const isAutomatic = places !== undefined && (await isLaptopApplicationThere());
+    if (places?.length) {
+      this.#places = places;
+      if (!(await this.#show(""))) return;
+      this.#grid.select(this.#grid.getStore()!.getRange());
+    }
+    const isInSight = application().getRootContainer().currentView === this;
+    if (isAutomatic && isInSight) void this.#start();
+  }
+
+  async #findText(): Promise<void> {
+    this.#places = undefined;
+    await this.#show(textOf(this.#text));
+  }
+
+  /** Whether the org has answered. */
+  async #show(text: string): Promise<boolean> {
+    try {
+      await this.#fill(text);
+      return true;
+    } catch {
+      return false; // the technician has given up waiting
+    }
+  }
+
+  async #find(text: string): Promise<Values[]> {
+    const find = ++this.#finds;
+    const { fields, searchFields, fieldsDescribe } = await this.#showColumns();
+    const { data, hasMoreRecords } = await ask("ASTERWELL.FIND_BY_IB", {
+      text,
+      fields,
+      searchFields,
+      fieldsDescribe,
+      locationIds: this.#places,
+      everyPage: this.#places !== undefined,
+      syncType: this.#syncType,
+    });
+    const count = `${data.length}${hasMoreRecords ? "+" : ""} ${translateWords("record(s) found.")}`;
+    if (find === this.#finds) this.#count.setText(count);
+    return data as Values[];
+  }
+
+  /** Until the first sync the device doesn't know what machines are. */
+  async #showColumns(): Promise<FoundRecords> {
+    const { ibDisplayFields = [], ibSearchFields = [] } = this.meta;
+    const found = await foundRecordsOf(objectOf("IB"), ibDisplayFields, ibSearchFields);
+    const isKnown = Object.keys(found.fieldsDescribe).length > 1;
+    this.#grid.setColumns(isKnown ? found.columns : [{ ...found.columns[0], text: translate("GRLENS001_TAG040") }]);
+    return found;
+  }
+
+  #get(): void {
+    if (this.#grid.getSelectionCount() > 0) void this.#start();
+  }
+
+  /** Whatever the screen was opened for, an empty device needs more than machines. */
+  async #start(): Promise<void> {
+    const IBs = this.#grid.getSelections().map((machine) => String(machine.get("Id")));
+    const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+    const syncType = await sync.getLastConfigSyncDetails().then(
+      () => this.#syncType,
+      () => "initial" as const,
+    );
+    application().getRootContainer().syncs.startSync(syncType, { IBs });
+  }
+}
+
+define("com.tarvonel.client.asterwell.findandget.FindAndGet", "asterwell.findandget", FindAndGet);

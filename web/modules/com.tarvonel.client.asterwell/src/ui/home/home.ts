@@ -1,0 +1,72 @@
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { hasKeyboard } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { define, Panel } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import { ContentArea } from "../contentarea/content-area.ts";
+import { ToolBarItems } from "../ibToolBar/tool-bar-items.ts";
+import type { Root } from "../root/root.ts";
+import { application, type ScreenOptions } from "../screen.ts";
+import { Title } from "./title.ts";
+
+interface HomeOptions extends ScreenOptions {
+  root: Root;
+}
+
+/** The explorer's main screen: tree and record, and above them what can be done. */
+export class Home extends Panel<HomeOptions> {
+  static override readonly options = { cls: "explorer-home" };
+
+  readonly meta!: Metamodel;
+  readonly root!: Root;
+  readonly #contentArea = ContentArea.create({ meta: this.settings.meta });
+  readonly tree = this.#contentArea.tree;
+  /** Inside the application, its window has a way back in this place. */
+  #title?: Title;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([ToolBarItems.create({ meta: this.meta, tree: this.tree }), this.#contentArea]);
+    if (!application().isAppEmbedded()) this.#addTitle();
+    this.on("show", () => hasKeyboard() && this.tree.takeKeyboard());
+    KLOR.getClient().bind<Event<{ accountId?: string }>, Home>("ACCOUNT_ID_MESSAGE", this.#followAccount, this);
+  }
+
+  #addTitle(): void {
+    const { root } = this;
+    this.#title = Title.create({
+      docked: "top",
+      entries: [
+        { text: translate("GRLENS001_TAG027"), handler: () => root.handleFindAndGet() },
+        { text: translate("GRLENS001_TAG048"), handler: () => root.syncs.startSync("config") },
+        { text: translate("GRLENS001_TAG049"), itemId: "syncData", handler: () => root.syncs.handleIncrementalSync() },
+        { text: translate("GRLENS001_TAG099"), handler: () => root.showSyncConflicts() },
+        { text: translate("GRLENS001_TAG095"), handler: () => void root.syncs.handlePurgeSync() },
+        { text: translate("GRLENS001_TAG051"), handler: () => void root.syncs.handleResetApplication() },
+      ],
+    });
+    this.add(this.#title);
+    const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+    sync.bind<Event<SyncStatus>, Home>("SYNC.STATUS", this.#followSync, this);
+  }
+
+  /** One sync at a time. */
+  #followSync({ data }: Event<SyncStatus>): void {
+    const isStart = data?.type === "start";
+    if (isStart || data?.type === "complete" || data?.type === "canceled") {
+      this.#title!.entry("syncData").setDisabled(isStart);
+    }
+  }
+
+  #followAccount({ data }: Event<{ accountId?: string }>): void {
+    if (data?.accountId) this.meta.accountId = data.accountId;
+  }
+
+  showLoading(isLoading: boolean): void {
+    this.#title?.showLoading(isLoading);
+  }
+}
+
+define("com.tarvonel.client.asterwell.home.Home", "asterwell.home", Home);

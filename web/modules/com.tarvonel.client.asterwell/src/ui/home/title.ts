@@ -1,0 +1,42 @@
+import { MenuButton, type MenuEntry } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { type Component, define, TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
+
+interface TitleOptions extends TitleBarOptions {
+  entries: MenuEntry[];
+}
+
+/** Menu and name of an explorer that is a page of its own. */
+export class Title extends TitleBar<TitleOptions> {
+  static override readonly options = { cls: "dpx-console-titlebar explorer-title", title: "Gearlens" };
+
+  readonly #logo = sign("logo img");
+  readonly #ring = sign("logo spinner x-spinner");
+  #menu!: MenuButton;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.element.querySelector(".x-title")!.append(this.#logo, this.#ring);
+    this.showLoading(false);
+    const { entries: menuItems } = this.settings;
+    this.#menu = this.add(
+      MenuButton.create({ ariaLabel: translateWords("Menu"), iconCls: "menu", ui: "klor-default", menuItems }),
+    );
+  }
+
+  /** A ring turns in place of the logo. */
+  showLoading(isLoading: boolean): void {
+    this.#logo.hidden = isLoading;
+    this.#ring.hidden = !isLoading;
+  }
+
+  entry(itemId: string): Component {
+    return this.#menu.entries.find((entry) => entry.getItemId() === itemId)!;
+  }
+}
+
+function sign(className: string): HTMLElement {
+  return Object.assign(document.createElement("span"), { className });
+}
+
+define("com.tarvonel.client.asterwell.home.Title", undefined, Title);

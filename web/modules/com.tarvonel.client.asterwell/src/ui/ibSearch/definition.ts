@@ -1,0 +1,50 @@
+import { KLOR } from "#lib/utils";
+import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { keyOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-search";
+import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { Column } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+
+/** The search that the office has set up, as far as this device can follow it. */
+export interface Definition
+  extends Pick<
+    InstalledBaseQuestion,
+    "displayConfig" | "searchFilter" | "orderConfig" | "referenceFilter" | "advancedExpression"
+  > {
+  columns: Column[];
+}
+
+export async function readDefinition({ advanceSearch, advancedExpression }: Metamodel): Promise<Definition> {
+  const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+  const [tables = [], names] = await Promise.all([
+    sync.getObjectName(),
+    ask("ASTERWELL.FETCH_CUSTOM_FIELD_NAME", { kConfigDict: advanceSearch }),
+  ]);
+  const labelOf = ({ objectName, fieldName }: SearchField) =>
+    names.find(({ object_api_name, api_name }) => object_api_name === objectName && api_name === fieldName)?.label;
+  const usable = advanceSearch.filter(
+    (field) => labelOf(field) !== undefined && hasTables(field, new Set(tables.map(({ name }) => name))),
+  );
+  const uses = (use: SearchField["fieldType"]) =>
+    usable.filter(({ expressionType, fieldType }) => expressionType === "SRCH_Object_Fields" && fieldType === use);
+  const displayConfig = uses("Result").sort((a, b) => Number(a.sequence) - Number(b.sequence));
+  return {
+    displayConfig,
+    searchFilter: uses("Search"),
+    orderConfig: uses("OrderBy"),
+    referenceFilter: usable.filter(({ expressionType }) => expressionType === "SRCH_Object_Prefilter_Criteria"),
+    advancedExpression,
+    columns: displayConfig.map((field, at) => {
+      const key = keyOf(field, at);
+      return { text: labelOf(field) || key, dataIndex: key };
+    }),
+  };
+}
+
+/** Those of the records that have to be looked at for the field. */
+function hasTables(field: SearchField, tables: ReadonlySet<string>): boolean {
+  const { displayType, lookupFieldAPIName, objectName2, relatedObjectName } = field;
+  const needed = [lookupFieldAPIName && objectName2, displayType.toUpperCase() === "REFERENCE" && relatedObjectName];
+  return needed.every((table) => !table || tables.has(table));
+}

@@ -1,0 +1,94 @@
+import { expect, it, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { AbstractApplication, type Event, EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { prepareToolkit } from "#toolkit/testing/page";
+import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import { IBSearch } from "./ib-search.ts";
+
+const MACHINES = "ZAVAZ__Installed_Product__c";
+const NAME_KEY = `${MACHINES}_Name_1`;
+
+function shown(fieldName: string, sequence: string, relatedObjectName?: string): SearchField {
+  const displayType = relatedObjectName ? "REFERENCE" : "STRING";
+  const kind = { expressionType: "SRCH_Object_Fields", fieldType: "Result" } as const;
+  return { ...kind, objectName: MACHINES, fieldName, displayType, sequence, relatedObjectName };
+}
+
+interface Asked {
+  question: InstalledBaseQuestion;
+  answer(names: string[]): void;
+}
+
+it("lets the technician type on while it searches, and shows what was asked for last", async () => {
+  prepareToolkit();
+  takeCaptionsAsText();
+  const handleNavigateBack = vi.fn();
+  const announce = vi.fn();
+  const application = { getRootContainer: () => ({ handleNavigateBack }), setPendingMessage: vi.fn(), announce };
+  AbstractApplication.currentApp = Object.assign(new AbstractApplication(), application);
+  const sync = { getObjectName: async () => [{ name: MACHINES }] };
+  vi.spyOn(KLOR.getClient(), "getServiceInstance").mockReturnValue(sync as never);
+
+  const asked: Asked[] = [];
+  const bus = EventBus.getInstance();
+  bus.bind("ASTERWELL.FETCH_CUSTOM_FIELD_NAME", ({ data }: Event) => {
+    const { request, responder } = data as { request: { kConfigDict: SearchField[] }; responder: Responder };
+    const known = request.kConfigDict.filter(({ fieldName }) => fieldName !== "Unknown__c");
+    responder.result(
+      known.map(({ fieldName }) => ({ object_api_name: MACHINES, api_name: fieldName, label: `The ${fieldName}` })),
+    );
+  });
+  bus.bind("ASTERWELL.SEACH_INSTALLBASE", ({ data }: Event) => {
+    const { request, responder } = data as { request: InstalledBaseQuestion; responder: Responder };
+    const answer = (names: string[]) => responder.result(names.map((name) => ({ Id: name, [NAME_KEY]: name })));
+    asked.push({ question: request, answer });
+  });
+  const meta = Object.assign(new EventDispatcher(), {
+    accountId: "dairy",
+    // a place is on no device without its table
+    advanceSearch: [
+      shown("Serial", "3"),
+      shown("Unknown__c", "1"),
+      shown("Name", "2"),
+      shown("Site__c", "1", "Site__c"),
+    ],
+  }) as unknown as Metamodel;
+
+  const screen = viewport().add<IBSearch>(IBSearch.create({ meta }));
+  screen.hide();
+  screen.handleFocus();
+  screen.show();
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  const field = page.getByRole("searchbox");
+  await userEvent.keyboard("pump{Enter}"); // who has a keyboard types at once
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  await userEvent.keyboard(" 2");
+  expect(asked.map(({ question }) => question.text)).toEqual(["", "pump"]);
+  expect(asked[1]!.question).toMatchObject({ accountDetail: "dairy", searchCondition: "contains" });
+
+  asked[1]!.answer(["Dosing Pump"]);
+  await expect.element(page.getByText("Dosing Pump")).toBeVisible();
+  asked[0]!.answer(["Dosing Pump", "Seal Kit"]);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([...document.querySelectorAll(".x-row")].map((row) => row.textContent?.trim())).toEqual(["Dosing Pump"]);
+  expect([...document.querySelectorAll("[role=columnheader]")].map((head) => head.textContent)).toEqual([
+    "The Name",
+    "The Serial",
+  ]);
+  await expect.element(field).toHaveValue("pump 2");
+
+  meta.accountId = "clinic"; // its tree has come meanwhile
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  const message = { action: "VIEW", recordIds: ["Dosing Pump"], accountId: "dairy", focused: true };
+  expect(announce).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(message));
+  expect(handleNavigateBack).toHaveBeenCalledOnce();
+});
+
+interface Responder {
+  result(answer: unknown): void;
+}

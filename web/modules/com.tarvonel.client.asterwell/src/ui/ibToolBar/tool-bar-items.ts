@@ -1,0 +1,46 @@
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Button, Container, define } from "#toolkit/toolkit";
+import { Actions } from "../../actions/actions.ts";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { IBTree } from "../ibtree/ib-tree.ts";
+import type { ScreenOptions } from "../screen.ts";
+
+interface ToolBarOptions extends ScreenOptions {
+  tree: IBTree;
+}
+
+/** The way to the search, and what can be done with the chosen record. */
+export class ToolBarItems extends Container<ToolBarOptions> {
+  static override readonly options = { cls: "dpx-console-titlebar explorer-toolbar", layout: "hbox" as const };
+
+  readonly meta!: Metamodel;
+  readonly tree!: IBTree;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([
+      Button.create({
+        text: translate("GRLENS001_TAG053"),
+        ui: "klor-default",
+        iconCls: "klor-lookup-icon",
+        handler: () => this.#openSearch(),
+      }),
+      Actions.create({ meta: this.meta, tree: this.tree }),
+    ]);
+  }
+
+  #openSearch(): void {
+    if (this.meta.advanceSearch.length === 0) {
+      void alert({ title: translate("GRLENS001_TAG120"), message: translate("GRLENS001_TAG121") });
+      return;
+    }
+    const client = KLOR.getClient();
+    client.triggerEvent(new Event("IB_SEARCH_ACTION_CALL", this));
+    client.triggerEvent(new Event("CLEAR_FILTERS_MESSAGE", this, {}));
+  }
+}
+
+define("com.tarvonel.client.asterwell.ibToolBar.ToolBarItems", "asterwell.ibToolBar", ToolBarItems);

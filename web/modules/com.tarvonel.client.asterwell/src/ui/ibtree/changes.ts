@@ -1,0 +1,101 @@
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { saving } from "../saving.ts";
+import { application } from "../screen.ts";
+import type { IBTree } from "./ib-tree.ts";
+import { newMachines, newPlace, type PlaceType } from "./new-records.ts";
+import { type IBNode, nodeOf } from "./node.ts";
+import { type Path, placeBelow } from "./places.ts";
+
+/**
+ * What the technician changes in the tree. Nothing moves there that is not stored. A sync may bring another tree meanwhile, so
+ * that nodes are looked for anew after each wait.
+ */
+export class TreeChanges {
+  constructor(private readonly tree: IBTree) {}
+
+  /** A machine for each product. */
+  addMachines(products: readonly Values[], parent: IBNode): Promise<void> {
+    return this.#add("IB", newMachines(products, this.#pathOf(parent), this.tree.meta.accountId), parent);
+  }
+
+  addPlace(nodeType: PlaceType, parent: IBNode): Promise<void> {
+    return this.#add(nodeType, [newPlace(nodeType, this.#pathOf(parent), this.tree.meta.accountId)], parent);
+  }
+
+  #add(nodeType: NodeType, records: Values[], parent: IBNode): Promise<void> {
+    const request = ask("ASTERWELL.CREATE_RECORDS", { objectName: objectOf(nodeType), records });
+    return saving(request, async (created) => {
+      const nodes = created.map((record) => nodeOf(record, nodeType));
+      await this.#putBelow(parent, nodes);
+      if (nodes[0]) await this.tree.selectTreeNode(nodes[0].id);
+    });
+  }
+
+  /** Puts a copy beside a machine, with all of its parts if asked. */
+  clone(machine: IBNode, cascade: boolean): Promise<void> {
+    const question = { objectName: objectOf("IB"), targetId: machine.id, cascade };
+    return saving(ask("ASTERWELL.CLONE_RECORD", question), async (copy) => {
+      const original = this.#find(machine.id);
+      if (!original || !copy) return;
+      const { children, hasUnreadParts, parentId } = original;
+      const node = { ...nodeOf(copy, "IB"), hasUnreadParts: cascade && (hasUnreadParts || children.length > 0) };
+      const siblings = this.#find(parentId)?.children ?? this.tree.installedBase.top;
+      this.#show([node], parentId, siblings.indexOf(original) + 1);
+      await this.tree.selectTreeNode(node.id);
+    });
+  }
+
+  /** A node goes with all below it, as long as the org has seen nothing of it. */
+  delete({ id, nodeType }: IBNode): Promise<void> {
+    return saving(ask("ASTERWELL.DELETE_RECORDS", { node: { id, nodeType } }), async (isDeleted) => {
+      if (!isDeleted) return application().showQuickMessage("error", translate("GRLENS001_TAG045"));
+      const { installedBase } = this.tree;
+      const node = this.#find(id);
+      if (node) installedBase.remove(node);
+      const next = this.#find(node?.parentId) ?? installedBase.top[0];
+      if (next) await this.tree.selectTreeNode(next.id);
+      else this.tree.fire("reset");
+    });
+  }
+
+  /** A machine takes all that hangs on it along. */
+  move({ id, nodeType }: IBNode, target: IBNode): Promise<void> {
+    const place = nodeType === "IB" ? placeBelow(this.#pathOf(target)) : { Parent: target.id };
+    const question = { objectName: objectOf(nodeType), record: { Id: id, ...place } };
+    return saving(ask("ASTERWELL.UPDATE_IB_HIERARCHY", question), async () => {
+      const node = this.#find(id);
+      if (!node) return;
+      await this.#putBelow(target, [node]);
+      const selected = this.tree.getSelectedNode();
+      if (selected && this.#pathOf(selected).includes(node)) this.tree.fire("node_selected", selected);
+    });
+  }
+
+  async #putBelow({ id }: IBNode, nodes: IBNode[]): Promise<void> {
+    const unread = this.#find(id);
+    if (unread) await this.tree.loadParts(unread);
+    const parent = this.#find(id);
+    if (parent) this.#show(nodes, parent.id);
+  }
+
+  #show(nodes: IBNode[], parentId?: string, position?: number): void {
+    this.tree.installedBase.insert(nodes, parentId, position);
+    this.tree.showAlso(nodes.map(({ id }) => id));
+  }
+
+  #pathOf(known: IBNode): Path {
+    return this.tree.installedBase.pathOf(this.#find(known.id) ?? known);
+  }
+
+  /** A sync may have given the record another id, and the tree not have heard of it yet. */
+  #find(id = ""): IBNode | undefined {
+    const nodes = changeLog()
+      .allIdsOf(id)
+      .map((each) => this.tree.installedBase.find(each));
+    return nodes.find(Boolean);
+  }
+}

@@ -1,0 +1,251 @@
+import type { Event } from "#lib/api";
+import { KLOR, packageName } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Container, define, type NodeRecord } from "#toolkit/toolkit";
+import type { LaunchMessage } from "../../launch-message.ts";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { HomeFocus } from "../root/root.ts";
+import { application, type ScreenOptions } from "../screen.ts";
+import { TreeChanges } from "./changes.ts";
+import { afterHostSyncs } from "./host-syncs.ts";
+import { InstalledBase } from "./installed-base.ts";
+import type { IBNode } from "./node.ts";
+import { NodeView } from "./node-view.ts";
+import { TreeFilters } from "./tree-filters.ts";
+import { TreeHead } from "./tree-head.ts";
+import { TreeReader } from "./tree-reader.ts";
+
+/** After these syncs the device may have other records. */
+const CHANGING: (SyncType | undefined)[] = ["initial", "reset", "ib", "purge", "incremental", "insert_local_records"];
+
+interface LoadOptions {
+  /** The first of these records that is there is chosen; without any, the first place. Not given, the choice stays. */
+  wanted?: readonly string[];
+  /** Nobody has asked for it: the technician goes on working. */
+  isAfterSync?: boolean;
+}
+
+/**
+ * A customer's places and machines. Fires "node_selected" (node) when another node is chosen, or the chosen record may have
+ * changed, and "reset" when none is chosen any more.
+ */
+export class IBTree extends Container<ScreenOptions> {
+  static override readonly options = { cls: "explorer-tree", layout: "vbox" as const };
+
+  readonly meta!: Metamodel;
+  /** Where others find nodes, and change them. */
+  readonly installedBase = new InstalledBase();
+  readonly changes = new TreeChanges(this);
+  readonly #head = TreeHead.create();
+  readonly #filters = TreeFilters.create();
+  readonly #view = NodeView.create({ installedBase: this.installedBase });
+  readonly #reader = new TreeReader(this.installedBase, {
+    isOpen: (node) => this.#view.isExpanded(node),
+    filters: () => this.#filters.expressions,
+  });
+  #latestLoad = 0;
+  #selectedId?: string;
+  /** What is to be chosen when the tree is there. */
+  #wanted?: readonly string[];
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([this.#head, this.#filters, this.#view]);
+    this.installedBase.on("change", () => this.#view.showNodes());
+    this.#view.on("select", (_: NodeView, { node }: NodeRecord) => this.#tellChoice(node as IBNode));
+    // closed again, it can be tried once more
+    this.#view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.#view.collapseNode(node)));
+    this.#view.on("move", async (node: IBNode, target: IBNode) => {
+      await this.changes.move(node, target);
+      this.#view.expandNode(target);
+    });
+    this.#head.on("account", () => void this.#load({ wanted: [] }));
+    this.#head.on("options", () => this.#toggleFilters());
+    this.#filters.on("change", () => this.#followFilters());
+    this.meta.bind("MODEL.UPDATE", () => this.#filters.offer(this.meta.filters, this.meta.state.filters));
+    this.#followOthers();
+  }
+
+  #followOthers(): void {
+    const client = KLOR.getClient();
+    client.bind("EXTERNAL_MESSAGE", ({ data }: Event<LaunchMessage>) => void this.#follow(data!));
+    client.bind("CLEAR_FILTERS_MESSAGE", () => this.#clearFilters());
+    const sync = client.getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+    sync.bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => this.#followSync(data!));
+    afterHostSyncs((hasNewConfiguration) => {
+      if (hasNewConfiguration) void this.meta.refresh();
+      this.#followSync({ type: "complete", syncType: "incremental" });
+    });
+  }
+
+  /** Syncs tell the tree themselves that they have ended. */
+  refreshContent({ type }: HomeFocus): void {
+    if (type !== "initialize") return;
+    const message = application().getPendingMessage();
+    if (message?.recordIds) void this.#follow(message);
+    else void this.#load({ wanted: [] });
+  }
+
+  /** After a screen that had the keyboard. */
+  takeKeyboard(): void {
+    this.#view.focusChoice();
+  }
+
+  getSelectedNode(): IBNode | undefined {
+    return this.installedBase.find(this.#selectedId);
+  }
+
+  /** Reads what a machine is made of, once. */
+  loadParts(machine: IBNode): Promise<void> {
+    return this.#reader.fill(machine);
+  }
+
+  /** Finds a record wherever it is, and chooses it. False when the tree can't show it. */
+  async selectTreeNode(recordId: string): Promise<boolean> {
+    const node = await this.#reader.find(recordId);
+    return node !== undefined && this.#view.selectNode(node);
+  }
+
+  /** What the technician adds or moves stays in sight, also while a work order's machines are shown alone. */
+  showAlso(recordIds: string[]): void {
+    const shownAlone = this.#filters.launch?.recordIds;
+    shownAlone?.push(...recordIds);
+    this.#view.narrowTo(shownAlone);
+  }
+
+  #toggleFilters(): void {
+    this.#filters.setHidden(!this.#filters.isHidden());
+    this.#head.showFilters(this.#filters);
+  }
+
+  // What others want to see
+
+  /** Shows the records from which the explorer was opened, or that its own search has found. */
+  async #follow(message: LaunchMessage): Promise<void> {
+    const { action, recordIds, accountId, object, sourceRecordName } = message;
+    if (action === "SYNC" || !recordIds) return;
+    const isFromBeside = !application().isAppEmbedded() && !message.focused;
+    const root = application().getRootContainer();
+    application().emptyPendingMessage();
+    if (isFromBeside && root.currentView === root.search) root.handleNavigateBack();
+    if (!accountId) {
+      if (isFromBeside) void ask("ASTERWELL.GET_APP_FOCUS");
+      application().showQuickMessage("error", translate("GRLENS001_TAG119"));
+      if (!this.#head.accountId) await this.#load();
+      return;
+    }
+    if (isFromBeside) this.#filters.removeLaunches();
+    this.#filters.clear();
+    this.#head.accountId = accountId;
+    const isOrder = object === packageName("Service_Order__c");
+    if (isOrder && sourceRecordName) this.#filters.tickLaunch(message);
+    // an order without machines leads to its customer
+    await this.#load({ wanted: isOrder && !sourceRecordName ? [] : recordIds });
+  }
+
+  /** A work order's machines may be another customer's. */
+  #followFilters(): void {
+    const { launch } = this.#filters;
+    if (launch) this.#head.accountId = launch.accountId!;
+    void this.#load({ wanted: launch?.recordIds });
+  }
+
+  #clearFilters(): void {
+    if (!this.#filters.isTicked) return;
+    this.#filters.clear();
+    void this.#load();
+  }
+
+  #followSync({ type, syncType, recordId, valid }: SyncStatus): void {
+    if (type === "recordstatus") this.installedBase.mark(recordId!, !valid);
+    if (type !== "complete" || !CHANGING.includes(syncType)) return;
+    if (syncType === "initial") this.#head.accountId = undefined;
+    if (syncType === "purge" || syncType === "reset") this.#filters.removeLaunches();
+    if (this.#selectedId) this.#selectedId = currentIdOf(this.#selectedId);
+    void this.#load({ wanted: this.#selectedId ? undefined : [], isAfterSync: true });
+  }
+
+  // Showing the tree as it is now
+
+  async #load({ wanted, isAfterSync = false }: LoadOptions = {}): Promise<void> {
+    const load = ++this.#latestLoad;
+    // a sync leads nobody away from where they are going
+    this.#wanted = isAfterSync ? (this.#wanted ?? wanted) : (wanted ?? this.#wanted);
+    if (!isAfterSync) application().blockUI();
+    try {
+      const { revision } = this.installedBase;
+      const accountId = await this.#head.findAccount(isAfterSync);
+      this.#view.renewIds(currentIdOf);
+      const { top, records } = await this.#reader.read(accountId);
+      if (load !== this.#latestLoad) return;
+      // what the technician has changed meanwhile may be missing in what was read
+      if (revision !== this.installedBase.revision) return await this.#load({ isAfterSync });
+      const isChoiceOpen = this.#view.isChoiceOpen;
+      const shownAlone = this.#filters.launch?.recordIds?.map(currentIdOf);
+      this.#view.setEmptyText(translate("GRLENS001_TAG123")); // not before one knows
+      // a tree comes with its customer: new records are made for that one
+      this.installedBase.replace(top, records.transients);
+      this.#view.narrowTo(shownAlone);
+      this.meta.accountId = accountId;
+      this.#view.setAriaLabel(this.#head.showAccount(records.accounts, this.#filters));
+      this.#head.showFilters(this.#filters);
+      for (const id of shownAlone ?? []) await this.#reader.find(id);
+      if (load !== this.#latestLoad) return;
+      if (this.#wanted) await this.#chooseWanted(this.#wanted, load);
+      else await this.#keepChoice(isChoiceOpen, isAfterSync);
+    } catch (reason) {
+      // what can't be read now isn't gone: the tree stays as it is
+      KLOR.getLoggingService().getLogger("IBTREE").error(reason);
+    } finally {
+      if (!isAfterSync) application().unblockUI();
+    }
+  }
+
+  async #chooseWanted(wanted: readonly string[], load: number): Promise<void> {
+    const found: IBNode[] = [];
+    for (const id of wanted) {
+      const node = await this.#reader.find(id);
+      if (node && this.#view.uncoverNode(node)) found.push(node);
+    }
+    if (load !== this.#latestLoad) return; // the next one chooses
+    this.#wanted = undefined;
+    const first = wanted.length === 0 ? this.installedBase.top[0] : found[0];
+    if (first) {
+      this.#view.selectNode(first);
+      if (this.#view.element.contains(document.activeElement)) this.#view.focusChoice();
+      if (found.length > 0) this.#view.expandNode(first); // one sees where it is, and what is in it
+      return;
+    }
+    this.#forgetChoice();
+    const isFiltered = this.#filters.expressions.length > 0; // by the technician, who sees why it is missing
+    if (wanted.length > 0 && !isFiltered) application().showQuickMessage("info", translate("GRLENS001_TAG046"));
+  }
+
+  async #keepChoice(isOpen: boolean, isAfterSync: boolean): Promise<void> {
+    if (!this.#selectedId) return;
+    const node = await this.#reader.find(this.#selectedId);
+    if (!node) this.#forgetChoice();
+    else {
+      if (isOpen) this.#view.uncoverNode(node); // the office may have moved it
+      this.#view.markNode(node);
+      if (isAfterSync) this.fire("node_selected", node);
+    }
+  }
+
+  #forgetChoice(): void {
+    this.#selectedId = undefined;
+    this.#view.deselectAll(true);
+    this.fire("reset");
+  }
+
+  #tellChoice(node: IBNode): void {
+    if (node.id === this.#selectedId) return;
+    this.#selectedId = node.id;
+    this.fire("node_selected", node);
+  }
+}
+
+define("com.tarvonel.client.asterwell.ibtree.IBTree", "asterwell.ibtree", IBTree);

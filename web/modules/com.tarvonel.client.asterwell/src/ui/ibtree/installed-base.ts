@@ -1,0 +1,127 @@
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { Observable } from "#toolkit/core/observable";
+import { type IBNode, textOf } from "./node.ts";
+import { parentOf } from "./plant-tree.ts";
+
+/**
+ * The tree that the screens share: the only place where it is kept. Whoever changes a node does it here, and everybody sees
+ * it. Fires "change".
+ */
+export class InstalledBase extends Observable {
+  /** What belongs to the customer itself. */
+  top: IBNode[] = [];
+  /** Another one after each change. */
+  revision = 0;
+  #nodes = new Map<string, IBNode>();
+  /** Records that wait for a value which the org requires. */
+  #incomplete = new Set<string>();
+  /** These, and all nodes above them. */
+  #marked = new Set<string>();
+
+  /** Another tree comes in the place of this one. */
+  replace(top: IBNode[], incomplete: string[]): void {
+    this.top = top;
+    this.#nodes = new Map();
+    this.#incomplete = new Set(incomplete);
+    this.#index(top);
+    this.#tell();
+  }
+
+  #index(nodes: IBNode[], parentId?: string): void {
+    for (const node of nodes) {
+      node.parentId = parentId;
+      this.#nodes.set(node.id, node);
+      this.#index(node.children, node.id);
+    }
+  }
+
+  find(id: string | undefined): IBNode | undefined {
+    return id === undefined ? undefined : this.#nodes.get(id);
+  }
+
+  /** All nodes above a node, the nearest first. */
+  above(node: IBNode): IBNode[] {
+    const parent = this.find(node.parentId);
+    return parent ? this.pathOf(parent) : [];
+  }
+
+  /** A node, then all above it. */
+  pathOf(node: IBNode): IBNode[] {
+    return [node, ...this.above(node)];
+  }
+
+  /** Puts nodes below another one, or at the top; where one of them is in the tree already, it moves, with all below it. */
+  insert(nodes: IBNode[], parentId?: string, position?: number): void {
+    for (const node of nodes) this.#cut(node);
+    const siblings = this.#siblings(parentId);
+    siblings.splice(position ?? siblings.length, 0, ...nodes);
+    this.#index(nodes, parentId);
+    this.#tell();
+  }
+
+  /** A record goes where it says that it belongs, as long as the tree shows that. True when it has moved. */
+  place(id: string, record: Values): boolean {
+    const node = this.find(id);
+    const [parentType, parentId] = (node && parentOf(record, node.nodeType)) ?? [];
+    const parent = this.find(parentId);
+    const path = parent ? this.pathOf(parent) : [];
+    const isKnown = parentType === "ACCOUNT" || path.length > 0;
+    if (!node || !isKnown || path.includes(node) || node.parentId === path[0]?.id) return false;
+    this.insert([node], path[0]?.id);
+    return true;
+  }
+
+  remove(node: IBNode): void {
+    this.#cut(node);
+    this.#forget(node);
+    this.#tell();
+  }
+
+  #siblings(parentId: string | undefined): IBNode[] {
+    return this.find(parentId)?.children ?? this.top;
+  }
+
+  #cut({ id }: IBNode): void {
+    const node = this.find(id);
+    const siblings = node && this.#siblings(node.parentId);
+    const position = siblings?.indexOf(node!) ?? -1;
+    if (position >= 0) siblings!.splice(position, 1);
+  }
+
+  #forget(node: IBNode): void {
+    this.#nodes.delete(node.id);
+    for (const child of node.children) this.#forget(child);
+  }
+
+  rename(id: string, name: string): void {
+    const node = this.find(id);
+    const text = node && textOf(id, name, node.nodeType);
+    if (!node || !text || node.text === text) return;
+    node.text = text;
+    this.#tell();
+  }
+
+  /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
+  mark(id: string, isIncomplete = true): void {
+    if (this.#incomplete.has(id) === isIncomplete) return;
+    if (isIncomplete) this.#incomplete.add(id);
+    else this.#incomplete.delete(id);
+    this.#tell();
+  }
+
+  isIncomplete({ id }: Pick<IBNode, "id">): boolean {
+    return this.#incomplete.has(id);
+  }
+
+  /** Whether the record, or one below it, is incomplete. */
+  isMarked({ id }: IBNode): boolean {
+    return this.#marked.has(id);
+  }
+
+  #tell(): void {
+    this.revision++;
+    const incomplete = [...this.#incomplete].map((id) => this.find(id)).filter((node) => node !== undefined);
+    this.#marked = new Set(incomplete.flatMap((node) => this.pathOf(node)).map(({ id }) => id));
+    this.fire("change", this);
+  }
+}

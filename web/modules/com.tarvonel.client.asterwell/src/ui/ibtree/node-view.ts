@@ -1,0 +1,120 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { Model, NodeRecord, TreeNode, TreeOptions } from "#toolkit/toolkit";
+import type { InstalledBase } from "./installed-base.ts";
+import { MovableTree } from "./movable-tree.ts";
+import type { IBNode } from "./node.ts";
+import { canMove } from "./places.ts";
+
+interface NodeViewOptions extends TreeOptions {
+  installedBase: InstalledBase;
+}
+
+/** Stands for the parts of a machine until they have been read. */
+interface Waiting extends TreeNode {
+  nodeType: "LOADING";
+}
+
+/** Draws the installed base, or what of it belongs to a few records. */
+export class NodeView extends MovableTree<NodeViewOptions> {
+  static override readonly options: TreeOptions & Record<string, unknown> = {
+    itemHeight: 48,
+    aboveCls: "explorer-above",
+  };
+
+  readonly installedBase!: InstalledBase;
+  readonly #waiting = new WeakMap<TreeNode, Waiting>();
+  readonly #missingPictures = new Set<string>();
+  #wanted?: ReadonlySet<string>;
+  /** What has to be shown so that one sees where the wanted records are. */
+  #aboveWanted = new Set<string>();
+
+  protected override initialize(): void {
+    super.initialize();
+    const { lifetime: signal } = this;
+    matchMedia("(orientation: portrait)").addEventListener("change", () => this.#showChoice(), { signal });
+  }
+
+  /** Whoever turns the device has the tree in another place, and the chosen node still in sight. */
+  #showChoice(): void {
+    const [chosen] = this.getSelections();
+    if (chosen && this.isChoiceOpen) this.showRow(this.getStore()!.indexOf(chosen));
+  }
+
+  /** Leaves these records, with all above and below them. Without any, everything is shown. */
+  narrowTo(recordIds?: string[]): void {
+    this.#wanted = recordIds && new Set(recordIds);
+    this.showNodes();
+  }
+
+  /** Whether the chosen node is among the rows, and none above it closed. */
+  get isChoiceOpen(): boolean {
+    const [chosen] = this.getSelections();
+    return chosen !== undefined && this.getStore()!.indexOf(chosen) >= 0;
+  }
+
+  /** The arrow keys go on from the chosen node. */
+  focusChoice(): void {
+    const [chosen] = this.getSelections();
+    if (chosen) this.focusRow(this.getStore()!.indexOf(chosen));
+  }
+
+  override showNodes(): void {
+    const wanted = [...(this.#wanted ?? [])].flatMap((id) => this.installedBase.find(id) ?? []);
+    this.#aboveWanted = new Set(wanted.flatMap((node) => this.installedBase.above(node)).map(({ id }) => id));
+    super.showNodes();
+  }
+
+  protected override childrenOf(node?: IBNode): TreeNode[] {
+    const children = node ? (node.children ?? []) : this.installedBase.top;
+    if (this.#isNarrowedAt(node))
+      return children.filter(({ id }) => this.#wanted!.has(id) || this.#aboveWanted.has(id));
+    return node?.hasUnreadParts ? [this.#waitingFor(node), ...children] : children;
+  }
+
+  #isNarrowedAt(node?: IBNode): boolean {
+    if (!this.#wanted) return false;
+    return !node || (this.#aboveWanted.has(node.id) && !this.#wanted.has(node.id));
+  }
+
+  #waitingFor(node: TreeNode): Waiting {
+    const waiting = this.#waiting.get(node) ?? { text: translateWords("Please wait"), nodeType: "LOADING" };
+    this.#waiting.set(node, waiting);
+    return waiting;
+  }
+
+  protected override canTake(target: TreeNode, node: TreeNode): boolean {
+    return canMove(this.installedBase.pathOf(node as IBNode), this.installedBase.pathOf(target as IBNode));
+  }
+
+  protected override describeRow(row: HTMLElement, node: TreeNode): void {
+    row.dataset["kind"] = (node as IBNode).nodeType;
+  }
+
+  /** A row that waits for others can't be chosen. */
+  protected override doItemSelect(record: Model): void {
+    if ((record as NodeRecord).node.id !== undefined) super.doItemSelect(record);
+  }
+
+  protected override drawIcon(node: TreeNode): TemplateResult {
+    const { picture } = node as IBNode;
+    if (!picture || this.#missingPictures.has(picture)) return html`<span class="x-tree-icon"></span>`;
+    return html`<img class="x-tree-icon" alt="" src=${picture} @error=${() => this.#dropPicture(picture)} />`;
+  }
+
+  /** The sign of its kind stands for a picture that the device doesn't have. */
+  #dropPicture(picture: string): void {
+    this.#missingPictures.add(picture);
+    this.draw();
+  }
+
+  protected override textOf(node: TreeNode): unknown {
+    return this.installedBase.isMarked(node as IBNode) ? `${node.text}*` : node.text;
+  }
+
+  protected override drawRow(record: Model): TemplateResult {
+    const isIncomplete = this.installedBase.isIncomplete((record as NodeRecord).node as IBNode);
+    const sign = isIncomplete ? html`<span class="x-sign icon-warning" aria-hidden="true"></span>` : nothing;
+    return html`${super.drawRow(record)}${sign}`;
+  }
+}

@@ -1,0 +1,122 @@
+import { beforeEach, expect, it } from "vitest";
+import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { GetMoreIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-more-ibs";
+import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
+import type { IBNode } from "./node.ts";
+import { plantTree } from "./plant-tree.ts";
+
+const DAIRY = "001000000000001AAA";
+
+const { device } = await startDevice();
+
+beforeEach(async () => {
+  await device.open();
+  await device.readMetadata();
+});
+
+/** A customer's tree, each node below the one that it belongs to. */
+async function treeOf(accountId: string, filters?: FilterExpression[]): Promise<string> {
+  const lines = (nodes: IBNode[], indent = ""): string[] =>
+    nodes.flatMap(({ text, children, hasUnreadParts }) => [
+      `${indent}${text}${hasUnreadParts ? " ..." : ""}`,
+      ...lines(children, `${indent}  `),
+    ]);
+  return lines(plantTree(await ask(GetTopLevelIBs, { accountId, filters }))).join("\n");
+}
+
+const MACHINES = "ZAVAZ__Installed_Product__c";
+
+const set = (machine: number, values: Record<string, string>) => {
+  const assignments = Object.entries(values).map(([field, value]) => `ZAVAZ__${field}__c = '${value}'`);
+  device.run(`UPDATE ${MACHINES} SET ${assignments} WHERE Id = 'a0I00000000000${machine}EAA'`);
+};
+
+const asks = (field: string, condition: string, value?: string | number): FilterExpression => ({
+  exprType: "expression",
+  field: field === "Name" ? field : `ZAVAZ__${field}__c`,
+  condition,
+  value,
+});
+const group = (operator: FilterExpression["operator"], ...children: FilterExpression[]): FilterExpression => ({
+  exprType: "operator",
+  operator,
+  children,
+});
+
+it("leaves what passes all filters, on each level", async () => {
+  set(1, { Wear: "5" });
+  const first = asks("Name", "Contains", "1001");
+  const second = asks("Name", "Contains", "1002");
+  const cases: [FilterExpression[], machines: string][] = [
+    [[asks("Name", "startswith", "FM-20")], "1001 1002"],
+    [[asks("Name", "Starts With", "FM_20")], ""],
+    [[asks("Name", "Does Not Contain", "FM-20")], "3001"],
+    [[asks("Status", "Not Equal", "Retired' OR '1")], "1001 1002 3001"],
+    [[asks("Wear", "Less Than", 9)], "1001"],
+    [[asks("Wear", "Greater Than", "9")], "1002"],
+    [[asks("Wear", "Greater Than", "")], "1001 1002 3001"],
+    [[asks("Wear", "Is Null")], "3001"],
+    [[asks("Site", "Equals", "Filling Hall")], "1001 3001"],
+    [[asks("Taken_Away", "Equals", "x"), first], "1001"],
+    [[asks("Sub_Location", "Is Null")], "1001 1002"],
+    [[asks("Sub_Location", "Not Equal", "Line 2")], "1001 1002"],
+    [[first, second].map((child) => group("Not And", child)), "3001"],
+    [[group("Not Or", first, second)], "3001"],
+    [[group("Or", asks("Wear", "Less Than", ""), second)], "1002"],
+    [[group("Or", first, { exprType: "root", children: [second, asks("Wear", "equals", "35")] })], "1001 1002"],
+  ];
+  for (const [children, machines] of cases) {
+    const filters: FilterExpression[] = [{ exprType: "root", children }];
+    const { ibs } = await ask(GetTopLevelIBs, { accountId: DAIRY, filters });
+    const found = ibs.map(({ Name }) => String(Name).slice(-4)).sort();
+    expect(found.join(" "), JSON.stringify(children)).toBe(machines);
+  }
+  const filters = [{ exprType: "root" as const, children: [asks("Name", "Contains", "FM-20")] }];
+  expect(await treeOf(DAIRY, filters)).toBe(`Northfield Plant
+  Filling Hall
+    FM-20 No. 1001
+  FM-20 No. 1002`);
+  expect(await ask(GetMoreIBs, { parentIBId: "a0I000000000001EAA", filters })).toEqual([]);
+});
+
+it("puts machines where they are, wherever that is known from", async () => {
+  expect(await treeOf(DAIRY)).toBe(`Northfield Plant
+  Filling Hall
+    Line 2
+      Control Panel No. 3001
+    FM-20 No. 1001 ...
+  FM-20 No. 1002`);
+  // a machine may have its customer through its place alone, stand at somebody else's, or in one that has only a name here
+  set(5, { Company: "" });
+  set(4, { Site: "a0S000000000004EAA" });
+  device.run("DELETE FROM ZAVAZ__Sub_Location__c");
+  device.run("INSERT OR REPLACE INTO SFRecordName (Id, Name) VALUES ('a0B000000000001EAA', 'Line 2')");
+  // what stands in a place that is gone, or part of itself by mistake, has to stand somewhere
+  set(6, { Company: DAIRY, Site: "gone" });
+  device.run("INSERT INTO ZAVAZ__Site__c (Id, Name, ZAVAZ__Parent__c) VALUES ('a', 'A', 'b'), ('b', 'B', 'a')");
+  set(7, { Company: DAIRY, Site: "a" });
+  expect(await treeOf(DAIRY)).toBe(`Northfield Plant
+  Filling Hall
+    Line 2
+      Control Panel No. 3001
+    FM-20 No. 1001 ...
+B
+  A
+    Spare Pump No. 2002
+FM-20 No. 1003
+Main Building
+  Ward 3
+    FM-20 No. 1002`);
+});
+
+it("shows the places of a customer without machines", async () => {
+  device.run(`DELETE FROM ${MACHINES}`);
+  device.run(
+    "INSERT INTO ZAVAZ__Sub_Location__c (Id, Name, ZAVAZ__Account__c, ZAVAZ__Location__c) VALUES " +
+      `('r', 'Room 1', '${DAIRY}', 'a0S000000000002EAA'), ('s', 'Shelf', '${DAIRY}', '')`,
+  );
+  device.run("UPDATE ZAVAZ__Sub_Location__c SET ZAVAZ__Parent__c = 'r' WHERE Id = 's'");
+  expect(await treeOf(DAIRY)).toBe("Northfield Plant\n  Filling Hall\n    Room 1\n      Shelf");
+});

@@ -1,0 +1,76 @@
+import { KLOR, packageName } from "#lib/utils";
+import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { TreeRecords, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { type IBNode, nodeOf } from "./node.ts";
+import type { ProductPictures } from "./product-pictures.ts";
+
+/** The fields by which a record says where it belongs, and to what they lead. The first that is filled counts. */
+const PARENTS: Record<Exclude<NodeType, "ACCOUNT">, [field: string, nodeType: NodeType][]> = {
+  LOCATION: [
+    ["Parent__c", "LOCATION"],
+    ["Account__c", "ACCOUNT"],
+  ],
+  SUBLOCATION: [
+    ["Parent__c", "SUBLOCATION"],
+    ["Location__c", "LOCATION"],
+  ],
+  IB: [
+    ["Parent__c", "IB"],
+    ["Sub_Location__c", "SUBLOCATION"],
+    ["Site__c", "LOCATION"],
+    ["Company__c", "ACCOUNT"],
+  ],
+};
+
+/**
+ * Puts each record below the one that it belongs to, places before machines. What belongs to a customer is at the top, and so
+ * is what would be nowhere: the office has deleted its place, or put that into itself.
+ */
+export function plantTree(
+  { accounts, locations, sublocations, ibs }: TreeRecords,
+  pictures?: ProductPictures,
+): IBNode[] {
+  const nodes = new Map<string, IBNode>();
+  const grow = (nodeType: NodeType, records: StoredRecord[]) =>
+    records.map((record) => {
+      const node = nodeOf(record, nodeType);
+      if (nodeType === "IB") node.picture = pictures?.find(record);
+      nodes.set(`${nodeType} ${node.id}`, node);
+      return [record, node] as const;
+    });
+  const customers = grow("ACCOUNT", accounts);
+  const parents = new Map<IBNode, IBNode>();
+  const standsIn = (node: IBNode | undefined, other: IBNode) => {
+    while (node && node !== other) node = parents.get(node);
+    return node === other;
+  };
+  const placed = [...grow("LOCATION", locations), ...grow("SUBLOCATION", sublocations), ...grow("IB", ibs)];
+  for (const [record, node] of placed) {
+    const [parentType, parentId] = parentOf(record, node.nodeType) ?? [];
+    if (!parentType) continue;
+    const known = nodes.get(`${parentType} ${parentId}`);
+    const isMisplaced = !known || standsIn(known, node);
+    if (isMisplaced) warn(`${node.nodeType} ${node.id} can't stand in ${parentType} ${parentId}`);
+    const parent = isMisplaced ? customers[0]?.[1] : known;
+    if (!parent) continue;
+    parents.set(node, parent);
+    parent.children.push(node);
+  }
+  return customers.flatMap(([, { children }]) => children);
+}
+
+/** Where a record says that it belongs. */
+export function parentOf(record: Values, nodeType: NodeType): [nodeType: NodeType, id: string] | undefined {
+  if (nodeType === "ACCOUNT") return undefined;
+  const found = PARENTS[nodeType].find(([field]) => record[packageName(field)]);
+  return found && [found[1], String(record[packageName(found[0])])];
+}
+
+/** Whether a record may stand elsewhere when this field of it changes. */
+export function isPlace(field: string): boolean {
+  return Object.values(PARENTS).some((fields) => fields.some(([name]) => packageName(name) === field));
+}
+
+function warn(message: string): void {
+  KLOR.getLoggingService().getLogger("IBTREE").warn(message);
+}

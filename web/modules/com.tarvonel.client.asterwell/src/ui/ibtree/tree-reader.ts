@@ -1,0 +1,93 @@
+import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { InstalledBase } from "./installed-base.ts";
+import { type IBNode, nodeOf } from "./node.ts";
+import { plantTree } from "./plant-tree.ts";
+import { ProductPictures } from "./product-pictures.ts";
+
+interface Surroundings {
+  isOpen(node: IBNode): boolean;
+  /** What machines have to pass to be shown. */
+  filters(): FilterExpression[];
+}
+
+const NOTHING: TreeRecords = { ibs: [], accounts: [], locations: [], sublocations: [], templates: {}, transients: [] };
+
+/** Brings records into the tree: at first places and topmost machines, and what a machine is made of when it is opened. */
+export class TreeReader {
+  #pictures?: ProductPictures;
+  readonly #onTheirWay = new Map<IBNode, Promise<void>>();
+
+  constructor(
+    private readonly installedBase: InstalledBase,
+    private readonly surroundings: Surroundings,
+  ) {}
+
+  /** A customer's tree, not yet shown. */
+  async read(accountId?: string): Promise<{ top: IBNode[]; records: TreeRecords }> {
+    const filters = this.surroundings.filters();
+    const records = accountId ? await ask("ASTERWELL.GET_TOP_LEVEL_IBS", { accountId, filters }) : NOTHING;
+    const pictures = await ProductPictures.of(records);
+    this.#pictures = pictures;
+    const top = plantTree(records, pictures);
+    await this.#fillOpen(top);
+    return { top, records };
+  }
+
+  /** Machines that are open stay so, and come with all their parts. */
+  async #fillOpen(nodes: IBNode[], above: readonly string[] = []): Promise<void> {
+    await Promise.all(
+      nodes.map(async (node) => {
+        if (node.hasUnreadParts && this.surroundings.isOpen(node)) {
+          node.children = await this.#readParts(node, above);
+          node.hasUnreadParts = false;
+        } else if (node.children.length > 0) await this.#fillOpen(node.children);
+      }),
+    );
+  }
+
+  /** No machine is part of itself, whatever its record says. */
+  async #readParts({ id }: IBNode, above: readonly string[] = []): Promise<IBNode[]> {
+    const path = [...above, id];
+    const rows = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters: this.surroundings.filters() });
+    const parts = rows
+      .filter(({ Id }) => !path.includes(Id))
+      .map((row) => ({ ...nodeOf(row, "IB"), picture: this.#pictures?.find(row) }));
+    await this.#fillOpen(parts, path);
+    return parts;
+  }
+
+  /** Puts the parts of a machine below it, once. */
+  async fill(machine: IBNode): Promise<void> {
+    if (!machine.hasUnreadParts) return;
+    const filling = this.#onTheirWay.get(machine) ?? this.#fill(machine);
+    this.#onTheirWay.set(machine, filling);
+    await filling;
+  }
+
+  async #fill(machine: IBNode): Promise<void> {
+    try {
+      const parts = await this.#readParts(machine);
+      machine.hasUnreadParts = false;
+      if (this.installedBase.find(machine.id) !== machine) return; // another tree has come meanwhile
+      const missing = parts.filter(({ id }) => !this.installedBase.find(id)); // new ones may be there already
+      this.installedBase.insert(missing, machine.id, 0);
+    } finally {
+      this.#onTheirWay.delete(machine);
+    }
+  }
+
+  /** Finds a record, also below machines that nobody has opened yet. */
+  async find(recordId: string): Promise<IBNode | undefined> {
+    const known = this.installedBase.find(recordId);
+    if (known) return known;
+    const chain = await ask("ASTERWELL.GET_ALL_PARENT_IBS", { record: { Id: recordId } });
+    for (const { ids } of chain.slice(1).reverse()) {
+      const machine = this.installedBase.find(ids);
+      if (!machine) return undefined;
+      await this.fill(machine);
+    }
+    return this.installedBase.find(recordId);
+  }
+}

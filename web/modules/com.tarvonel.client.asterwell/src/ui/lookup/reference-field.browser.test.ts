@@ -1,0 +1,70 @@
+import { afterEach, beforeAll, expect, it } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { AbstractApplication, type Event } from "#lib/api";
+import { Service } from "#lib/core";
+import { KLOR } from "#lib/utils";
+import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
+import { viewport } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { RecordFieldOptions } from "../record/record-field.ts";
+import { ReferenceField } from "./reference-field.ts";
+
+const NEW = "01t_local_1_1";
+const PRODUCTS = [
+  { Id: "pump", Name: "Pump", CategoryId__c__id: "water", Brand2__c__id: "" },
+  { Id: NEW, Name: "" },
+];
+
+beforeAll(() => {
+  prepareToolkit();
+  const idle = { blockUI() {}, unblockUI() {} };
+  AbstractApplication.currentApp = Object.assign(new AbstractApplication(), idle);
+  class Sync {
+    getSObjectInfo = async () => ({ label: "Product", fields: [{ name: "Name", label: "Name" }] });
+  }
+  KLOR.Package("testing").Class("Sync", Sync);
+  KLOR.getClient().registerService(
+    new Service(undefined as never, "com.tarvonel.client.asterwell.sync", "testing.Sync"),
+  );
+  EventBus.getInstance().bind("ASTERWELL.GET_RECORDS", ({ data }: Event) => {
+    const { request, responder } = data as {
+      request: { id?: string; objectName: string };
+      responder: { result(rows: object[]): void };
+    };
+    const { id, objectName } = request;
+    responder.result(PRODUCTS.filter(({ Id }) => id === undefined || (id === Id && objectName === "Product2")));
+  });
+});
+afterEach(clearScreen);
+
+function showField(value: string): ReferenceField {
+  const describe = { name: "Product__c", label: "Product", referenceTo: ["Product2"] };
+  const settings: RecordFieldOptions = { describe, meta: {} as Metamodel, label: "Product" };
+  const field = ReferenceField.create(settings);
+  field.showStored(value, "machine");
+  return viewport().add<ReferenceField>(field);
+}
+const choose = async (name: string, meanwhile?: () => void) => {
+  await userEvent.click(page.getByLabelText("Product", { exact: true }));
+  const row = page.getByRole("row", { name });
+  await expect.element(row).toBeVisible();
+  meanwhile?.();
+  await userEvent.click(row);
+};
+
+it("takes over what a machine has from its product, and shows a record without a name by its id", async () => {
+  const field = showField(NEW);
+  const input = page.getByLabelText("Product", { exact: true });
+  await expect.element(input).toHaveValue(NEW);
+  await choose("Pump");
+  await expect.element(input).toHaveValue("Pump");
+  expect([field.getStored(), field.getCompanions()]).toEqual(["pump", { Category__c: "water", Brand2__c: "" }]);
+});
+
+it("gives no other record what was chosen for the one before", async () => {
+  const field = showField(NEW);
+  await choose("Pump", () => field.showStored("", "another machine"));
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect(field.getStored()).toBe("");
+});

@@ -1,0 +1,123 @@
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { type Lookup, lookUp } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { define } from "#toolkit/toolkit";
+import { KLORLookupField, type LookupOptions } from "#toolkit/touch/form/lookup-field";
+import type { RecordField, RecordFieldOptions } from "../record/record-field.ts";
+
+type Options = RecordFieldOptions & LookupOptions;
+
+/** What a machine takes over from its product, and the column in which a search brings it. */
+const FROM_PRODUCT = {
+  Category__c: "CategoryId__c__id",
+  DeviceType2__c: "DeviceType2__c__id",
+  Brand2__c: "Brand2__c__id",
+};
+
+/** Another record, by its name; the value is its id. It can only be chosen, so that no typed text is taken for a name. */
+export class ReferenceField extends KLORLookupField implements RecordField {
+  declare readonly settings: Options;
+  #id = "";
+  #recordId?: unknown;
+  #companions: Values = {};
+  #isChoosing = false;
+  /** What was there before the field was cleared. */
+  #cleared: Values = {};
+
+  protected override initialize(): void {
+    super.initialize();
+    this.on("ontap", () => void this.#choose());
+  }
+
+  override showStored(id: unknown, recordId?: unknown): void {
+    this.#recordId = recordId;
+    this.#id = String(id ?? "");
+    this.#companions = {};
+    this.#show("");
+    if (this.#id) void this.#showName(this.#id);
+  }
+
+  override getStored(): string {
+    return this.#id;
+  }
+
+  /** What the chosen product brings along. */
+  getCompanions(): Values {
+    return this.#companions;
+  }
+
+  /** The device knows more names than records. A new record may have none yet. */
+  async #showName(id: string): Promise<void> {
+    const fields = ["Id", "Name"];
+    for (const objectName of ["SFRecordName", ...(this.settings.describe.referenceTo ?? [])]) {
+      const [row] = await ask("ASTERWELL.GET_RECORDS", { objectName, fields, id });
+      if (id !== this.#id || this.isDestroyed) return;
+      if (!row) continue;
+      this.#show(nameOf(row));
+      return;
+    }
+  }
+
+  /** Tells nobody: only the technician changes a record. */
+  #show(name: string): void {
+    this.keepOption("value", name);
+    this.showValue(name);
+    this.updateReadOnlyValue();
+  }
+
+  /** A finger may tap twice. */
+  async #choose(): Promise<void> {
+    if (this.getReadOnly() || this.#isChoosing) return;
+    this.#isChoosing = true;
+    const recordId = this.#recordId;
+    try {
+      const row = await lookUp(this.#lookup);
+      // the page may show another record by now, or the same one by the id that a sync has given it
+      if (row && currentIdOf(String(recordId)) === this.#recordId) this.#take(row);
+    } finally {
+      this.#isChoosing = false;
+    }
+  }
+
+  get #lookup(): Lookup {
+    const { describe, meta } = this.settings;
+    const [objectName = ""] = describe.referenceTo ?? [];
+    const title = `${describe.label} ${translate("IPAD014_TAG136", "Lookup")}`;
+    if (objectName !== "Product2") return { title, objectName };
+    return { title, objectName, columns: meta.productDisplayFields, searchColumns: meta.productSearchFields };
+  }
+
+  protected override doClearIconTap(): void {
+    this.#take({});
+  }
+
+  override saveCurrentValue(): void {
+    this.#cleared = { Id: this.#id, Name: String(this.getValue() ?? "") };
+    super.saveCurrentValue();
+  }
+
+  override restoreCurrentValue(): void {
+    super.restoreCurrentValue();
+    this.#take(this.#cleared);
+  }
+
+  #take(row: Values): void {
+    const old = this.#id;
+    this.#id = String(row["Id"] ?? "");
+    this.#companions = Object.fromEntries(
+      Object.entries(FROM_PRODUCT).flatMap(([field, column]) => (column in row ? [[field, row[column]]] : [])),
+    );
+    this.#show(nameOf(row));
+    this.fire("change", this, this.#id, old);
+  }
+}
+
+/** A record that was made on the device may have nothing but its id. */
+function nameOf({ Id, Name }: Values): string {
+  return String(Name || (isLocalId(String(Id)) ? Id : ""));
+}
+
+define("com.tarvonel.client.asterwell.ui.comps.ReferenceField", "asterwell.fieldcontainer", ReferenceField);

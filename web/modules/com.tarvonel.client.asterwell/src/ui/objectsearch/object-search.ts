@@ -1,0 +1,56 @@
+import { KLOR } from "#lib/utils";
+import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import {
+  CheckGrid,
+  fillByText,
+  foundRecordsOf,
+  openDialog,
+  SearchBar,
+} from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Button, type Model, Store } from "#toolkit/toolkit";
+
+interface ObjectSearchSettings {
+  objectName: string;
+  /** The request that finds the records. */
+  mvcEvent: "FIND_PRODUCTS";
+  /** The name alone, when the office has set up none. */
+  columns?: NamedField[];
+  searchColumns?: NamedField[];
+  /** Offers to go on without a record. */
+  createHandler?(): void;
+}
+
+/** Lets the technician tick records: `const chosen = await new ObjectSearch({ … }).find()`. */
+export class ObjectSearch {
+  constructor(private readonly settings: ObjectSearchSettings) {}
+
+  /** With every field that was shown, in the order in which they were ticked; none when the technician leaves. */
+  async find(): Promise<Values[]> {
+    const { objectName, mvcEvent, columns: shown = [], searchColumns = [], createHandler } = this.settings;
+    const { title, columns, fields, ...search } = await foundRecordsOf(objectName, shown, searchColumns);
+    const grid = CheckGrid.create({ columns, store: Store.create(), ariaLabel: title });
+    const fill = fillByText(grid, (text) => ask(`ASTERWELL.${mvcEvent}`, { ...search, text, displayFields: fields }));
+    const chosen = openDialog<Model[]>((answer) => {
+      const text = translate("IPAD014_TAG086", "Add");
+      const add = Button.create({ text, disabled: true, handler: () => answer(grid.getSelections()) });
+      grid.on("selectionchange", () => add.setDisabled(grid.getSelectionCount() === 0));
+      const create = () => {
+        answer();
+        createHandler?.();
+      };
+      const buttons = createHandler && [{ text: translate("GRLENS001_TAG140"), handler: create }];
+      return {
+        title,
+        items: [SearchBar.create({ docked: "top", search: fill, buttons }), grid],
+        buttons: [add, { text: translate("IPAD026_TAG018", "Cancel"), handler: () => answer() }],
+      };
+    });
+    void fill();
+    return ((await chosen) ?? []).map((record) => record.getData() as Values);
+  }
+}
+
+KLOR.Package("com.tarvonel.client.asterwell.objectsearch").Class("ObjectSearch", ObjectSearch);

@@ -1,0 +1,50 @@
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { type Tag, translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Component, define, Panel } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { ScreenOptions } from "../screen.ts";
+import { StepBar } from "./step-bar.ts";
+
+const TITLES: { [Type in SyncType]?: Tag } = {
+  initial: "GRLENS001_TAG042",
+  reset: "GRLENS001_TAG042",
+  ib: "GRLENS001_TAG043",
+  config: "GRLENS001_TAG122",
+  purge: "GRLENS001_TAG103",
+};
+
+/** How far a sync is. */
+export class Progress extends Panel<ScreenOptions> {
+  static override readonly options = { cls: "explorer-progress", layout: "vbox" as const, title: "" };
+
+  readonly meta!: Metamodel;
+  readonly #bar = StepBar.create();
+  readonly #sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+  #stepCount = 0;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([this.#bar, Component.create({ cls: "explorer-pictures", html: "<i></i><i></i><i></i>", flex: 1 })]);
+    this.#sync.bind<Event<SyncStatus>, Progress>("SYNC.STATUS", this.#followSync, this);
+  }
+
+  handleFocus(syncType: SyncType): void {
+    const title = TITLES[syncType];
+    this.setTitle(title ? `${translate(title)}...` : "");
+  }
+
+  /** A step is told when it begins. */
+  #followSync({ data }: Event<SyncStatus>): void {
+    if (data?.type === "start" && TITLES[data.syncType!]) this.#show(0);
+    else if (data?.type === "step") this.#show(this.#stepCount + 1, translateWords(data.msg ?? ""));
+  }
+
+  #show(stepCount: number, text = ""): void {
+    this.#stepCount = stepCount;
+    this.#bar.showStep(stepCount / this.#sync.totalStepCount, text);
+  }
+}
+
+define("com.tarvonel.client.asterwell.progress.Progress", "asterwell.progress", Progress);

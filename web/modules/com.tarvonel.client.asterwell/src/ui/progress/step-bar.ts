@@ -1,0 +1,18 @@
+import { Progressbar } from "#toolkit/touch/controls";
+
+/** How much is done, and what is being done. */
+export class StepBar extends Progressbar {
+  readonly #text = Object.assign(document.createElement("div"), { className: "explorer-bar-text" });
+
+  protected override construct(): void {
+    super.construct();
+    this.element.classList.add("explorer-bar");
+    this.element.append(this.#text);
+  }
+
+  showStep(share: number, text: string): void {
+    this.updateProgress(Math.round(share * 100));
+    this.#text.textContent = text;
+    this.element.ariaValueText = text;
+  }
+}

@@ -1,0 +1,99 @@
+/** The widget for each kind of field. All are the toolkit's own. */
+import { NUMBER_TYPES } from "#lib/utils";
+import type { RecordTypeMapping } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components/src/device";
+import type {
+  Choice,
+  TransactionField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+import { CheckField, type FieldOptions } from "#toolkit/toolkit";
+import {
+  KLORDateField,
+  KLORDateTimeField,
+  KLORMultiPicklistField,
+  KLORNumberField,
+  KLORPicklistField,
+  KLORTextAreaField,
+  KLORTextField,
+  type PicklistOptions,
+} from "#toolkit/touch/form";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import { ReferenceField } from "../lookup/reference-field.ts";
+import type { PageField } from "./page-fields.ts";
+import type { RecordField, RecordFieldOptions } from "./record-field.ts";
+
+/** What the fields of a page know of their surroundings. */
+export interface PageContext {
+  meta: Metamodel;
+  recordTypes: readonly RecordTypeMapping[];
+  /** All fields of the object. */
+  described: readonly TransactionField[];
+}
+
+export function createWidget({ describe, readOnly, required }: PageField, context: PageContext): RecordField {
+  const { name, label, type, picklistValues } = describe;
+  const common: FieldOptions = { label: label ?? name, labelAlign: "top", required, disabled: readOnly };
+  const reference: RecordFieldOptions = { ...common, describe, meta: context.meta };
+  if (name === "RecordTypeId") return ChoiceField.create({ ...common, choices: recordTypeChoices(context) });
+  if (NUMBER_TYPES.includes(type ?? "")) return KLORNumberField.create({ ...common, ...numberLimits(describe) });
+  switch (type) {
+    case "reference":
+      return ReferenceField.create(reference);
+    case "boolean":
+      return CheckField.create(common);
+    case "picklist":
+      return ChoiceField.create({ ...common, choices: picklistValues });
+    case "multipicklist":
+      return KLORMultiPicklistField.create({ ...common, options: optionsOf(picklistValues) });
+    case "date":
+      return KLORDateField.create(common);
+    case "datetime":
+      return KLORDateTimeField.create(common);
+    case "textarea":
+      return KLORTextAreaField.create({ ...common, ...textLimits(describe), clearIcon: false });
+    default:
+      return KLORTextField.create({ ...common, ...textLimits(describe) });
+  }
+}
+
+function recordTypeChoices({ recordTypes }: PageContext): Choice[] {
+  return recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }));
+}
+
+function numberLimits({ precision = 0, scale = 0 }: TransactionField): object {
+  return { enableBarcode: false, precision: scale, len: precision - scale, stepValue: scale > 0 ? "any" : undefined };
+}
+
+/** The scan button comes with the cursor. */
+function textLimits({ length }: TransactionField): object {
+  return { maxLength: length || undefined, enableBarcode: hasScanner(), alwaysShowBarcode: false };
+}
+
+interface ChoiceOptions extends PicklistOptions {
+  choices: readonly Choice[];
+}
+
+/** One of some values, or none. A value that can't be chosen any more is still shown by its name. */
+export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
+  static override readonly options: PicklistOptions & Record<string, unknown> = { autoSelect: false, clearIcon: true };
+
+  readonly choices: readonly Choice[] = [];
+  override forceSelection = false;
+
+  protected override initialize(): void {
+    this.offer(this.choices);
+    super.initialize();
+  }
+
+  offer(choices: readonly Choice[]): void {
+    this.setOptions(optionsOf(choices));
+  }
+
+  protected override textOf(value: unknown): unknown {
+    return this.choices.find((choice) => choice.value === value)?.label ?? value;
+  }
+}
+
+function optionsOf(choices: readonly Choice[]): Pick<Choice, "label" | "value">[] {
+  return choices.map(({ label, value }) => ({ label, value }));
+}

@@ -1,0 +1,63 @@
+import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Button, Container, type ContainerOptions, Label } from "#toolkit/toolkit";
+
+/** What a save found, above the fields until it is settled. Fires "confirm" and "cancel" below warnings. */
+export class Findings extends Container {
+  static override readonly options: ContainerOptions & Record<string, unknown> = {
+    cls: "x-notice explorer-findings",
+    layout: "vbox",
+    hidden: true,
+  };
+
+  readonly #sign = document.createElement("span");
+  readonly #confirm = Button.create({
+    text: translate("GRLENS001_TAG112"),
+    cls: "x-main-button",
+    docked: "bottom",
+    handler: () => this.fire("confirm"),
+  });
+  readonly #cancel = Button.create({
+    text: translate("GRLENS001_TAG098"),
+    ui: "klor-default",
+    docked: "bottom",
+    handler: () => this.fire("cancel"),
+  });
+
+  protected override initialize(): void {
+    super.initialize();
+    this.element.role = "alert";
+    this.element.prepend(this.#sign);
+    this.#sign.ariaHidden = "true";
+    this.add([this.#cancel, this.#confirm]);
+  }
+
+  /** Warnings wait until there are no errors any more. */
+  tell({ errors, warnings }: SaveOutcome): void {
+    const isError = errors.length > 0;
+    const messages = isError ? errors : warnings;
+    const bullet = messages.length > 1 ? " • " : "";
+    this.removeAll();
+    this.add([
+      Label.create({ text: headingOf(isError) }),
+      ...messages.map(({ message }) => Label.create({ html: bullet + message })), // markup that was made safe
+    ]);
+    this.toggleCls("x-notice-danger", isError);
+    this.#sign.className = `x-sign icon-${isError ? "error" : "warning"}`;
+    for (const button of [this.#confirm, this.#cancel]) button.setHidden(isError);
+    this.show();
+  }
+}
+
+export function headingOf(isError: boolean): string {
+  return isError ? translate("GRLENS001_TAG083") : translate("GRLENS001_TAG084");
+}
+
+/** As plain text. */
+export function messagesOf({ errors, warnings }: SaveOutcome): string[] {
+  return [...(errors.length > 0 ? errors : warnings)].map(({ message }) => {
+    const markup = document.createElement("template");
+    markup.innerHTML = message;
+    return markup.content.textContent ?? "";
+  });
+}

@@ -1,0 +1,43 @@
+/** Which fields the page of a record shows, and in which order. */
+import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/transaction-describe";
+
+export interface PageField {
+  describe: TransactionField;
+  readOnly: boolean;
+  required: boolean;
+}
+
+/** Those that the office has listed, else all by their labels. */
+export function pageFields(
+  described: readonly TransactionField[],
+  listed: readonly PriorityField[] = [],
+  isReadOnly = false,
+): PageField[] {
+  const fields = described
+    .filter(({ name, type }) => type !== "id" && !ORGS_OWN_FIELDS.includes(name))
+    .toSorted((a, b) => labelOf(a).localeCompare(labelOf(b)));
+  const shown = listed.length === 0 ? fields : inOrder(fields, listed);
+  return shown.map((describe) => {
+    const readOnly = isReadOnly || !describe.updateable || !describe["createable"];
+    const isListedAsRequired = listed.some(({ name, required }) => required && name === describe.name);
+    return { describe, readOnly, required: !readOnly && (isListedAsRequired || isRequiredByOrg(describe)) };
+  });
+}
+
+/** A page field has one place; what has none from 1 to the length of the list isn't shown. */
+function inOrder(fields: TransactionField[], listed: readonly PriorityField[]): TransactionField[] {
+  return listed.flatMap((_, index) => {
+    const names = listed.filter(({ priority }) => priority === index + 1).map(({ name }) => name);
+    return fields.findLast(({ name }) => names.includes(name)) ?? [];
+  });
+}
+
+function labelOf({ label, name }: TransactionField): string {
+  return (label ?? name).toLowerCase();
+}
+
+function isRequiredByOrg({ nillable, type, ...describe }: TransactionField): boolean {
+  return nillable === false && type !== "boolean" && !describe["autoNumber"];
+}

@@ -1,0 +1,113 @@
+import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { Container, type ContainerOptions } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import { dependentsOf } from "./dependent-picklists.ts";
+import { EditedRecord, type RecordInfo, savesEnd } from "./edited-record.ts";
+import { pageFields } from "./page-fields.ts";
+import { ShownField } from "./shown-field.ts";
+
+interface RecordViewOptions extends ContainerOptions {
+  nodeType: NodeType;
+  meta: Metamodel;
+}
+
+/** Where the office lists the fields of each kind: the first list with any fields counts. */
+const LISTS = {
+  ACCOUNT: ["accPriorityFields"],
+  LOCATION: ["locPriorityFields"],
+  SUBLOCATION: ["slocPriorityFields", "locPriorityFields"],
+  IB: ["ibPriorityFields"],
+} as const;
+
+/** The fields of one kind of record, made once. Fires "edit" (record, names) when the technician has changed some. */
+export class RecordView extends Container<RecordViewOptions> {
+  static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
+
+  readonly meta!: Metamodel;
+  readonly nodeType!: NodeType;
+  #info?: Promise<RecordInfo | undefined>;
+  #described: PageLayoutAnswer["DescribeResult"];
+  #fields: ShownField[] = [];
+  #record?: EditedRecord;
+  #isShowing = false;
+
+  /** Nothing when the device doesn't have the record, or doesn't know what it consists of. */
+  async read(id: string): Promise<EditedRecord | undefined> {
+    this.#info ??= this.#prepare();
+    const info = await this.#info;
+    if (!info) this.#info = undefined; // a sync may bring it
+    await savesEnd(id);
+    const row = await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(this.nodeType), id });
+    return info && row && new EditedRecord(info, row);
+  }
+
+  async #prepare(): Promise<RecordInfo | undefined> {
+    const objectName = objectOf(this.nodeType);
+    const answer = await ask("ASTERWELL.GET_PAGELAYOUT", { objectName });
+    if (!answer.DescribeResult || this.isDestroyed) return undefined;
+    const lists: (PriorityField[] | undefined)[] = LISTS[this.nodeType].map((name) => this.meta[name]);
+    const listed = lists.find((list) => list?.length) ?? [];
+    this.#described = answer.DescribeResult;
+    this.#makeFields(answer, listed);
+    return {
+      objectName,
+      meta: answer.DescribeResult.fields.map((field) => ({ ...field, readOnly: !field.updateable })),
+      dataValidationRules: answer.dataValidationRules,
+      requiredFields: Object.fromEntries(listed.map(({ name, required }) => [name, Boolean(required)])),
+    };
+  }
+
+  #makeFields({ DescribeResult, describeLayoutResult }: PageLayoutAnswer, listed: PriorityField[]): void {
+    const described = DescribeResult!.fields;
+    const context = { meta: this.meta, described, recordTypes: describeLayoutResult?.recordTypeMappings ?? [] };
+    const fields = pageFields(described, listed, this.nodeType === "ACCOUNT");
+    this.#fields = fields.map((field) => new ShownField(field, context));
+    for (const field of this.#fields) field.widget.on("change", () => this.#take(field), undefined, { own: true });
+    this.add(this.#fields.map(({ widget }) => widget));
+  }
+
+  /** A record that was only read anew leaves alone what is being typed. */
+  showRecord(record: EditedRecord, isSame: boolean): void {
+    this.#record = record;
+    this.#showFields(this.#fields.filter((field) => !isSame || !(field.isEdited || field.isUnusable)));
+  }
+
+  /** What fields are given isn't typed. */
+  #showFields(fields: ShownField[]): void {
+    this.#isShowing = true;
+    try {
+      for (const field of fields) field.show(this.#record!.values);
+    } finally {
+      this.#isShowing = false;
+    }
+  }
+
+  /** Also what stands in a field that nobody has left yet. */
+  takeEdits(): void {
+    for (const field of this.#fields) this.#take(field);
+  }
+
+  /** The labels of fields whose text can't be stored. */
+  get unusable(): string[] {
+    return this.#fields.filter((field) => field.isUnusable).map(({ label }) => label);
+  }
+
+  #take(field: ShownField): void {
+    if (this.#isShowing || !this.#record || !field.isEdited) return;
+    const edit = field.takeEdit();
+    const changed = { ...edit, ...this.#clearedBy(edit) };
+    Object.assign(this.#record.values, changed);
+    this.#showFields(this.#fields.filter((other) => other !== field && other.name in changed));
+    this.fire("edit", this.#record, Object.keys(changed));
+  }
+
+  /** Another choice leaves those that depend on it open. */
+  #clearedBy(edit: Values): Values {
+    const chosen = Object.keys(edit).filter((name) => edit[name] !== "");
+    const dependents = chosen.flatMap((name) => dependentsOf(name, this.#described!.fields));
+    return Object.fromEntries(dependents.map((name) => [name, ""]));
+  }
+}

@@ -1,0 +1,209 @@
+import { beforeEach, expect, it } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { AbstractApplication, type Event, EventDispatcher } from "#lib/api";
+import { Deferred } from "#lib/utils";
+import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { SaveQuestion, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";
+import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
+import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { IBTree } from "../ibtree/ib-tree.ts";
+import { InstalledBase } from "../ibtree/installed-base.ts";
+import type { IBNode } from "../ibtree/node.ts";
+import { RecordInformation } from "../recordInformation/record-information.ts";
+import { Record as RecordPanel } from "./record.ts";
+
+const rights = { updateable: true, createable: true, nillable: true };
+const picklist = (...values: string[]) => values.map((value) => ({ label: `${value}!`, value, validFor: "gAAA" }));
+const DESCRIBE = processDescribeResult({
+  fields: [
+    { name: "Name", type: "string" },
+    { name: "Status", type: "picklist", picklistValues: picklist("Installed", "Retired") },
+    {
+      name: "Condition",
+      type: "picklist",
+      dependentPicklist: true,
+      controllerName: "Status",
+      picklistValues: picklist("Good"),
+    },
+    { name: "Options", type: "multipicklist", picklistValues: picklist("Heating", "Cooling") },
+    { name: "Installed", type: "date" },
+    { name: "Reading", type: "datetime" },
+    { name: "Wear", type: "percent", precision: 5, scale: 2 },
+    { name: "Parts", type: "int" },
+    { name: "Swapped", type: "boolean" },
+    { name: "Notes", type: "textarea" },
+    { name: "Site", type: "reference", referenceTo: ["Site__c"] },
+    { name: "RecordTypeId", label: "Kind", type: "reference", referenceTo: ["RecordType"] },
+  ].map((field) => ({ label: field.name, ...field, ...rights })),
+} as object as ObjectDescribe);
+
+const PUMP = {
+  Id: "pump",
+  Name: "Pump",
+  Status: "Installed",
+  Condition: "Worn", // can't be chosen any more
+  Options: "Heating;Cooling",
+  Installed: "2021-03-15",
+  Reading: "2026-06-15T14:30:45.000+0000",
+  Wear: 12.5,
+  Parts: 3,
+  Swapped: "true",
+  Notes: "One\nTwo",
+  Site: "hall",
+  RecordTypeId: "machine",
+};
+const SEAL = { ...Object.fromEntries(Object.keys(PUMP).map((name) => [name, null])), Id: "seal", Name: "Seal" };
+
+let stored: Map<string, StoredRecord>;
+/** What each save has changed. */
+let saved: Values[];
+/** Lets a save wait. */
+let rules: PromiseLike<unknown>;
+let record: RecordPanel;
+
+const node = (id: string) => ({ id, recordId: id, text: id, nodeType: "IB", children: [] }) as IBNode;
+const field = (name: string) => page.getByRole("textbox", { name });
+
+function answer(name: string, reply: (request: never) => unknown): void {
+  EventBus.getInstance().bind(name, async ({ data }: Event) => {
+    const { request, responder } = data as { request: never; responder: { result(answer: unknown): void } };
+    responder.result(await reply(request));
+  });
+}
+
+/** Names that begin with "Bad" are refused, and those with "New" need a confirmation. */
+async function save({ record: edited, asRead = {}, isConfirmed }: SaveQuestion): Promise<object> {
+  await rules;
+  const findings = (isBroken: boolean) => (isBroken ? [{ message: "Choose <b>another</b> name" }] : []);
+  const [errors, warnings] = ["Bad", "New"].map((start) => findings(String(edited["Name"]).startsWith(start)));
+  if (errors!.length > 0 || (warnings!.length > 0 && !isConfirmed)) return { errors, warnings, isSaved: false };
+  saved.push(Object.fromEntries(Object.entries(edited).filter(([name, value]) => value !== asRead[name])));
+  stored.set(edited.Id, edited as StoredRecord);
+  return { errors: [], warnings: [], isSaved: true };
+}
+
+answer("ASTERWELL.GET_PAGELAYOUT", () => ({
+  DescribeResult: DESCRIBE,
+  dataValidationRules: [],
+  describeLayoutResult: { recordTypeMappings: [{ name: "Machine", recordTypeId: "machine" }] },
+}));
+answer("ASTERWELL.GET_PAGEDATA", ({ id }: { id: string }) => ({ ...stored.get(id) }));
+answer("ASTERWELL.GET_RECORDS", ({ id }: { id: string }) => [{ Id: id, Name: `The ${id}` }]);
+answer("ASTERWELL.SAVE_RECORD", save);
+
+beforeEach(async () => {
+  prepareToolkit();
+  clearScreen();
+  takeCaptionsAsText();
+  nameWidgets();
+  AbstractApplication.currentApp = new AbstractApplication();
+  stored = new Map([PUMP, SEAL].map((row) => [row.Id, row as StoredRecord]));
+  saved = [];
+  rules = Promise.resolve();
+  const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase() }) as object as IBTree;
+  const meta = new EventDispatcher() as Metamodel;
+  const information = RecordInformation.create();
+  record = RecordPanel.create({ tree, meta, information });
+  information.tabPanel.add(record);
+  viewport().add(information);
+  await record.showNode(node("pump"));
+});
+
+it("saves nothing while records are only looked at", async () => {
+  for (const id of ["seal", "pump"]) {
+    await record.showNode(node(id));
+    for (const _ of DESCRIBE.fields) await userEvent.tab();
+  }
+  await expect.element(field("Site")).toHaveValue("The hall");
+  await expect.element(page.getByRole("combobox", { name: "Condition" })).toHaveValue("Worn");
+  expect(saved).toEqual([]);
+});
+
+it("saves what was typed for the record that it was typed for", async () => {
+  await userEvent.fill(field("Name"), "Dosing pump");
+  await record.showNode(node("seal"));
+  await expect.element(field("Name")).toHaveValue("Seal");
+  const wear = page.getByRole("spinbutton", { name: "Wear" });
+  await userEvent.fill(wear, "3.5");
+  stored.set("seal", { ...SEAL, Status: "Retired" } as StoredRecord);
+  await record.refreshData(); // as after a sync
+  await expect.element(page.getByRole("combobox", { name: "Status" })).toHaveValue("Retired!");
+  await expect.element(wear).toHaveValue(3.5);
+  expect(saved).toEqual([{ Name: "Dosing pump" }]);
+  await userEvent.tab();
+  await expect.poll(() => saved).toEqual([{ Name: "Dosing pump" }, { Wear: 3.5 }]);
+});
+
+it("says what it can't store, and shows it in no other record", async () => {
+  const parts = page.getByRole("spinbutton", { name: "Parts" });
+  await userEvent.fill(parts, "1.5");
+  await record.refreshData();
+  await expect.element(parts).toHaveValue(1.5);
+  await record.showNode(node("seal"));
+  await expect.element(parts).toHaveValue(null);
+  await expect.element(page.getByText("Pump: Parts could not be saved.")).toBeVisible();
+  expect(saved).toEqual([]);
+});
+
+it("keeps the day that is being chosen while the record is read anew", async () => {
+  await userEvent.click(page.getByRole("combobox", { name: "Installed", exact: true }));
+  await userEvent.click(page.getByText("20", { exact: true }));
+  stored.set("pump", { ...PUMP, Installed: "2021-03-16" } as StoredRecord);
+  await record.refreshData();
+  await userEvent.click(page.getByRole("button", { name: "Done" }));
+  await expect.poll(() => saved).toEqual([{ Installed: "2021-03-20" }]);
+});
+
+it("opens what depends on another choice", async () => {
+  await userEvent.click(page.getByRole("combobox", { name: "Status" }));
+  await userEvent.click(page.getByText("Retired!"));
+  await expect.poll(() => saved).toEqual([{ Status: "Retired", Condition: "" }]);
+});
+
+it("shows what the rules object to, and asks for a word where they only warn", async () => {
+  await userEvent.fill(field("Name"), "Bad pump");
+  await userEvent.tab();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Error(s)Choose another name");
+  await record.refreshData();
+  await expect.element(field("Name")).toHaveValue("Bad pump");
+  await userEvent.fill(field("Notes"), "Three");
+  await userEvent.tab();
+  await expect.poll(() => saved).toEqual([{ Notes: "Three" }]);
+  await userEvent.fill(field("Name"), "New pump");
+  await userEvent.tab();
+  await userEvent.click(page.getByRole("button", { name: "Ok" }));
+  await expect.poll(() => saved).toEqual([{ Notes: "Three" }, { Name: "New pump" }]);
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+});
+
+it("takes back only what the rules warn of", async () => {
+  await userEvent.fill(field("Name"), "New pump");
+  await userEvent.tab();
+  const cancel = page.getByRole("button", { name: "Cancel" });
+  await expect.element(cancel).toBeVisible();
+  await userEvent.fill(field("Notes"), "Three");
+  await userEvent.click(cancel); // and so leaves the field
+  await expect.element(field("Name")).toHaveValue("Pump");
+  await expect.element(field("Notes")).toHaveValue("Three");
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+  expect(saved).toEqual([{ Notes: "Three" }]);
+});
+
+it("keeps an edit whose rules answer after another record has come", async () => {
+  const answered = new Deferred();
+  rules = answered;
+  await userEvent.fill(field("Name"), "New pump");
+  const shown = record.showNode(node("seal"));
+  answered.resolve();
+  await shown;
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+  await expect.element(page.getByText("New pump")).toBeVisible();
+  await userEvent.click(page.getByRole("button", { name: "Ok" }));
+  await expect.poll(() => saved).toEqual([{ Name: "New pump" }]);
+  await expect.element(field("Name")).toHaveValue("Seal");
+});

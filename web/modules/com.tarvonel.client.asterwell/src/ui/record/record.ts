@@ -1,0 +1,212 @@
+import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { alert, confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Container, define } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import type { IBTree } from "../ibtree/ib-tree.ts";
+import type { IBNode } from "../ibtree/node.ts";
+import { isPlace } from "../ibtree/plant-tree.ts";
+import type { RecordInformation } from "../recordInformation/record-information.ts";
+import { saveOutOfSight } from "../saving.ts";
+import { application, type ScreenOptions } from "../screen.ts";
+import { type EditedRecord, savesEnd } from "./edited-record.ts";
+import { Findings, headingOf, messagesOf } from "./findings.ts";
+import { RecordView } from "./record-view.ts";
+import { leaveUnfinished, takeUnfinished } from "./unfinished-edits.ts";
+
+export interface RecordOptions extends ScreenOptions {
+  tree: IBTree;
+  /** Its title names the record. */
+  information: RecordInformation;
+}
+
+/** An edit that waits for a correction, or for the technician's word. */
+interface Held {
+  record: EditedRecord;
+  /** The tree marked the record before. */
+  wasMarked: boolean;
+}
+
+/** The record of what is chosen in the tree. Every edit is saved at once. */
+export class Record extends Container<RecordOptions> {
+  readonly title = translate("GRLENS001_TAG141");
+  readonly meta!: Metamodel;
+  readonly tree!: IBTree;
+  readonly information!: RecordInformation;
+  readonly #findings = Findings.create();
+  readonly #views = new Map<NodeType, RecordView>();
+  #node?: IBNode;
+  #view?: RecordView;
+  #record?: EditedRecord;
+  #held?: Held;
+  /** About records that have left the screen. */
+  #questions: Promise<unknown> = Promise.resolve();
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add(this.#findings);
+    this.#findings.on("confirm", () => this.#held && void this.#confirm(this.#held.record));
+    this.#findings.on("cancel", () => void this.#cancel());
+    this.tree.on("node_selected", (node: IBNode) => void this.showNode(node));
+    this.tree.on("reset", () => this.#reset());
+    this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
+    saveOutOfSight(() => this.#view?.takeEdits(), this.lifetime);
+    globalThis.addEventListener("pagehide", () => leaveUnfinished(this.#record), { signal: this.lifetime });
+    for (const record of takeUnfinished()) void this.#finishEdit(record);
+  }
+
+  async #finishEdit(record: EditedRecord): Promise<void> {
+    await this.#save(record, record.edited);
+    if (record.findings) await this.#askAbout(record);
+  }
+
+  async showNode(node: IBNode): Promise<void> {
+    this.#node = node;
+    const view = this.#viewFor(node.nodeType);
+    const record = await view.read(node.recordId);
+    if (this.#node !== node || view.isDestroyed) return;
+    const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === record?.id;
+    if (isSame && (this.#held || !this.#record!.isStored)) return; // something here waits for the technician
+    if (!isSame) this.#leave();
+    if (this.#view !== view) this.#view?.hide();
+    this.#view = view;
+    this.#record = record;
+    view.setHidden(!record);
+    const name = record?.name || node.text;
+    this.information.showName(name, node.nodeType);
+    if (!record) return application().showQuickMessage("error", `${name} is not available on this device.`);
+    view.showRecord(record, isSame);
+    this.tree.installedBase.rename(record.id, name);
+  }
+
+  /** Reads the record anew. */
+  async refreshData(): Promise<void> {
+    if (this.#node) await this.showNode(this.#node);
+  }
+
+  /** Ends when the technician has heard what became of the last edit: the page is about to go. */
+  async finish(): Promise<void> {
+    this.#leave();
+    await this.#questions;
+  }
+
+  #viewFor(nodeType: NodeType): RecordView {
+    const known = this.#views.get(nodeType);
+    if (known) return known;
+    const view = RecordView.create({ nodeType, meta: this.meta });
+    view.on("edit", (record: EditedRecord, names: string[]) => void this.#save(record, names));
+    this.#views.set(nodeType, view);
+    return this.add<RecordView>(view);
+  }
+
+  async #save(record: EditedRecord, names: string[]): Promise<void> {
+    const isTakenBack = record.isStored;
+    const outcome = await record.save(names);
+    this.#tell(record, outcome, isTakenBack);
+    if (!outcome.isSaved || !names.some(isPlace)) return;
+    const hasMoved = this.tree.installedBase.place(record.id, record.values);
+    if (hasMoved && record === this.#record) await this.tree.selectTreeNode(record.id); // it stays in sight
+  }
+
+  async #confirm(record: EditedRecord): Promise<void> {
+    this.#tell(record, await record.confirm());
+  }
+
+  /** A record that has left the screen asks by itself. */
+  #tell(record: EditedRecord, { isSaved }: SaveOutcome, isTakenBack = false): void {
+    if (isSaved) this.#settle(record, isTakenBack);
+    else if (!record.findings) application().showQuickMessage("error", `${record.name} could not be saved.`);
+    else if (record === this.#record) this.#hold(record, record.findings);
+  }
+
+  #settle(record: EditedRecord, isTakenBack: boolean): void {
+    if (this.#held?.record === record) {
+      this.#release(isTakenBack);
+      void this.refreshData(); // what others have changed waited for this
+    }
+    if (!record.name) return; // it keeps the one by which it is known
+    this.tree.installedBase.rename(record.id, record.name);
+    if (record === this.#record) this.information.showName(record.name, this.#view!.nodeType);
+  }
+
+  #hold(record: EditedRecord, findings: SaveOutcome): void {
+    const { installedBase } = this.tree;
+    this.#held = { record, wasMarked: this.#held?.wasMarked ?? installedBase.isIncomplete(record) };
+    this.#findings.tell(findings);
+    installedBase.mark(record.id);
+  }
+
+  /** A record that was written has got its mark by that. */
+  #release(isTakenBack = true): void {
+    if (this.#held && isTakenBack) this.tree.installedBase.mark(this.#held.record.id, this.#held.wasMarked);
+    this.#held = undefined;
+    this.#findings.hide();
+  }
+
+  /** Takes back what the rules object to; other fields may have been left by this very tap. */
+  async #cancel(): Promise<void> {
+    const record = this.#record!;
+    await savesEnd(record.id);
+    if (record !== this.#record) return;
+    this.#release();
+    this.#record = undefined;
+    void this.refreshData();
+  }
+
+  /** Saves what stands in a field that nobody has left yet. No edit goes without a word. */
+  #leave(): void {
+    const record = this.#record;
+    if (!record) return;
+    this.#view!.takeEdits();
+    const { unusable } = this.#view!;
+    this.#release();
+    this.#record = undefined;
+    this.#questions = Promise.all([this.#questions, this.#settleLeft(record, unusable)]);
+  }
+
+  async #settleLeft(record: EditedRecord, unusable: string[]): Promise<void> {
+    if (unusable.length > 0) await tellOfLoss(unusable, record);
+    await savesEnd(record.id);
+    if (record.findings) await this.#askAbout(record); // they were seen for a moment at best
+  }
+
+  async #askAbout(record: EditedRecord): Promise<void> {
+    const outcome = record.findings!;
+    const isError = outcome.errors.length > 0;
+    const question = { title: headingOf(isError), message: [record.name, ...messagesOf(outcome)].join("\n") };
+    if (isError) return alert(question);
+    const [yes, no] = [translate("GRLENS001_TAG112"), translate("GRLENS001_TAG098")];
+    if (await confirm({ ...question, yes, no })) await this.#confirm(record);
+  }
+
+  #reset(): void {
+    this.#leave();
+    this.#node = this.#view = undefined;
+    for (const view of this.#views.values()) view.destroy();
+    this.#views.clear();
+    this.information.showName();
+  }
+
+  /** The office may show other fields from now on. */
+  #rebuild(): void {
+    const node = this.#node;
+    this.#reset();
+    if (node) void this.showNode(node);
+  }
+
+  override destroy(): void {
+    this.meta.unbind("MODEL.UPDATE", this.#rebuild);
+    super.destroy();
+  }
+}
+
+function tellOfLoss(fields: string[], { name }: EditedRecord): Promise<void> {
+  return alert({
+    title: translate("GRLENS001_TAG057"),
+    message: `${name}: ${fields.join(", ")} could not be saved.`,
+  });
+}
+
+define("com.tarvonel.client.asterwell.record.Record", "asterwell.record", Record);

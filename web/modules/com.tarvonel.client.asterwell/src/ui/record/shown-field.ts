@@ -1,0 +1,77 @@
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { TextField } from "#toolkit/toolkit";
+import { choicesFor } from "./dependent-picklists.ts";
+import { ChoiceField, createWidget, type PageContext } from "./field-widgets.ts";
+import type { PageField } from "./page-fields.ts";
+import type { RecordField } from "./record-field.ts";
+
+/** A field on its page. It knows what it was given, so that nothing is saved that nobody has changed. */
+export class ShownField {
+  readonly widget: RecordField;
+  #known: Values[string];
+
+  constructor(
+    private readonly info: PageField,
+    private readonly context: PageContext,
+  ) {
+    this.widget = createWidget(info, context);
+  }
+
+  get name(): string {
+    return this.info.describe.name;
+  }
+
+  get label(): string {
+    return this.info.describe.label ?? this.name;
+  }
+
+  show(record: Values): void {
+    this.offerChoices(record);
+    if (this.widget instanceof TextField) this.#forgetEarlier(this.widget);
+    this.widget.showStored(record[this.name] ?? "", record["Id"]);
+    this.#know();
+  }
+
+  /** It may have been another record's, and so may be what no record can take. */
+  #forgetEarlier(widget: TextField): void {
+    if (widget.getIsInvalid()) widget.input.value = "";
+    widget.hideUndoIcon();
+    widget.showClearIcon();
+  }
+
+  /** Those that go with the rest of the record. */
+  offerChoices(record: Values): void {
+    const { describe } = this.info;
+    if (this.widget instanceof ChoiceField && describe.dependentPicklist) {
+      this.widget.offer(choicesFor(describe, record, this.context.described));
+    }
+  }
+
+  #know(): void {
+    this.#known = this.#value;
+    this.widget.toggleCls("x-invalid", this.info.required && this.#known === "");
+  }
+
+  /** Whether the technician has changed it since, to something that can be stored. */
+  get isEdited(): boolean {
+    return !this.info.readOnly && this.#value !== this.#known && !this.isUnusable;
+  }
+
+  /** Whether the record can't take what was typed. */
+  get isUnusable(): boolean {
+    return this.widget.getIsInvalid();
+  }
+
+  /** What the technician has made of the record here. */
+  takeEdit(): Values {
+    this.#know();
+    return { ...this.widget.getCompanions?.(), [this.name]: this.#known };
+  }
+
+  get #value(): string | number {
+    const value = this.widget.getStored() ?? "";
+    if (Array.isArray(value)) return value.join(";");
+    if (typeof value === "number") return value;
+    return String(value).trim() && String(value); // blanks alone are no value, least of all where one is required
+  }
+}

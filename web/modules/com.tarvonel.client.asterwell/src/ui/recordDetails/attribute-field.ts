@@ -1,0 +1,59 @@
+import { CheckField, type Field, NumberField, type NumberFieldOptions, TextField } from "#toolkit/toolkit";
+import type { Attribute } from "./machine-attributes.ts";
+
+/** An attribute on the screen. */
+export class AttributeField {
+  readonly widget?: Field;
+  /** Stored values have several forms; only what the technician types is news. */
+  #known: Attribute["defaultValue"];
+
+  constructor(
+    readonly attribute: Attribute,
+    isFixed: boolean,
+  ) {
+    this.widget = createWidget(attribute, isFixed || attribute.readOnly === "YES");
+    this.#known = this.#value;
+  }
+
+  /** What has been typed since the last call, if anything. */
+  takeEdit(): Attribute["defaultValue"] | undefined {
+    const value = this.#value;
+    if (value === this.#known) return undefined;
+    this.#known = value;
+    return value;
+  }
+
+  get #value(): Attribute["defaultValue"] {
+    if (this.widget instanceof TextField && this.widget.getIsInvalid()) return this.#known;
+    return (this.widget?.getStored() ?? "") as Attribute["defaultValue"];
+  }
+}
+
+/** Nothing for kinds of values that have no field. */
+function createWidget({ label, unit, format, defaultValue: value }: Attribute, disabled: boolean): Field | undefined {
+  const common = { label: `${label} (${unit ?? ""})`, labelAlign: "top" as const, disabled, clearIcon: false };
+  switch (format?.toLowerCase()) {
+    case "text":
+      return TextField.create({ ...common, value: value ?? "" });
+    case "number":
+      return MeasuredField.create({ ...common, value: value ?? "" });
+    case "boolean":
+      return CheckField.create({ ...common, label, checked: String(value).toLowerCase() === "true" });
+    default:
+      return undefined;
+  }
+}
+
+/** A number with all the decimals that were measured. Nobody counts it up or down. */
+class MeasuredField extends NumberField {
+  static override readonly options: NumberFieldOptions & Record<string, unknown> = {
+    stepValue: "any",
+    precision: null,
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    const keep = (event: KeyboardEvent) => ["ArrowUp", "ArrowDown"].includes(event.key) && event.preventDefault();
+    this.input.addEventListener("keydown", keep, { signal: this.lifetime });
+  }
+}

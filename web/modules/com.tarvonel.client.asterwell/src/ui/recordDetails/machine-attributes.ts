@@ -1,0 +1,163 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { createQueue, KLOR } from "#lib/utils";
+import { payloadColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/attribute-payload";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { AttributeIds, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { IBNode } from "../ibtree/node.ts";
+
+/** What else an office keeps with an attribute stays there. */
+export interface Attribute {
+  label: string;
+  unit?: string;
+  /** "text", "number" or "boolean", in any letter case. */
+  format: string;
+  /** "YES" for what nobody may change. */
+  readOnly?: string;
+  /** The value itself. */
+  defaultValue?: string | number | boolean | null;
+}
+
+export interface Section {
+  title?: string;
+  technicalAttributes: Attribute[];
+}
+
+interface Payload {
+  fields: Section[];
+}
+
+/** What the device has of a machine's attributes, or the template that they can begin with. */
+interface Found {
+  row: Values & AttributeIds;
+  payload: Payload;
+  /** Only what the machine has itself has a history. */
+  history?: Values[];
+}
+
+/** The values of an earlier day. */
+interface Past {
+  day: string;
+  sections: Section[];
+}
+
+/** What the technician has typed, and where. */
+interface Change {
+  section: number;
+  position: number;
+  label: string;
+  value: Attribute["defaultValue"];
+}
+
+/** One after the other: a change builds on what the one before has left, and nobody reads in between. */
+const inTurn = createQueue();
+
+/** What is measured at a machine, and how it was on an earlier day. It stays that machine's when the screen shows another. */
+export class MachineAttributes {
+  readonly sections: Section[];
+  readonly previous?: Past;
+  /** Whether they are the machine's own already. */
+  readonly isStored: boolean;
+  /** What the device hasn't got yet. */
+  #unsaved: Change[] = [];
+
+  private constructor(
+    readonly machine: IBNode,
+    { payload, history }: Found,
+  ) {
+    this.sections = payload.fields;
+    this.isStored = history !== undefined;
+    const [, previous] = latestFirst(history ?? []);
+    this.previous = previous && pastOf(previous);
+  }
+
+  /** Nothing for a machine at which nothing is measured. */
+  static async of(machine: IBNode): Promise<MachineAttributes | undefined> {
+    try {
+      const found = await inTurn(() => find(machine));
+      return found && new MachineAttributes(machine, found);
+    } catch (reason) {
+      KLOR.getLoggingService().getLogger().error(`The attributes of ${machine.recordId} can't be read: ${reason}`);
+      return undefined;
+    }
+  }
+
+  /** Whether somebody else has changed them meanwhile. */
+  async areOutdated(): Promise<boolean> {
+    const now = await inTurn(() => find(this.machine)).catch(() => undefined);
+    if (!now || this.#unsaved.length > 0) return false;
+    return JSON.stringify(now.payload.fields) !== JSON.stringify(this.sections);
+  }
+
+  change(attribute: Attribute, value: Attribute["defaultValue"]): Promise<void> {
+    const section = this.sections.findIndex(({ technicalAttributes }) => technicalAttributes.includes(attribute));
+    const position = this.sections[section]!.technicalAttributes.indexOf(attribute);
+    attribute.defaultValue = value;
+    this.#unsaved.push({ section, position, label: attribute.label, value });
+    return this.store();
+  }
+
+  /** Puts what was typed among the values that the device has now: a sync may have brought others. */
+  store(): Promise<void> {
+    return inTurn(async () => {
+      const found = await find(this.machine);
+      if (!found) throw new Error("They can't be read");
+      const { row, payload, history: histroryData } = found;
+      const changes = [...this.#unsaved];
+      if (histroryData && changes.length === 0) return;
+      for (const change of changes) apply(change, payload);
+      const data = { ...row, [payloadColumn(row)]: JSON.stringify(payload) };
+      const selectedIBNode = this.machine;
+      await (histroryData
+        ? ask("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", { data, histroryData, selectedIBNode })
+        : ask("ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB", { data, selectedIBNode }));
+      this.#unsaved.splice(0, changes.length);
+    });
+  }
+}
+
+/** Fails for values that can't be read. */
+async function find(machine: IBNode): Promise<Found | undefined> {
+  const found = await ask("ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB", { selectedIB: machine });
+  if (Array.isArray(found)) {
+    const [template] = found as Values[];
+    return template && { row: template, payload: read(template) };
+  }
+  const [instance] = found.IbAttributesTemplateInstance as Values[];
+  const history = found.IbAttributesHistory as Values[];
+  const ids = { IBAttributeInstanceId: instance!["Id"], IBAttributeHistroryId: latestFirst(history)[0]?.["Id"] };
+  return { row: { ...instance, ...ids } as Found["row"], payload: read(instance!), history };
+}
+
+/** What the org hasn't got yet comes last, and is the latest. */
+function latestFirst(history: Values[]): Values[] {
+  const last = history.at(-1);
+  return last && !last["LastModifiedDate"] ? [last, ...history.slice(0, -1)] : history;
+}
+
+function read(row: Values): Payload {
+  const payload = JSON.parse(String(row[payloadColumn(row)])) as Payload;
+  for (const { technicalAttributes } of payload.fields) technicalAttributes.values(); // fails for what is no list
+  return payload;
+}
+
+/** What can't be read there keeps nobody from what is measured today. */
+function pastOf(entry: Values): Past | undefined {
+  try {
+    return { day: longDate(entry["LastModifiedDate"]), sections: read(entry).fields };
+  } catch {
+    return undefined;
+  }
+}
+
+/** The office may have put the attribute elsewhere, or taken it away. */
+function apply({ section, position, label, value }: Change, { fields }: Payload): void {
+  const known = fields[section]?.technicalAttributes[position];
+  const attributes =
+    known?.label === label ? [known] : fields.flatMap(({ technicalAttributes }) => technicalAttributes);
+  const attribute = attributes.find((each) => each.label === label);
+  if (attribute) attribute.defaultValue = value;
+}
+
+export function longDate(time?: Values[string]): string {
+  return time === undefined ? DatetimeUtil.getCurrentDatetime("LL") : DatetimeUtil.getFormattedDatetime(time, "LL");
+}

@@ -1,0 +1,131 @@
+import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { AbstractApplication, type Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
+import { viewport } from "#toolkit/toolkit";
+import type { IBNode } from "../ibtree/node.ts";
+import { RecordDetails } from "./record-details.ts";
+
+const PAYLOAD = "ZAVAZ__SM_Attr_Payload__c";
+const TEMPLATE = "ZAVAZ__SM_Template_Json__c";
+
+interface Responder {
+  result(answer: unknown): void;
+  fault(reason: unknown): void;
+}
+
+const [filler, pump] = ["Filler", "Pump"].map((text) => ({ id: text, recordId: text, text })) as [IBNode, IBNode];
+const showQuickMessage = vi.fn();
+/** Requests that wait for an answer. */
+const waiting: Responder[] = [];
+/** What the device has of a machine. */
+const find = vi.fn<(machine: string) => unknown>();
+const attached: string[] = [];
+const written: [machine: string, ...values: unknown[]][] = [];
+
+const payloadOf = (...values: unknown[]) => {
+  const formats = ["Picklist", "Text", "boolean", "NUMBER"];
+  const technicalAttributes = values.map((defaultValue, index) => {
+    return { label: formats[index], unit: "", format: formats[index], defaultValue, note: "kept" };
+  });
+  return JSON.stringify({ fields: [{ title: "Operation", technicalAttributes }] });
+};
+const valuesIn = (payload: string) => {
+  const { technicalAttributes } = JSON.parse(payload).fields[0];
+  expect(technicalAttributes[0].note).toBe("kept");
+  return technicalAttributes.map(({ defaultValue }: { defaultValue: unknown }) => defaultValue);
+};
+
+beforeAll(() => {
+  prepareToolkit();
+  KLOR.OrgNamespace = "ZAVAZ";
+  AbstractApplication.currentApp = Object.assign(new AbstractApplication(), { showQuickMessage });
+  const on = (name: string, take: (request: never, responder: Responder) => void) =>
+    EventBus.getInstance().bind(name, ({ data }: Event) => {
+      const { request, responder } = data as { request: never; responder: Responder };
+      take(request, responder);
+    });
+  on("ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB", ({ selectedIB }: { selectedIB: IBNode }, responder) => {
+    responder.result(find(selectedIB.id));
+  });
+  on(
+    "ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB",
+    ({ selectedIBNode }: { selectedIBNode: IBNode }, responder) => {
+      attached.push(selectedIBNode.id);
+      waiting.push(responder);
+    },
+  );
+  on("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", (request: never, responder) => {
+    const { selectedIBNode, data } = request as { selectedIBNode: IBNode; data: Record<string, string> };
+    written.push([selectedIBNode.id, ...valuesIn(data[TEMPLATE] ?? data[PAYLOAD]!)]);
+    waiting.push(responder);
+  });
+});
+afterEach(() => {
+  clearScreen();
+  attached.length = written.length = waiting.length = 0;
+});
+
+const stored = (payload: string) => ({
+  IbAttributesTemplateInstance: [{ Id: "1", [PAYLOAD]: payload }],
+  IbAttributesHistory: [],
+});
+const showDetails = () => viewport().add<RecordDetails>(RecordDetails.create());
+const answerNext = async () => {
+  await vi.waitFor(() => expect(waiting).not.toEqual([]));
+  waiting.shift()!.result({});
+};
+
+it("gives no machine the attributes that were found for another", async () => {
+  find.mockImplementation((machine) => [{ Id: "template", [TEMPLATE]: payloadOf("", machine) }]);
+  const details = showDetails();
+  void details.showMachine(filler);
+  await details.showMachine(pump);
+  await expect.element(page.getByLabelText("Text")).toHaveValue("Pump");
+  expect(attached).toEqual(["Pump"]);
+  await answerNext();
+});
+
+it("stores all changes in their order, also what stands in a field that nobody has left", async () => {
+  find.mockImplementation((machine) => [{ Id: "template", [TEMPLATE]: payloadOf("Old", machine, "true", "4.20") }]);
+  const details = showDetails();
+  await details.showMachine(filler);
+  const box = page.getByLabelText("boolean");
+  await userEvent.click(box);
+  await userEvent.click(box);
+  await userEvent.fill(page.getByLabelText("NUMBER"), "4.25");
+  await userEvent.keyboard("{ArrowUp}");
+  const shown = details.showMachine(pump);
+  expect(written).toEqual([]); // the template isn't stored yet
+  find.mockReturnValue(stored(payloadOf("Old", "Filler", "true", "4.20")));
+  await answerNext();
+  await answerNext();
+  await shown;
+  expect(written).toEqual([["Filler", "Old", "Filler", true, 4.25]]);
+});
+
+it("leaves what a sync has brought meanwhile, and stores with the next change what could not be stored", async () => {
+  find.mockReturnValue(stored(payloadOf("Old", "Oil", "false", "1")));
+  const details = showDetails();
+  await details.showMachine(filler);
+  find.mockReturnValue(stored(payloadOf("New", "Oil", "false", "2")));
+  await userEvent.fill(page.getByLabelText("Text"), "Grease");
+  await userEvent.tab();
+  await vi.waitFor(() => expect(waiting).toHaveLength(1));
+  waiting.shift()!.fault("The device is full");
+  await vi.waitFor(() => expect(showQuickMessage).toHaveBeenCalledOnce());
+  await userEvent.click(page.getByLabelText("boolean"));
+  await answerNext();
+  expect(written.at(-1)).toEqual(["Filler", "New", "Grease", true, "2"]);
+  find.mockReturnValue(stored(payloadOf("New", "Grease", true, "3")));
+  await details.showMachine(filler); // as after a sync
+  await expect.element(page.getByLabelText("NUMBER")).toHaveValue(3);
+});
+
+it.each(["no JSON", "{}", '{"fields":[{}]}'])("leaves attributes alone that can't be read: %s", async (payload) => {
+  find.mockReturnValue(stored(payload));
+  await showDetails().showMachine(filler);
+  await expect.element(page.getByText("No matching template Message")).toBeVisible();
+});

@@ -1,0 +1,113 @@
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Button, Container, define, Label } from "#toolkit/toolkit";
+import type { IBNode } from "../ibtree/node.ts";
+import { saveOutOfSight } from "../saving.ts";
+import { application } from "../screen.ts";
+import { type Attribute, longDate, MachineAttributes } from "./machine-attributes.ts";
+import { SectionPanel } from "./section-panel.ts";
+
+/** The technical attributes of a machine, as they are and as they were on an earlier day. Every edit is stored at once. */
+export class RecordDetails extends Container {
+  readonly title = translate("GRLENS001_TAG142");
+  #machine?: IBNode;
+  #attributes?: MachineAttributes;
+  #current: SectionPanel[] = [];
+
+  protected override initialize(): void {
+    super.initialize();
+    saveOutOfSight(() => this.#takeEdits(), this.lifetime);
+  }
+
+  async showMachine(machine: IBNode): Promise<void> {
+    if (machine.recordId === this.#machine?.recordId && !(await this.#isOutdated())) return;
+    this.#clear();
+    this.#machine = machine;
+    const attributes = await MachineAttributes.of(machine);
+    if (this.#machine !== machine || this.isDestroyed) return;
+    this.#attributes = attributes;
+    if (!attributes) {
+      this.add(Label.create({ text: translate("GRLENS001_TAG147"), cls: "explorer-view" }));
+      return;
+    }
+    if (!attributes.isStored) void this.#report(machine, attributes.store());
+    this.#show(attributes);
+  }
+
+  /** A sync may have brought other values. They don't take the field away in which somebody types. */
+  async #isOutdated(): Promise<boolean> {
+    const attributes = this.#attributes;
+    const isOutdated = await attributes?.areOutdated();
+    const isTyping = this.element.querySelector("input:not([type=checkbox]):focus") !== null;
+    return isOutdated === true && attributes === this.#attributes && !isTyping;
+  }
+
+  #clear(): void {
+    this.#takeEdits();
+    this.#attributes = undefined;
+    this.#current = [];
+    this.removeAll();
+  }
+
+  #takeEdits(): void {
+    for (const section of this.#current) section.takeEdits();
+  }
+
+  #show(attributes: MachineAttributes): void {
+    const { machine, sections, previous } = attributes;
+    this.#current = sections.map((sectionDetails) => SectionPanel.create({ sectionDetails }));
+    for (const section of this.#current) {
+      section.on("edit", (attribute: Attribute, value: Attribute["defaultValue"]) => {
+        void this.#report(machine, attributes.change(attribute, value));
+      });
+    }
+    const past = (previous?.sections ?? []).map((sectionDetails) => {
+      return SectionPanel.create({ sectionDetails, shouldDisableAllFields: true });
+    });
+    const now = Container.create({ id: "currentDetailsPanel", items: this.#current });
+    const then = Container.create({ id: "historyDetailsPanel", items: past, hidden: true });
+    this.add([this.#createSwitch(now, then, previous?.day), now, then]);
+  }
+
+  /** Says of which day the values are, and leads to those of the other one. */
+  #createSwitch(now: Container, then: Container, earlierDay?: string): Container {
+    const day = Label.create({ text: longDate() });
+    const toCurrent = Button.create({ id: "taHistoryCurrentButton", text: translate("GRLENS001_TAG145") });
+    const toPrevious = Button.create({ id: "taHistoryPreviousButton", text: translate("GRLENS001_TAG146") });
+    const show = (isPast: boolean) => {
+      now.setHidden(isPast);
+      then.setHidden(!isPast);
+      day.setText(isPast ? earlierDay! : longDate());
+      toCurrent.setDisabled(!isPast);
+      toPrevious.setDisabled(isPast || earlierDay === undefined);
+      toCurrent.element.ariaPressed = String(!isPast);
+      toPrevious.element.ariaPressed = String(isPast);
+    };
+    show(false);
+    toCurrent.on("tap", () => {
+      show(false);
+      toPrevious.element.focus();
+    });
+    toPrevious.on("tap", () => {
+      show(true);
+      toCurrent.element.focus();
+    });
+    const buttons = Container.create({ cls: "x-button-set", layout: "hbox", items: [toCurrent, toPrevious] });
+    const layout = { type: "hbox", align: "center", pack: "justify" } as const;
+    return Container.create({ cls: "explorer-snapshot", layout, items: [day, buttons] });
+  }
+
+  async #report(machine: IBNode, storing: Promise<void>): Promise<void> {
+    try {
+      await storing;
+    } catch {
+      application().showQuickMessage("error", `The attributes of ${machine.text} could not be saved.`);
+    }
+  }
+
+  override destroy(): void {
+    if (!this.isDestroyed) this.#takeEdits();
+    super.destroy();
+  }
+}
+
+define("com.tarvonel.client.asterwell.recordDetails.RecordDetails", "asterwell.recordDetails", RecordDetails);

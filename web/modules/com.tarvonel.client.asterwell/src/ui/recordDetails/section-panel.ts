@@ -1,0 +1,57 @@
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
+import { AttributeField } from "./attribute-field.ts";
+import type { Section } from "./machine-attributes.ts";
+
+interface SectionPanelOptions extends ContainerOptions {
+  sectionDetails: Section;
+  /** What was can't be changed. */
+  shouldDisableAllFields?: boolean;
+}
+
+/** Attributes that belong together. Fires "edit" (attribute, value) when the technician has changed one. */
+export class SectionPanel extends Container<SectionPanelOptions> {
+  static override readonly options: ContainerOptions & Record<string, unknown> = {
+    cls: "explorer-view explorer-attributes",
+  };
+
+  readonly #fields = this.settings.sectionDetails.technicalAttributes.map((attribute) => {
+    return new AttributeField(attribute, this.settings.shouldDisableAllFields === true);
+  });
+
+  protected override initialize(): void {
+    super.initialize();
+    const { sectionDetails, shouldDisableAllFields } = this.settings;
+    if (shouldDisableAllFields) this.addCls("explorer-past");
+    this.element.prepend(headingOf(sectionDetails.title), columnHeads());
+    for (const field of this.#fields) {
+      if (!field.widget) continue;
+      this.add(field.widget);
+      field.widget.on("change", () => this.#take(field), undefined, { own: true });
+    }
+  }
+
+  /** Also what stands in a field that nobody has left yet. */
+  takeEdits(): void {
+    for (const field of this.#fields) this.#take(field);
+  }
+
+  #take(field: AttributeField): void {
+    const value = field.takeEdit();
+    if (value !== undefined) this.fire("edit", field.attribute, value);
+  }
+}
+
+function headingOf(title = ""): HTMLElement {
+  return Object.assign(document.createElement("h3"), { className: "x-legend", textContent: title });
+}
+
+function columnHeads(): HTMLElement {
+  const heads = Object.assign(document.createElement("div"), { className: "explorer-attributes-head" });
+  for (const text of [translate("GRLENS001_TAG148"), translate("GRLENS001_TAG149")]) {
+    heads.append(Object.assign(document.createElement("span"), { textContent: text }));
+  }
+  return heads;
+}
+
+define("com.tarvonel.client.asterwell.recordDetails.SectionPanel", "asterwell.sectionPanel", SectionPanel);

@@ -1,0 +1,29 @@
+import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { define, Panel, TabPanel } from "#toolkit/toolkit";
+
+/** What is shown of the chosen record: its name, and a tab for each side of it. */
+export class RecordInformation extends Panel {
+  static override readonly options = { cls: "explorer-record", layout: "fit" as const };
+
+  readonly tabPanel = TabPanel.create({ cls: "x-tab-panel" });
+
+  protected override initialize(): void {
+    super.initialize();
+    this.showName();
+    this.add(this.tabPanel);
+  }
+
+  /** The record's, with the sign of its kind; or that none is chosen. */
+  showName(name = translate("GRLENS001_TAG028"), kind?: NodeType): void {
+    this.setTitle(name);
+    if (kind) this.element.dataset["kind"] = kind;
+    else delete this.element.dataset["kind"];
+  }
+}
+
+define(
+  "com.tarvonel.client.asterwell.recordInformation.RecordInformation",
+  "asterwell.recordInformation",
+  RecordInformation,
+);

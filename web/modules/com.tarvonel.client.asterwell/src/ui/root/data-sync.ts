@@ -1,0 +1,43 @@
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import type { Syncs } from "./syncs.ts";
+
+/** So long the other application has to send its new records. */
+const PATIENCE = 30_000;
+
+/** Sends the changes of the explorer, after the new records of the other application to which they refer. */
+export class DataSync {
+  #waiting?: ReturnType<typeof setTimeout>;
+
+  constructor(private readonly syncs: Pick<Syncs, "startSync" | "invokeFDSync">) {}
+
+  /** Runs again when the other application has sent some. */
+  async start(): Promise<void> {
+    clearTimeout(this.#waiting);
+    this.#waiting = undefined;
+    const missing = await foreignIds().catch(() => []); // the sync says what is wrong
+    if (missing.length === 0) return this.syncs.startSync("incremental");
+    this.#waiting = setTimeout(() => this.goOn(), PATIENCE);
+    this.syncs.invokeFDSync(missing);
+  }
+
+  /**
+   * With or without them: the sync holds back what refers to missing ones. An answer that comes late is worth another sync
+   * when it `brings` something.
+   */
+  goOn(brings = false): void {
+    if (this.#waiting === undefined && !brings) return;
+    clearTimeout(this.#waiting);
+    this.#waiting = undefined;
+    this.syncs.startSync("incremental");
+  }
+}
+
+/** New records that are none of the explorer's own. */
+async function foreignIds(): Promise<string[]> {
+  const tables = ["Product2", ...(["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"] as const).map(objectOf)];
+  const own = tables.map((table) => `SELECT Id FROM ${table}`).join(" UNION ALL ");
+  const query = `SELECT local_id FROM SyncDependentLog WHERE local_id NOT IN (${own}) ORDER BY rowid`;
+  const rows = await execQuery<{ local_id: string }>({ query });
+  return rows.map((row) => row.local_id);
+}

@@ -1,0 +1,112 @@
+import { KLOR } from "#lib/utils";
+import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
+import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { type Component, Container, define } from "#toolkit/toolkit";
+import type { Root as Metamodel } from "../../metamodel/root.ts";
+import { Conflict } from "../conflict/conflict.ts";
+import { FindAndGet } from "../findandget/find-and-get.ts";
+import { Home } from "../home/home.ts";
+import { IBSearch } from "../ibSearch/ib-search.ts";
+import { Progress } from "../progress/progress.ts";
+import { application, type ScreenOptions } from "../screen.ts";
+import { Syncs } from "./syncs.ts";
+
+/** Why the home screen comes. */
+export interface HomeFocus {
+  type: "initialize" | "sync_complete";
+  /** How the sync has ended. */
+  params?: SyncStatus;
+}
+
+/** What find-and-get is for; by itself it fetches further machines. */
+export interface FindAndGetFocus {
+  syncType: Extract<SyncType, "initial" | "reset" | "ib">;
+}
+
+/** One screen of the explorer at a time, and the way back. */
+export class Root extends Container<ScreenOptions> {
+  static override readonly options = { layout: { type: "card", animation: "fade" } as const, cls: "explorer-root" };
+
+  readonly meta!: Metamodel;
+  readonly home = Home.create({ meta: this.settings.meta, root: this });
+  readonly search = IBSearch.create({ meta: this.settings.meta });
+
+  /** Inside the application these three are missing: it syncs for both. */
+  readonly #isAlone = !application().isAppEmbedded();
+  readonly findAndGet = this.#isAlone ? FindAndGet.create({ meta: this.settings.meta }) : undefined;
+  readonly progress = this.#isAlone ? Progress.create({ meta: this.settings.meta }) : undefined;
+  readonly conflict = this.#isAlone ? new Conflict() : undefined;
+  readonly syncs = new Syncs(this);
+
+  #navigationStack: Component[] = [];
+  /** What the device holds belongs to somebody else, until a first sync has replaced it. */
+  #isOthers = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    this.add([this.home, this.findAndGet, this.progress, this.search].filter((card) => card !== undefined));
+    KLOR.getClient().bind("IB_SEARCH_ACTION_CALL", this.#handleSearch, this);
+  }
+
+  get currentView(): Component {
+    return this.getActiveItem() ?? this.home;
+  }
+
+  handleHome(focus: HomeFocus): void {
+    if (focus.params?.type === "complete") this.#isOthers = false;
+    if (this.#isOthers) {
+      this.setActiveItem(this.findAndGet!); // as it was: it must not begin again by itself
+      return;
+    }
+    this.setActiveItem(this.home);
+    this.home.tree.refreshContent(focus);
+  }
+
+  handleProgress(syncType: SyncType): void {
+    this.setActiveItem(this.progress!);
+    this.progress!.handleFocus(syncType);
+  }
+
+  handleFindAndGet(focus: FindAndGetFocus = { syncType: "ib" }): void {
+    this.#goTo(this.findAndGet!);
+    this.findAndGet!.handleFocus(focus);
+  }
+
+  /** The technician who has signed in must not come upon the records of the one before. */
+  handleChangeOfUser(): void {
+    this.#isOthers = true;
+    this.handleFindAndGet({ syncType: "initial" });
+  }
+
+  #handleSearch(): void {
+    this.#goTo(this.search);
+    this.search.handleFocus();
+  }
+
+  #goTo(card: Component): void {
+    if (this.currentView !== card) this.#navigationStack.push(this.currentView);
+    this.setActiveItem(card);
+  }
+
+  /** The window around an explorer has a way back of its own, for the home screen alone. */
+  override setActiveItem(card: Component): void {
+    super.setActiveItem(card);
+    host()
+      ?.KLOR.toolkit.byId("grvComBackbtn")
+      ?.setHidden(card !== this.home);
+  }
+
+  get canNavigateBack(): boolean {
+    return !this.#isOthers;
+  }
+
+  handleNavigateBack(): void {
+    if (this.canNavigateBack) this.setActiveItem(this.#navigationStack.pop() ?? this.home);
+  }
+
+  showSyncConflicts(): void {
+    this.conflict!.show();
+  }
+}
+
+define("com.tarvonel.client.asterwell.root.Root", "asterwell.root", Root);

@@ -1,0 +1,59 @@
+import { KLOR, withFallback } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { SyncOrder, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
+import { type Tag, translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { application } from "../screen.ts";
+import { DataSync } from "./data-sync.ts";
+import type { Root } from "./root.ts";
+
+/** Starts the syncs of an explorer with a database of its own, and tells the application beside it what they need. */
+export class Syncs {
+  readonly #dataSync = new DataSync(this);
+
+  constructor(private readonly root: Pick<Root, "handleProgress" | "handleFindAndGet">) {}
+
+  startSync(type: SyncType, records: Omit<SyncOrder, "type"> = {}): void {
+    const isInBackground = type === "incremental" || type === "insert_local_records";
+    if (isInBackground) application().showDataLoading();
+    else this.root.handleProgress(type);
+    KLOR.getClient()
+      .getServiceInstance("com.tarvonel.client.asterwell.sync")!
+      .start({ type, ...records });
+  }
+
+  /** First come new records of the other application, to which records here refer. That may take a while. */
+  handleIncrementalSync(): void {
+    application().showDataLoading();
+    void this.#dataSync.start();
+  }
+
+  /** The other application has sent its new records, or won't. */
+  handleAnsweredInsert(hasSent: boolean): void {
+    this.#dataSync.goOn(hasSent);
+  }
+
+  async handlePurgeSync(): Promise<void> {
+    if (await isSure("GRLENS001_TAG095", "GRLENS001_TAG096", "GRLENS001_TAG097")) this.startSync("purge");
+  }
+
+  async handleResetApplication(): Promise<void> {
+    const isWanted = await isSure("GRLENS001_TAG051", "GRLENS001_TAG034", "GRLENS001_TAG052");
+    if (isWanted) this.root.handleFindAndGet({ syncType: "reset" });
+  }
+
+  invokeFDSync(recordIds: string[]): void {
+    const data = { recordIds };
+    this.invokeFDWithResponse({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "REQUEST", data });
+  }
+
+  invokeFDWithResponse(message: object): void {
+    withFallback(ask("ASTERWELL.SEND_EXTERNAL_MSG", { appName: "Ferrodesk", message }), () => undefined);
+  }
+}
+
+async function isSure(action: Tag, message: Tag, yes: Tag): Promise<boolean> {
+  const title = `${translate(action)}?`;
+  const no = translate("GRLENS001_TAG098");
+  return (await confirm({ title, message: translate(message), yes: translate(yes), no })) !== undefined;
+}

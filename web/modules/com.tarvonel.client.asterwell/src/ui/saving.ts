@@ -1,0 +1,19 @@
+import { application } from "./screen.ts";
+
+/** Shows what has been saved. The screen stands still until then; when nothing could be saved, the technician hears of it. */
+export async function saving<Answer>(request: PromiseLike<Answer>, show: (answer: Answer) => unknown): Promise<void> {
+  const explorer = application();
+  const tell = () => explorer.showQuickMessage("error", "This could not be saved. Please try again.");
+  explorer.blockUI();
+  try {
+    await Promise.resolve(request).then(show, tell);
+  } finally {
+    explorer.unblockUI();
+  }
+}
+
+/** Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. */
+export function saveOutOfSight(save: () => void, signal: AbortSignal): void {
+  document.addEventListener("visibilitychange", save, { signal });
+  globalThis.addEventListener("pagehide", save, { signal });
+}

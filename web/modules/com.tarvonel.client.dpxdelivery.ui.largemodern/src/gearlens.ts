@@ -1,2 +1,0 @@
-/** The way from a record to the explorer. */
-import "./gearlens/gearlens.ts";

@@ -1,0 +1,82 @@
+import { BaseObject } from "#lib/api";
+import { KLOR, packageName, withFallback } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import { viewport } from "#toolkit/toolkit";
+import { holdLandscape } from "#toolkit/touch/orientation";
+import type { RecordHome } from "../home/record-home.ts";
+import { type LaunchMessage, launchMessage } from "./launch-message.ts";
+import { servesMachine } from "./machines.ts";
+
+/** An entry of a record's menu, and what it will tell the explorer. */
+export interface TreeAction {
+  action_name: string;
+  actionType: "OPEN_TREE_VIEW";
+  gearlensObject: Gearlens;
+  message: Promise<LaunchMessage>;
+  /** Shows what was changed in the explorer. */
+  view: Pick<RecordHome, "reload" | "isDestroyed">;
+}
+
+let isOpen = false;
+
+/** Whether the explorer covers the page from which it was opened. */
+export function isTreeOpen(): boolean {
+  return isOpen;
+}
+
+/** Opens the explorer: the tree of a customer's places and machines, at the record that is shown. */
+export class Gearlens extends BaseObject {
+  isGearlensEnabled(): boolean {
+    return syncManager().isGearlensEnabled();
+  }
+
+  /** Null for a record that stands in no tree. */
+  getGearlensActionWizardData(record: OfflineRecord, view: TreeAction["view"]): TreeAction | null {
+    const isInTree = [packageName("Installed_Product__c"), packageName("Site__c")].includes(record.getTableName()!);
+    if (!isInTree && !servesMachine(record)) return null;
+    return {
+      action_name: translate("IPAD014_TAG141", "Open tree view"),
+      actionType: "OPEN_TREE_VIEW",
+      gearlensObject: this,
+      message: launchMessage(record),
+      view,
+    };
+  }
+
+  /** There is one window: a second tap comes while the first still waits for the device to turn. */
+  async launchGearlens({ message, view }: TreeAction): Promise<void> {
+    if (isOpen) return;
+    isOpen = true;
+    const [told] = await Promise.all([message, holdLandscape()]);
+    const page = KLOR.getClient().isLaptop() ? "asterwell-index.html" : "asterwell-embedded-index.html";
+    const sheet = KLOR.create("klor.gearlenswindow", {
+      itemId: "gearlensSheetAsWindow", // by which the explorer finds its message
+      src: page,
+      message: told,
+      tags: { back: translate("IPAD007_TAG001", "Back") },
+      listeners: {
+        destroy: () => {
+          isOpen = false;
+          if (!view.isDestroyed) view.reload();
+          void sendChanges();
+        },
+      },
+    });
+    viewport().add(sheet);
+    sheet.show();
+  }
+}
+
+/**
+ * An org that wants each save at once gets those of the explorer when the technician leaves it. Until then new machines can
+ * be deleted again.
+ */
+async function sendChanges(): Promise<void> {
+  const waiting = await withFallback(execQuery({ query: "SELECT Id FROM ClientSyncLog LIMIT 1" }), () => []);
+  if (waiting.length > 0) getConsole()?.getSyncImpl?.()?.performAggressiveSync();
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.ui.largemodern.gearlens").Class("Gearlens", Gearlens);

@@ -1,0 +1,128 @@
+import { BaseObject } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "../utils/statements.ts";
+import { fixedSchemas, type ObjectFields, objectSchema, type TableSchema } from "./table-schema.ts";
+
+/** A row to be written, by column. */
+export type Values = Record<string, unknown>;
+
+/**
+ * The schemas of all local tables, and the statements by which a sync creates, fills and changes them. Each statement can
+ * be made for another table of the same schema, such as the copy that a sync fills before it takes the table's place.
+ *
+ * What a sync stores is text, and the empty text where there is no value.
+ */
+export class SQLSchema extends BaseObject {
+  static readonly tables = fixedSchemas();
+
+  /** Adds the table of a CRM object, or puts a new describe in the place of the one that is known. */
+  static addSObjectSchema(describe?: ObjectFields | null): void {
+    if (describe) SQLSchema.tables[describe.name] = objectSchema(describe, KLOR.OrgNamespace);
+  }
+
+  static getTableSchema(name: string): TableSchema {
+    const schema = SQLSchema.tables[name];
+    if (!schema) throw new Error(`SQL table schema not found by '${name}'`);
+    if (!schema.fields) throw new Error(`SQL table fields not defined in '${name}'`);
+    return schema;
+  }
+
+  static getCreateQuery(name: string, table?: string): string {
+    const schema = SQLSchema.getTableSchema(name);
+    const columns = Object.entries(schema.fields).map(([column, { type, primary, auto, not_null, unique }]) => {
+      const rules = [
+        primary && "PRIMARY KEY",
+        auto && "AUTOINCREMENT",
+        not_null && "NOT NULL",
+        unique && "UNIQUE",
+        "COLLATE NOCASE",
+      ];
+      return [sqlName(column), type, ...rules.filter(Boolean)].join(" ");
+    });
+    return `CREATE TABLE ${sqlName(table ?? schema.table)} (${columns.join(", ")})`;
+  }
+
+  /** Inserts one record, or with `isMany` a list of them (or the values of a map). */
+  static getInsertQuery(name: string, records: Values | Values[], isMany = false, table?: string): string {
+    if (!records) throw new Error("SQLSchema.getInsertQuery: Record is not defined");
+    const schema = SQLSchema.getTableSchema(name);
+    const columns = insertedColumns(schema);
+    const rows = (isMany ? (Object.values(records) as Values[]) : [records as Values]).map(
+      (record) => `(${columns.map((column) => textLiteral(record[column] || "")).join(",")})`,
+    );
+    const target = sqlName(table ?? schema.table);
+    return `INSERT INTO ${target} (${columns.map(sqlName).join(",")}) VALUES ${rows.join(",")}`;
+  }
+
+  /** Inserts those records whose ids a SELECT doesn't name. */
+  static getInsertUnlessQuery(name: string, records: Values[], ids: string): string {
+    const id = `column${insertedColumns(SQLSchema.getTableSchema(name)).indexOf("Id") + 1}`;
+    const query = SQLSchema.getInsertQuery(name, records, true).replace(" VALUES ", " SELECT * FROM (VALUES ");
+    return `${query}) WHERE ${id} NOT IN (${ids})`;
+  }
+
+  /** As `getInsertQuery`; a row with the same key makes way. */
+  static getInsertReplaceQuery(name: string, records: Values | Values[], isMany = false, table?: string): string {
+    return SQLSchema.getInsertQuery(name, records, isMany, table).replace("INSERT", "INSERT OR REPLACE");
+  }
+
+  /** Changes the rows of an id or of some values; without a condition the row that has the record's own `Id`. */
+  static getUpdateQuery(name: string, record: Values, condition?: string | Values | null, table?: string): string {
+    const schema = SQLSchema.getTableSchema(name);
+    const { Id, ...others } = record;
+    const where = typeof condition === "object" && condition ? condition : { Id: condition || Id };
+    const assignments = equalities(schema, condition ? record : others);
+    return `UPDATE ${sqlName(table ?? schema.table)} SET ${assignments.join(",")} WHERE ${conditionOf(where)}`;
+  }
+
+  static getDeleteQuery(name: string, ids: readonly string[], table?: string): string {
+    const target = sqlName(table ?? SQLSchema.getTableSchema(name).table);
+    return `DELETE FROM ${target} WHERE Id IN (${ids.length > 0 ? sqlLiteral(ids) : "''"})`;
+  }
+
+  /** The rows that hold the given values; values of columns that the table lacks are left aside. */
+  static getSelectQuery(name: string, values: Values, columns?: readonly string[], table?: string): string {
+    const schema = SQLSchema.getTableSchema(name);
+    const conditions = equalities(schema, values).join(" AND ") || "1 = 1";
+    return `SELECT ${columns?.join(",") || "*"} FROM ${sqlName(table ?? schema.table)} WHERE ${conditions}`;
+  }
+
+  /** Puts a filled copy in the place of the table. */
+  static getRenameTableQuery(copy: string, table: string): string {
+    return `DROP TABLE IF EXISTS ${sqlName(table)}; ALTER TABLE ${sqlName(copy)} RENAME TO ${sqlName(table)}`;
+  }
+
+  /** Fills each "{{name}}" of a query with the value of that name; a place without a value becomes empty. */
+  static bindSQLParams(query: string, binds: Values = {}): string {
+    const literals = Object.entries(binds).map(([name, value]) => [name, textLiteral(value)]);
+    return KLOR.string.substitute(query, Object.fromEntries(literals));
+  }
+}
+
+/** All but those that the database fills by itself. */
+function insertedColumns({ fields }: TableSchema): string[] {
+  return Object.keys(fields).filter((column) => !fields[column]!.auto);
+}
+
+function equalities({ fields }: TableSchema, values: Values): string[] {
+  return Object.keys(values)
+    .filter((column) => column in fields)
+    .map((column) => equality(column, values[column]));
+}
+
+function conditionOf(values: Values): string {
+  return Object.entries(values)
+    .map(([column, value]) => equality(column, value))
+    .join(" AND ");
+}
+
+function equality(column: string, value: unknown): string {
+  return `${sqlName(column)} = ${textLiteral(value)}`;
+}
+
+function textLiteral(value: unknown): string {
+  return sqlLiteral(String(value ?? ""));
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SQLSchema", SQLSchema);

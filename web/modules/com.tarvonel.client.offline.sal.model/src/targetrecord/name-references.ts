@@ -1,0 +1,46 @@
+import { listOf } from "../impl/page-data.ts";
+import { getAllReferences } from "../utils/data/references.ts";
+import { getIdForTable } from "../utils/meta-data/object-maps.ts";
+import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
+
+interface Section {
+  objName: string;
+  records: SavedRecord[];
+}
+
+/**
+ * Code snippets let a field refer to another record by its id alone, and leave the name of the earlier one beside it. Puts the
+ * right names into a snippet's answer; a record that nobody knows here goes by its id.
+ */
+export async function nameNewReferences(request: SaveRequest, answer: SaveRequest): Promise<void> {
+  const answers = listOf(answer.detailRecords);
+  await Promise.all([
+    nameIn(request.headerRecord, answer.headerRecord),
+    ...request.detailRecords.map((section) =>
+      nameIn(
+        section,
+        answers.find(({ aliasName }) => aliasName === section.aliasName),
+      ),
+    ),
+  ]);
+}
+
+async function nameIn({ objName, records }: Section, answer?: Section): Promise<void> {
+  const changes = listOf(answer?.records).map((record, index) => {
+    const before = records.find(({ targetRecordId: id }) => id && id === record.targetRecordId) ?? records[index];
+    const pairs = changedPairs(record, before);
+    const values = Object.fromEntries(pairs.map(({ key, value }) => [key, value]));
+    return { pairs, values: { ...values, Id: getIdForTable(objName) } as Record<string, unknown> };
+  });
+  await getAllReferences({ data: changes.map(({ values }) => values), replaceReferenceWithString: true });
+  for (const { pairs, values } of changes) for (const pair of pairs) pair.value1 = values[pair.key];
+}
+
+/** Those with a new value, but no text of its own. */
+function changedPairs({ targetRecordAsKeyValue }: SavedRecord, before?: SavedRecord): Pair[] {
+  const earlier = new Map(before?.targetRecordAsKeyValue.map((pair) => [pair.key, pair]));
+  return listOf<Pair>(targetRecordAsKeyValue).filter(({ key, value, value1 }) => {
+    const { value: oldValue, value1: oldText } = earlier.get(key) ?? {};
+    return key !== "Id" && value !== oldValue && (!value1 || value1 === oldText);
+  });
+}

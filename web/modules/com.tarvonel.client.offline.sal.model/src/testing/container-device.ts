@@ -1,0 +1,187 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Database } from "#container/database";
+import { KLOR } from "#lib/utils";
+import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
+import type { Visitor } from "#org/testing/visitor";
+import { DeviceFiles, type FileCommand } from "./device-files.ts";
+
+export const USERNAME = "tech@demo.example";
+
+/** Only the database, its files and the org are real. Everything else answers at once, so that a sync takes no longer than it must. */
+const answersOf = (UserName: string, uuid: string): Record<string, unknown> => ({
+  DEVICEINFO: { "client-type": "mobile", details: { uuid } },
+  LOGININFO: { UserName, AppVersion: "1.0.0", TimeZone: "Europe/Berlin", TimeZoneOffSet: "+01:00" },
+  LOCALEFORMAT: {
+    date: "dd.MM.yyyy",
+    time: "HH:mm",
+    long_date: "d. MMMM yyyy",
+    locale: { value: "en" },
+    number_decimal_separator: ".",
+    number_group_separator: ",",
+  },
+});
+
+/** What a page has below it: the container's own encrypted database, and a technician signed in at an org. */
+export class ContainerDevice {
+  static #current: ContainerDevice;
+
+  isConnected = true;
+  /** After so many requests the power goes, and nothing reaches the disk or the server any more. */
+  requestsLeft = Number.POSITIVE_INFINITY;
+  /** Commands that contain this text fail. */
+  refused?: string;
+  readonly files = new DeviceFiles();
+  /** What the device says of itself, by type of request. */
+  readonly answers: Record<string, unknown>;
+  readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
+  #database = this.#openDatabase();
+  #requests = 0;
+  #underWay = 0;
+
+  constructor(
+    readonly technician: Visitor,
+    username = USERNAME,
+    readonly name = "device-1",
+  ) {
+    this.answers = answersOf(username, name);
+  }
+
+  /** From now on the page's requests come here. */
+  connect(): void {
+    ContainerDevice.#current = this;
+    const client = class extends AbstractClient {
+      static override execute = (command: Command) => void ContainerDevice.#current.#execute(command);
+    };
+    KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
+  }
+
+  /** Changes what is stored, as somebody else would: nobody may go on with what they have read before. */
+  run(statement: string): void {
+    resetAllJSCaches();
+    this.#database.run([{ text: statement }], true);
+  }
+
+  read<Row = Record<string, unknown>>(select: string): Row[] {
+    return this.#database.read(select) as Row[];
+  }
+
+  /** The page and what it held in memory are gone; the database holds what had reached the disk. */
+  restart(): void {
+    this.endPage();
+    this.#database.close();
+    this.#database = this.#openDatabase();
+    this.requestsLeft = Number.POSITIVE_INFINITY;
+    this.openPage();
+  }
+
+  stop(): void {
+    this.endPage();
+    this.#database.close();
+    rmSync(this.#folder, { recursive: true });
+  }
+
+  /** In the middle of something. What the page has begun comes to its end, before another one begins. */
+  async losePower(): Promise<void> {
+    this.endPage();
+    await this.comeToRest();
+  }
+
+  /** All pages of a test share one: what one of them has begun must not reach the database of the next. */
+  async comeToRest(): Promise<void> {
+    for (let seen = -1; seen !== this.#requests || this.#underWay > 0; ) {
+      seen = this.#requests;
+      await new Promise((pass) => setTimeout(pass, 20));
+    }
+  }
+
+  /** Until it is done, the device hasn't come to rest. */
+  async accompany<Result>(work: Promise<Result>): Promise<Result> {
+    this.#underWay++;
+    try {
+      return await work;
+    } finally {
+      this.#underWay--;
+    }
+  }
+
+  openPage(): void {
+    this.connect();
+  }
+
+  protected endPage(): void {
+    this.requestsLeft = 0;
+  }
+
+  #openDatabase(): Database {
+    return new Database(join(this.#folder, "klor.db"), Buffer.alloc(32, 1), () => {});
+  }
+
+  async #execute({ type, parameters = {}, callback }: Command): Promise<void> {
+    this.#requests++;
+    const answer = (response: object) => {
+      setImmediate(() => {
+        if (this.requestsLeft <= 0 && ["HTTP", "CONNECTIVITY"].includes(type)) return; // syncs would try again and again
+        // a page without power is gone; here the next one would wait for what this one never hears
+        const heard = this.requestsLeft > 0 ? response : { success: false, data: "The power is gone" };
+        callback?.handler.call(callback.context, { headers: {}, parameters, ...heard });
+      });
+    };
+    if (this.requestsLeft-- <= 0) return answer({});
+    if (this.refused && JSON.stringify([type, parameters]).includes(this.refused)) {
+      return answer({ success: false, data: "The device is busy" });
+    }
+    if (type === "SQL") answer(this.#runSql(parameters as unknown as SqlParameters));
+    else if (type === "FILE") answer(this.#serveFile(parameters as unknown as FileCommand));
+    else if (type === "HTTP") {
+      answer(await this.accompany(this.#askOrg(parameters as unknown as HttpParameters)));
+    } else if (type === "CONNECTIVITY") answer({ success: true, data: String(this.isConnected) });
+    else answer({ success: true, data: this.answers[type] });
+  }
+
+  #runSql({ query = "", queryArray, doRollBack }: SqlParameters): object {
+    const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
+    try {
+      return { success: true, data: this.#database.run(statements, doRollBack).records };
+    } catch (error) {
+      return { success: false, data: (error as Error).message };
+    }
+  }
+
+  #serveFile(command: FileCommand): object {
+    try {
+      return { success: true, data: this.files.serve(command) };
+    } catch (error) {
+      return { success: false, data: (error as Error).message };
+    }
+  }
+
+  async #askOrg({ url, method, headers, data }: HttpParameters): Promise<object> {
+    if (!this.isConnected) return { success: false, data: "No connection" };
+    try {
+      const isPost = method !== "GET";
+      const answer = isPost ? await this.technician.post(url, data, headers) : await this.technician.get(url);
+      const { status, body, date } = answer;
+      const text = typeof body === "string" ? body : JSON.stringify(body);
+      if (status < 300) return { success: true, data: text, status, headers: { ...headers, Date: date } };
+      return { success: false, data: JSON.stringify({ ResponseBody: text, StatusCode: status }) };
+    } catch (error) {
+      return { success: false, data: (error as Error).message };
+    }
+  }
+}
+
+interface SqlParameters {
+  query?: string;
+  queryArray: string[];
+  doRollBack: boolean;
+}
+
+interface HttpParameters {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  data?: string;
+}

@@ -1,0 +1,49 @@
+/**
+ * The answers of a checklist are stored as one text, but people answer its questions side by side, as they change the fields
+ * of a record: what one of them has changed is put into what is there, and the rest of it stays.
+ */
+import { packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "../statements.ts";
+import { storedPart } from "./column-values.ts";
+
+export type Answers = Record<string, unknown>;
+
+export function answersField(): string {
+  return packageName("ChecklistJSON__c");
+}
+
+/** Nothing in a text that can't be read. */
+export function answersIn(text: unknown): Answers {
+  try {
+    const answers = JSON.parse(String(text));
+    return answers && typeof answers === "object" ? answers : {};
+  } catch {
+    return {};
+  }
+}
+
+export function isSameAnswer(one: unknown, other: unknown): boolean {
+  return String(storedPart(one) ?? "") === String(storedPart(other) ?? "");
+}
+
+/** Those of the later text that say something else than the earlier one. */
+export function changedAnswers(earlier: unknown, later: unknown): Answers {
+  const before = answersIn(earlier);
+  return Object.fromEntries(
+    Object.entries(answersIn(later)).filter(([question, answer]) => !isSameAnswer(answer, before[question])),
+  );
+}
+
+/** Puts answers into the text that a column or another expression holds; `otherwise` stands where it holds none. */
+export function withAnswers(stored: string, answers: Answers, otherwise = stored): string {
+  // as a text, also where another object takes it in
+  const together = `json_patch(${stored}, ${sqlLiteral(JSON.stringify(answers))}) || ''`;
+  return `CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;
+}
+
+/** Stores a checklist's answers, of which somebody else may have changed those that are the same as before. */
+export function updateAnswers(table: string, ids: readonly string[], answers: Answers, whole: string): string {
+  const column = sqlName(answersField());
+  return `UPDATE ${sqlName(table)} SET ${column} = ${withAnswers(column, answers, sqlLiteral(whole))} WHERE Id IN (${sqlLiteral(ids)})`;
+}

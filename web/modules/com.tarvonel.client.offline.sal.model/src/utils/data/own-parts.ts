@@ -1,0 +1,38 @@
+/** Records that hang below others of their kind: parts of a machine, rooms of a building, branches of a customer. */
+import { packageName } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { ObjectDescribe } from "../meta-data/describes.ts";
+import { execQuery } from "../query.ts";
+import { sqlName } from "../statements.ts";
+import { allIdsOf } from "../sync-data/open-records.ts";
+import { storedPart } from "./column-values.ts";
+import { knownRow } from "./row-as-read.ts";
+import type { WriteRequest } from "./write-record.ts";
+
+export const WITHIN_ITSELF = "This can't belong to itself, or to a part of itself.";
+
+/** Whether somebody has just put a record below itself, or below what hangs on it. */
+export async function belongsToItself(
+  { data, type }: WriteRequest,
+  { fields }: Readonly<ObjectDescribe>,
+): Promise<boolean> {
+  const parent = ["ParentId", packageName("Parent__c")].find((name) => fields.some((field) => field.name === name));
+  const parentId = parent && storedPart(data[parent]);
+  if (!parentId || !data.Id || parentId === knownRow(data)?.[parent]) return false;
+  return isAbove(type, parent, allIdsOf(data.Id), allIdsOf(String(parentId)));
+}
+
+/** Whether one record is the other, or stands somewhere above it. Each may have several ids. */
+export async function isAbove(
+  objectName: string,
+  parentField: string,
+  recordIds: readonly string[],
+  otherIds: readonly string[],
+): Promise<boolean> {
+  const [table, parent] = [objectName, parentField].map(sqlName);
+  const query = `SELECT Id FROM (WITH RECURSIVE above(Id) AS (
+      SELECT * FROM (VALUES ${otherIds.map((id) => `(${sqlLiteral(id)})`)})
+      UNION SELECT record.${parent} FROM above JOIN ${table} AS record ON record.Id = above.Id)
+    SELECT Id FROM above) WHERE Id IN (${sqlLiteral(recordIds)})`;
+  return (await execQuery({ query })).length > 0;
+}

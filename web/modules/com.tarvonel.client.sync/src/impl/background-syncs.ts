@@ -1,0 +1,106 @@
+import type { AbstractApplication } from "#lib/api";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { SyncService } from "../syncservice/sync-service.ts";
+import { translate } from "../syncutils/translate.ts";
+import { isConfigurationOld } from "./configuration-age.ts";
+import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } from "./purge-prompt.ts";
+import type { ScheduledType, SyncSchedule } from "./schedule.ts";
+import type { ScheduleInfo, SyncImpl } from "./sync-impl.ts";
+
+/** What reminders need of the console. */
+export interface Console extends AbstractApplication {
+  showMessage?(message: { type: "INFO"; title: string; text: string; buttons: string[]; itemId: string }): void;
+  checkForMessageId?(itemId: string): boolean;
+  /** Its buttons say how much waits for the technician. */
+  getRoot?(): { showConflicts?(): void } | undefined;
+}
+
+const INTERVAL = 60_000;
+
+/** Starts what is due by itself, and reminds the technician of what needs a minute of theirs. */
+export class BackgroundSyncs {
+  #nextPass?: ReturnType<typeof setTimeout>;
+
+  constructor(
+    private readonly synchronizer: SyncImpl,
+    private readonly schedule: SyncSchedule,
+    private readonly console: Console,
+  ) {}
+
+  /** Now and every minute. With conflicts, a data sync waits until they are resolved. */
+  run(): void {
+    clearTimeout(this.#nextPass);
+    this.#nextPass = setTimeout(() => this.run(), INTERVAL);
+    this.#manager.getConflicts((conflicts) => {
+      const hasConflicts = Object.values(conflicts ?? {}).some(({ parent_id }) => !parent_id);
+      for (const type of this.schedule.due) {
+        if (type !== "ONECALLSYNC" || !hasConflicts) this.start(type);
+      }
+    });
+  }
+
+  /** Beside a run of another kind only a place is reported: the rest stays due until that run has ended. */
+  start(type: ScheduledType): void {
+    const { schedule, synchronizer } = this;
+    if (type === "LOCATION") {
+      this.#manager.startLocationSync();
+      schedule.reset(type);
+      return;
+    }
+    const isUnderWay = type === "PURGE" ? synchronizer.isDataPurgeRunning() : synchronizer.isDataSyncRunning();
+    if (synchronizer.isSyncRunning() && !isUnderWay) return;
+    const scheduleInfo = { syncType: type, scheduledTime: schedule.timeOf(type) };
+    if (type === "CONFIG_SYNC_REMINDER") this.remindOfConfiguration();
+    else if (type === "PURGE") void this.#offerPurge(scheduleInfo);
+    else if (!isUnderWay) void synchronizer.performSync(type, scheduleInfo);
+    schedule.reset(type);
+  }
+
+  remindOfConfiguration(): void {
+    this.#remember("IS_CONFIG_SYNC_DUE");
+    const itemId = "configReminderWindow";
+    if (!this.synchronizer.allowsPopUps || this.synchronizer.isPopUpDisplayed(itemId)) return;
+    this.console.showMessage?.({
+      type: "INFO",
+      title: translate("IPAD018_TAG032", "Configuration sync is due"),
+      text: translate(
+        "TODO",
+        "Tarvonel needs to sync forms, rules and other configuration items. If you choose to sync later, this action can be found in Tools.",
+      ),
+      buttons: ["OK"],
+      itemId,
+    });
+  }
+
+  get #manager(): SyncService {
+    return this.synchronizer.getSyncManager();
+  }
+
+  /** Takes old data away, if the technician has a minute and the configuration says rightly what is old. */
+  async #offerPurge(scheduleInfo: ScheduleInfo): Promise<void> {
+    const { synchronizer } = this;
+    if (!synchronizer.allowsPopUps) return this.#remember("IS_DATA_PURGE_DUE");
+    if (synchronizer.isDataPurgeRunning() || synchronizer.isPopUpDisplayed(PURGE_PROMPT)) return;
+    const isOld = await isConfigurationOld(this.#manager);
+    if (isOld === undefined) return; // asked again when it is due next
+    // the server may have taken its time to answer
+    if (!synchronizer.allowsPopUps || !(await mayPurgeNow())) {
+      if (isOld) this.#remember("IS_CONFIG_SYNC_DUE");
+      this.#remember("IS_DATA_PURGE_DUE");
+    } else if (synchronizer.isDataSyncRunning()) {
+      await tellOfRunningSync();
+      this.#remember("IS_DATA_PURGE_DUE");
+    } else if (!isOld) {
+      await synchronizer.performBoxed("PURGE", scheduleInfo);
+      if (!synchronizer.isDataPurgeRunning()) this.#remember("IS_DATA_PURGE_DUE");
+    } else if (await mayUpdateConfiguration()) {
+      await synchronizer.performBoxed("CONFIG");
+    } else {
+      this.#remember("IS_CONFIG_SYNC_DUE");
+    }
+  }
+
+  #remember(due: "IS_CONFIG_SYNC_DUE" | "IS_DATA_PURGE_DUE"): void {
+    Cache.writeToDBCache(due, "true", () => this.synchronizer.updateBadgeToolsNavIcon());
+  }
+}

@@ -1,0 +1,20 @@
+import { withFallback } from "#lib/utils";
+import type { SyncService } from "../syncservice/sync-service.ts";
+import { readValues } from "./sync-settings.ts";
+
+/**
+ * Whether the office has changed the configuration since the device got its own. A purge goes by it: an old one could take
+ * the wrong records away. Nothing when the server doesn't say when it was changed.
+ */
+export async function isConfigurationOld(
+  server: Pick<SyncService, "getLastConfigModified">,
+): Promise<boolean | undefined> {
+  const keys = ["LAST_SYNC_TIME.CONFIG_SUCCESS", "LAST_SYNC_TIME.INITIAL"];
+  const [stored, change] = await Promise.all([
+    readValues("ClientCache", "key", keys),
+    withFallback(server.getLastConfigModified(), () => undefined),
+  ]);
+  const changed = change?.data.valueMap?.[0]?.value;
+  const known = stored[keys[0]!] || stored[keys[1]!];
+  return change && Boolean(changed && known && String(changed) > known);
+}

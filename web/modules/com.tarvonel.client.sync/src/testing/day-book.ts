@@ -1,0 +1,52 @@
+import { LastTyped, type Texts } from "./last-typed.ts";
+
+/** What everybody has done on a day, on whatever device, and what has to be at the org in the evening. */
+export class DayBook {
+  /** What has happened, for whoever looks for a fault. */
+  readonly diary: string[] = [];
+  readonly faults: string[] = [];
+  readonly typed = new LastTyped((id) => this.nameOf(id));
+  /** Records that were there when the day began, or that the org has insisted on. */
+  readonly known = new Set<string>();
+  readonly made = new Set<string>();
+  readonly #everMade = new Set<string>();
+  /** By their names, which no other file has. */
+  readonly photos = new Set<string>();
+  /** What the office has deleted, by the ids of the org. */
+  readonly deleted = new Set<string>();
+  /** The ids that new records had before, by those of the org. */
+  readonly #localIds = new Map<string, string>();
+
+  /** Devices forget the ids that the org has given when they are started anew. */
+  learn(ids: Readonly<Record<string, string>>): void {
+    for (const [localId, given] of Object.entries(ids)) this.#localIds.set(given, localId);
+  }
+
+  /** The same whenever somebody asks: new records keep the id that they had first. */
+  nameOf(id: string): string {
+    return this.#localIds.get(id) ?? id;
+  }
+
+  /** Not again by whoever only gets to see it after somebody has deleted it, but by who saves it once more. */
+  make(name: string, isSavedAnew = false): void {
+    if (isSavedAnew || !this.#everMade.has(name)) this.made.add(name);
+    this.#everMade.add(name);
+  }
+
+  report(faults: readonly string[]): void {
+    this.faults.push(...faults);
+    this.diary.push(...faults);
+  }
+
+  /** Everything has reached the org, and nothing else is there. */
+  check(org: ReadonlyMap<string, Texts>): void {
+    for (const id of this.deleted) for (const names of [this.known, this.made]) names.delete(this.nameOf(id));
+    this.report([
+      ...[...org.keys()]
+        .filter((name) => !this.known.has(name) && !this.made.has(name))
+        .map((name) => `${name} is at the org for nothing`),
+      ...[...this.made].filter((name) => !org.has(name)).map((name) => `${name} never came to the org`),
+      ...this.typed.missingIn(org, new Set([...this.#everMade].filter((name) => !this.made.has(name)))),
+    ]);
+  }
+}

@@ -1,0 +1,81 @@
+import { AbstractExtension } from "#lib/api";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { answer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { reportUnreadable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import {
+  deleteFrom,
+  insertInto,
+  replaceIds,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { referenceFields } from "./local-references.ts";
+import { type InsertedRecord, lookAtDevice, renamingStatements } from "./remote-ids.ts";
+
+/** Begins the keys under which the ids of one answer wait for the next start. */
+const NEW_IDS = "NEW_IDS.";
+
+/** Where a laptop keeps the server's id of each record that it has made: the explorer may ask for one long after it was sent. */
+export const SENT_RECORD = "SENT_RECORD.";
+
+/**
+ * Goes to the disk before anybody stores one of the server's ids. The note stays when the sync has replaced the old ids: a
+ * save that began before may still store one of them.
+ */
+export function noteNewIds(inserted: readonly InsertedRecord[]): string[] {
+  return [
+    ...noting(NEW_IDS + inserted[0]!.localId, JSON.stringify(inserted)),
+    ...(KLOR.getClient().isLaptop()
+      ? inserted.flatMap(({ localId, serverId }) => noting(SENT_RECORD + localId, serverId))
+      : []),
+  ];
+}
+
+function noting(key: string, value: string): string[] {
+  return [deleteFrom("ClientCache", { key }), insertInto("ClientCache", { key, value })];
+}
+
+/** When the framework loads: brings to the server's ids whatever the page before has left under those of the device. */
+export class InterruptedRenamingExtension extends AbstractExtension {
+  override perform(): Outcome<void> {
+    return withFallback(answer(finishRenaming()), (reason) =>
+      logger().error(`New records still have their old ids in some places: ${reason}`),
+    );
+  }
+}
+
+async function finishRenaming(): Promise<void> {
+  const query = `SELECT * FROM ClientCache WHERE key LIKE '${NEW_IDS}%'`;
+  const notes = await withFallback(execQuery<Row<"ClientCache">>({ query }), (reason) => {
+    reportUnreadable("ClientCache", reason);
+    return [];
+  });
+  if (notes.length === 0) return;
+  const inserted = notes.flatMap(({ value }) => JSON.parse(value) as InsertedRecord[]);
+  for (const { localId, serverId } of inserted) SyncData.addOpenRecordRemoteId(localId, serverId);
+  await runAsOne([
+    ...renamingStatements(inserted, await lookAtDevice(execQuery)),
+    ...(await replacingReferences(inserted)),
+    deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }),
+  ]);
+}
+
+/** Only records that are still to be sent can refer to an old id. */
+async function replacingReferences(inserted: readonly InsertedRecord[]): Promise<string[]> {
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
+  const objects = await execQuery<{ object_name: string }>({
+    query: `SELECT object_name FROM SFObjectDescribe
+      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${logs.join(" UNION ALL ")}))`,
+  });
+  const describes = await Promise.all(objects.map(({ object_name }) => shareDescribe(object_name)));
+  return describes.flatMap((describe) =>
+    referenceFields(describe).flatMap((field) =>
+      batchesOf(inserted).map((batch) => replaceIds(describe.name, field, batch)),
+    ),
+  );
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("InterruptedRenamingExtension", InterruptedRenamingExtension);

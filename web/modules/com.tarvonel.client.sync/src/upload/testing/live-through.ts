@@ -1,0 +1,41 @@
+import { expect } from "vitest";
+import type { RandomDay } from "./random-day.ts";
+import type { WorkingDevice } from "./working-device.ts";
+
+/** Goes through the day, lets all devices sync in the evening, and expects that nothing was lost, doubled or overwritten. */
+export async function liveThrough(day: RandomDay, steps: number): Promise<void> {
+  for (let step = 0; step < steps; step++) await day.step();
+  for (let round = 0; round < 4; round++) {
+    for (const device of day.devices) {
+      await device.takeUp();
+      await day.decide(device, true);
+      expect(await device.sync()).toBe(true);
+    }
+  }
+
+  const orders = await day.ordersAtOrg();
+  const byName = new Map(orders.map((order) => [day.nameOf(order), order]));
+  const { made, deleted, dropped } = day;
+  expect({
+    doubled: orders.length - byName.size,
+    lost: [...made].filter((name) => !byName.has(name) && !deleted.has(name) && !dropped.has(name)),
+    backAgain: [...deleted].filter((name) => byName.has(name)),
+    overwritten: day.typed.missingIn(byName),
+  }).toEqual({ doubled: 0, lost: [], backAgain: [], overwritten: [] });
+  for (const device of day.devices) {
+    expect(day.ordersOn(device)).toEqual(orders);
+    expect(device.read("SELECT Id, operation FROM ClientSyncLog")).toEqual([]);
+    expect(localIdsOn(device)).toEqual([]);
+  }
+}
+
+/** In whatever table. */
+function localIdsOn(device: WorkingDevice): string[] {
+  const tables = device.read<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
+  return tables.flatMap(({ name }) =>
+    device
+      .read(`SELECT * FROM \`${name}\``)
+      .filter((row) => Object.values(row).some((value) => /\w{3}_local_\d/.test(String(value))))
+      .map((row) => `${name}: ${JSON.stringify(row)}`),
+  );
+}

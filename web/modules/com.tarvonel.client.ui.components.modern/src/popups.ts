@@ -1,2 +1,0 @@
-export * from "#toolkit/touch/popups";
-export * from "./popups/gearlens-window.ts";
