@@ -48,6 +48,7 @@ export interface RunState {
   LAST_SYNC_TIME_DELETE?: string;
   LAST_SYNC_TIME_INSERT?: string;
   LAST_SYNC_TIME_UPDATE?: string;
+  LAST_SYNC_TIME_PRICE?: string;
   LastDataSyncTime?: string;
   /** Files on their way to the server, with those that a stopped run has left there. */
   UPLOADS?: Set<Promise<void>>;

@@ -8,7 +8,7 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
 
   protected override async perform(): Promise<void> {
     if (!this.getSyncManager().isGetPriceEnabled()) return;
-    const lastSyncTime = await this._getLastSyncTime("DELETE");
+    const lastSyncTime = await this._getLastSyncTime("PRICE");
     const priceLists = async () => {
       const activityTypes = await this._getWorkDetailActivityTypeValues();
       const pricebooks = await this._getPricebooksWithCurrencyCodes();

@@ -66,6 +66,7 @@ export class SyncGetPriceData extends SyncEvent {
       ]);
     };
     await ask(question);
+    this._setLastSyncTime(this._getState("LAST_SYNC_TIME"), "PRICE");
   }
 
   /** The kinds of work that have a price. */

@@ -135,6 +135,14 @@ it("replaces nothing in a data sync, also when it is not known since when to ask
   expect(column("SELECT object_name FROM SFObjectDescribe")).toEqual(objects);
 });
 
+it("brings prices that have changed before a sync that leaves them out", async () => {
+  device.run("UPDATE PricebookEntry SET UnitPrice = 1");
+  device.run("UPDATE ClientCache SET value = '2020-01-01 00:00:00' WHERE key LIKE 'LAST_SYNC_TIME%'");
+  await sync("AGGRESSIVE");
+  await sync("ONECALLSYNC");
+  expect(column("SELECT DISTINCT UnitPrice FROM PricebookEntry")).not.toContain(1);
+});
+
 it("brings what was measured when the office switches the installed base on", async () => {
   device.run("UPDATE MobileDeviceSettings SET value = 'false' WHERE setting_id = 'GRLENS002_SET001'");
   device.run(`DELETE FROM ${ATTRIBUTES}`);

@@ -4,7 +4,7 @@ import { SQLSchema } from "../sqlschema.ts";
 import { storedType } from "../syncservice/sync-types.ts";
 import { StepObjectDescribes } from "./object-describes.ts";
 
-export type ChangeKind = "DELETE" | "INSERT" | "UPDATE";
+export type ChangeKind = "DELETE" | "INSERT" | "UPDATE" | "PRICE";
 
 /** From when on the next sync asks for changes, by their keys in the run and in the cache. */
 export const SERVER_TIMES = [
@@ -12,6 +12,7 @@ export const SERVER_TIMES = [
   "LAST_SYNC_TIME_DELETE",
   "LAST_SYNC_TIME_INSERT",
   "LAST_SYNC_TIME_UPDATE",
+  "LAST_SYNC_TIME_PRICE", // some data syncs leave prices out
   "LastDataSyncTime",
 ] as const;
 
