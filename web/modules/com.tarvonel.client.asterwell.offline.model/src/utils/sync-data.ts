@@ -214,8 +214,8 @@ function ownEntries(
   const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
   const earlier = waiting.find(({ Id }) => ids.includes(Id));
   if (operation === "update" && fields.length === 0 && !earlier) return [];
-  const changed = fields.map(({ name }) => name);
-  const Fields = operation === "insert" ? "" : fieldsOf(changed, earlier);
+  const changed = operation === "insert" ? [] : fields.map(({ name }) => name);
+  const Fields = fieldsOf(changed, earlier);
   return [...withoutEntries(ids), entryIn(table, ids[0]!, objectName, { Fields }), openDecision(ids)];
 }
 

@@ -1,5 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -67,13 +68,16 @@ export class IncrementalSyncProvider extends SyncProvider {
     return discarded.map((localId) => ({ localId, remoteId: "" }));
   }
 
-  /** Fetches the org's version where the technician prefers it. */
+  /** Fetches the org's version where the technician prefers it. Where it has none any more, the record goes. */
   async #restore(): Promise<void> {
     const query = selectFrom<string>("ClientSyncConflict", { Action: "SERVER_OVERRIDE" });
     const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });
     for (const objectName of new Set(rows.map(({ ObjectName }) => ObjectName))) {
       const ids = rows.filter(({ ObjectName }) => ObjectName === objectName).map(({ Id }) => Id);
-      this.sync.givenUp.push(...(await this.download(objectName, conditionsFor("Id", ids))));
+      const found = await this.download(objectName, conditionsFor("Id", ids));
+      this.sync.givenUp.push(...found);
+      const gone = ids.filter((id) => !found.includes(id));
+      await deleteRecords(gone.map((id) => ({ id, objectName })));
     }
   }
 }

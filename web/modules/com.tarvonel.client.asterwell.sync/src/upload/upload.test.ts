@@ -166,6 +166,16 @@ it("lets the technician give up what the org refuses, and what others have chang
   ]);
 });
 
+it("removes a record that the technician gives up, and the org has no more", async () => {
+  const gone = "a0I000000000999EAA"; // deleted so long ago that the org doesn't even tell
+  device.run(`UPDATE ${MACHINE} SET Id = '${gone}' WHERE Name = 'Seal Kit'`);
+  await change(MACHINE, gone, { Name: "Typed here" });
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting(), ...device.read(`SELECT Id FROM ${MACHINE} WHERE Id = '${gone}'`)]).toEqual([]);
+});
+
 it("sends what hangs on a new record that the technician has given up", async () => {
   const [place, machine, part, screw] = ["a0S_local_7_1", "a0I_local_7_2", "a0I_local_7_3", "a0I_local_7_4"] as const;
   await make(PLACE, place, { Name: "Hall 6", ZAVAZ__Zip__c: "0".repeat(30), ZAVAZ__Parent__c: "a0S000000000001EAA" });
@@ -193,6 +203,20 @@ it("gives up a refused place also when its last sending had no answer", async ()
   org.switches.mishaps.length = 0;
   device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'");
   expect((await device.sync({ type: "incremental" })).type).toBe("complete");
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+});
+
+it("brings what was typed into a new place that the org has taken without an answer, and then refused", async () => {
+  await make(PLACE, "a0S_local_8_2", { Name: "Hall 9" });
+  org.switches.mishaps.push(
+    { kind: "answer lost", on: "insertRecords", times: 1 },
+    { kind: "trigger fails", on: "insertRecords", times: 1 },
+  );
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id: "a0S_local_8_2" }]);
+  await change(PLACE, "a0S_local_8_2", { ZAVAZ__City__c: "Typed here" });
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(PLACE, "Name = 'Hall 9'", "ZAVAZ__City__c")).toMatchObject([{ ZAVAZ__City__c: "Typed here" }]);
   expect([...conflicts(), ...waiting()]).toEqual([]);
 });
 

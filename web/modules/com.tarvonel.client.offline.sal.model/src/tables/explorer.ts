@@ -10,7 +10,7 @@ const change = {
   LastModifiedDate: text,
   /** "true" holds the record back from the upload. */
   Pending: flag,
-  /** JSON: the names of an update's fields. Empty for all of them. */
+  /** JSON: the names of the changed fields; of a new record, those changed since it was made. Empty for all of them. */
   Fields: text,
 };
 
