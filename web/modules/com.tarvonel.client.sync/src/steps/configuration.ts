@@ -12,7 +12,7 @@ type Texts = Record<string, string[]>;
  * Downloads one section of the configuration, page by page. The org decides which tables and records belong to it: a new
  * table needs an entry in the catalogue of tables, and nothing here.
  */
-abstract class ConfigurationDownload extends SyncEvent {
+export abstract class ConfigurationDownload extends SyncEvent {
   protected override readonly __description: readonly [string, string] = [
     "IPAD012_TAG039",
     "Downloading Mobile Configuration",
@@ -78,11 +78,6 @@ export class SyncRecordTypes extends ConfigurationDownload {
   protected override readonly section = "RECORD_TYPES";
 }
 
-/** How prices are worked out. */
-export class SyncGetPriceMetadata extends ConfigurationDownload {
-  protected override readonly section = "PRICE_METADATA";
-}
-
 function rowOf(text: string): SyncRecord {
   return JSON.parse(text);
 }
@@ -91,4 +86,3 @@ const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("SyncConfigDataInitial", SyncConfigDataInitial);
 api.Class("SyncSettings", SyncSettings);
 api.Class("SyncRecordTypes", SyncRecordTypes);
-api.Class("SyncGetPriceMetadata", SyncGetPriceMetadata);

@@ -143,6 +143,20 @@ it("brings prices that have changed before a sync that leaves them out", async (
   expect(column("SELECT DISTINCT UnitPrice FROM PricebookEntry")).not.toContain(1);
 });
 
+it.each([
+  ["a new price book", "DELETE FROM Pricebook2", "PricebookEntry"],
+  [
+    "a new kind of work",
+    "UPDATE SFObjectDescribe SET object_describe = '{}' WHERE object_name = 'ZAVAZ__Service_Order_Line__c'",
+    "ZAVAZ__Service_Pricebook_Entry__c",
+  ],
+])("brings older prices, too, with %s", async (_, forget, prices) => {
+  for (const statement of [forget, `DELETE FROM ${prices}`]) device.run(statement);
+  await sync("CONFIG");
+  await sync("ONECALLSYNC");
+  expect(column(`SELECT Id FROM ${prices}`)).not.toEqual([]);
+});
+
 it("brings what was measured when the office switches the installed base on", async () => {
   device.run("UPDATE MobileDeviceSettings SET value = 'false' WHERE setting_id = 'GRLENS002_SET001'");
   device.run(`DELETE FROM ${ATTRIBUTES}`);

@@ -16,6 +16,9 @@ export const SERVER_TIMES = [
   "LastDataSyncTime",
 ] as const;
 
+/** Whoever asks for changes since then gets everything. */
+export const BEGINNING = "2000-01-01 00:00:00";
+
 /**
  * From when on the server has to tell of changes. Its own time is noted while the run goes on, and becomes the starting
  * point of the next one when the run has succeeded.

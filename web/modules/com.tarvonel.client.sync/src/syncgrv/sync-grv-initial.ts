@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
+import { BEGINNING } from "../syncevent/sync-times.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { takeDeletions } from "../upload/forget-records.ts";
 
@@ -10,9 +11,6 @@ export const GRV_SETTING = "GRLENS002_SET001";
 const ENABLED = "GRV_ENABLED_FOR_INITIAL_SYNC";
 const HAS_ATTRIBUTES = "GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC";
 const LAST_SYNC = "GRV_LAST_SYNC_TIME";
-
-/** Before anybody had an installed base. */
-const BEGINNING = "2000-01-01 00:00:00";
 
 /** What a reply says, by the key of each entry. */
 export type Entries = Record<string, ValueMapEntry>;

@@ -1,0 +1,33 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { ConfigurationDownload } from "../steps/configuration.ts";
+import { BEGINNING } from "../syncevent/sync-times.ts";
+
+/** How prices are worked out, and which price lists there are. */
+export class SyncGetPriceMetadata extends ConfigurationDownload {
+  protected override readonly section = "PRICE_METADATA";
+
+  protected override async perform(): Promise<void> {
+    await super.perform();
+    // data syncs have not asked for the prices in a list that the device didn't know
+    if (!this._isInitialSync() && (await this.#hasNewLists())) await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING);
+  }
+
+  async #hasNewLists(): Promise<boolean> {
+    const tables = ["Pricebook2", "SFObjectDescribe"] as const;
+    if (!tables.every((table) => this._tempTableCreated(table))) return false;
+    const [books, describes] = tables.map((table) => this._getTempTableName(table));
+    const query = `SELECT * FROM (${listsIn(books!, describes!)}) EXCEPT SELECT * FROM (${listsIn(...tables)})`;
+    return (await this._initSQLServiceRequest({ query })).length > 0;
+  }
+}
+
+/** Parts have their prices by price book, and labour by the kind of work. */
+function listsIn(books: string, describes: string): string {
+  return `SELECT Id FROM ${books} UNION SELECT json_extract(work.value, '$.value')
+    FROM ${describes}, json_each(object_describe, '$.fields') AS field, json_each(field.value, '$.picklistValues') AS work
+    WHERE object_name = ${sqlLiteral(KLOR.getCustomObjectName("Service_Order_Line"))}
+      AND json_extract(field.value, '$.name') = ${sqlLiteral(KLOR.getCustomFieldName("Activity_Type"))}`;
+}
+
+KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetPriceMetadata", SyncGetPriceMetadata);
