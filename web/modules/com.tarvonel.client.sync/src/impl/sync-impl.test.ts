@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
-import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Data, FieldSet, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
@@ -217,6 +217,40 @@ it("begins nothing beside a purge that waits for the connection, and lets it be 
   device.synchronizer.connectionErrorCancel();
   expect(device.synchronizer.isSyncRunning()).toBe(false);
   expect(await device.synchronizer.getCacheValue("SYNC_STATUS.PURGE")).toBe("No Connectivity");
+});
+
+it.each(["connectionErrorRetry", "connectionErrorCancel"] as const)(
+  "goes on with a run after a question about another one (%s), and lets the next be cancelled",
+  async (answer) => {
+    const loseConnection = async () => {
+      const started = device.hears("SYNC_STARTED");
+      void device.synchronizer.performSync("PURGE");
+      await started;
+      device.synchronizer.onConnectionLost(false);
+    };
+    await open();
+    await loseConnection();
+    device.isConnected = false;
+    await device.synchronizer.performSync("CONFIG");
+    device.isConnected = true;
+    const stopped = device.hears("SYNC_STOPPED");
+    device.synchronizer[answer]();
+    await stopped;
+    await loseConnection();
+    device.synchronizer.connectionErrorCancel();
+    expect(device.synchronizer.isSyncRunning()).toBe(false);
+  },
+);
+
+it("goes by the new configuration, though the technician cancels when it has just taken its place", async () => {
+  await open();
+  const fields = await FieldSet.getFieldSet("ZAVAZ__Service_Order__c");
+  device.application.bind("SYNC_INFO", ({ data }) => {
+    if ((data as { message: string }).message.startsWith("All tables got Renamed")) device.synchronizer.stopSync();
+  });
+  void device.synchronizer.performSync("CONFIG");
+  await device.hears("SYNC_STOPPED");
+  await expect.poll(async () => (await FieldSet.getFieldSet("ZAVAZ__Service_Order__c")) === fields).toBe(false);
 });
 
 it("purges what the server no longer lists", async () => {

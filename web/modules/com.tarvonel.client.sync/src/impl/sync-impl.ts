@@ -351,17 +351,23 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const isOther = syncType && syncType !== this.#unfulfilled?.type;
     const wish = isOther ? { type: syncType } : this.#unfulfilled;
     setTimeout(() => {
-      if (this.isSyncRunning()) void this.resumeSync();
-      else if (wish) void this.#begin(wish);
+      if (this.isSyncRunning()) {
+        this.#unfulfilled = undefined; // another run was faster, and from now on questions are about that one
+        void this.resumeSync();
+      } else if (wish) void this.#begin(wish);
     }, 1000);
   }
 
   override connectionErrorCancel(): void {
     const wish = this.#unfulfilled;
     if (wish && !this.#isStarting) {
-      this.#unfulfilled = undefined; // a run that has begun meanwhile goes on
+      this.#unfulfilled = undefined;
       void this.#storeOutcome(wish.type, "No Connectivity");
       this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
+      if (!this.isSyncRunning()) return;
+      // one that has begun meanwhile goes on; should it lack the connection as well, nobody is asked again
+      this.startConnectivityMonitor(true);
+      this.getSyncManager().resumeSync();
     } else {
       this.#abandonRun();
     }
@@ -455,9 +461,9 @@ export class SyncImpl extends AbstractSync<SyncService> {
     if (scheduleInfo && this.isSyncRunning()) {
       this.#logger.info(`Scheduled Sync: ${this.getSyncType()} is running`);
     } else if (isConnected || WITHOUT_CONNECTION.includes(type)) {
+      if (this.#unfulfilled?.type === type) this.#unfulfilled = undefined;
       const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
       if (!run) return;
-      if (this.#unfulfilled?.type === type) this.#unfulfilled = undefined;
       this.startConnectivityMonitor(Boolean(scheduleInfo));
       if (isBoxed) this.#box = new ProgressBox(type as BoxedSync, () => this.onCancel());
       this.#listenTo(run);

@@ -1,7 +1,9 @@
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { Cache, MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { forgetConfiguration } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
+import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
@@ -153,7 +155,9 @@ export class StepTables extends StepChangeLog {
     this.__onInfo(`All tables got Renamed in ${(Date.now() - start) / 1000} seconds`);
     for (const table of tables) this._registerTableInDatabase(table);
     this._setState(KEPT_ROWS, undefined);
-    Cache.resetAllJSCaches(); // they hold what the old tables said
+    // also when the technician has just cancelled the run: what the page remembers is what the old tables said
+    forgetConfiguration();
+    await refillMetadataCaches(this);
   }
 
   async _createIndexForTable(): Promise<void> {

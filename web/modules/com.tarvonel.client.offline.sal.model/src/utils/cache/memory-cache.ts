@@ -59,6 +59,12 @@ export function resetAllJSCaches(): void {
   for (const { entries } of caches.values()) entries.clear();
 }
 
+/** After a new configuration, nothing may be answered from the old one: records built from it would lose new fields. */
+export function forgetConfiguration(): void {
+  resetAllJSCaches();
+  for (const table of Object.keys(FieldSet.fieldSets)) delete FieldSet.fieldSets[table];
+}
+
 function use(name: string, key: string): Entry | undefined {
   const cache = find(name);
   const entry = cache?.entries.get(key);
@@ -74,10 +80,8 @@ function find(name: string): MemoryCache | undefined {
   return cache;
 }
 
-/** After a new configuration, nothing may be answered from the old one: records built from it would lose new fields. */
 function forgetOldConfiguration(): void {
   if (!["INITIAL", "CONFIG"].includes(getSyncManager()?.getSyncType() ?? "")) return;
-  resetAllJSCaches();
-  for (const table of Object.keys(FieldSet.fieldSets)) delete FieldSet.fieldSets[table];
+  forgetConfiguration();
   execQuery({ query: FORGET_CONFIGURATION }).fail((reason) => logger().error(reason));
 }
