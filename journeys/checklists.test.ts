@@ -132,7 +132,7 @@ it("still has the answers of an open page after a power cut, until they are disc
   const missing = () => page.getByLabel("What is missing?", { exact: true });
   const start = () => row("Van stock").getByRole("button", { name: "Start New" }).tap();
   const isKept = async () => {
-    const query = "SELECT value FROM ClientCache WHERE key LIKE 'CHECKLIST_ANSWERS.%'";
+    const query = "SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.CHECKLIST_ANSWERS.%'";
     return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
   };
   await start();

@@ -20,7 +20,7 @@ const description = (): Locator => page.getByRole("textbox", { name: "Descriptio
 const subjects = (): Promise<string[]> => page.locator(".tasks-subject").allTextContents();
 
 function drafts(): Promise<unknown> {
-  const query = "SELECT value FROM ClientCache WHERE key LIKE 'TASK_DRAFT.%'";
+  const query = "SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.TASK.%'";
   return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
 }
 

@@ -162,7 +162,7 @@ it("has a post that was being written when the battery was empty", async () => {
   await text.fill("Which seal fits");
   const written = () =>
     page.evaluate(() => {
-      const query = "SELECT key FROM ClientCache WHERE key LIKE 'POST_DRAFT.%'";
+      const query = "SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.POST.%'";
       return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
     });
   await expect.poll(written).toHaveLength(1);

@@ -4,15 +4,25 @@ import { Cache } from "./cache.ts";
 /** Typing pauses for so long before it is written down. */
 const PAUSE = 300;
 
+/** Begins the keys under which drafts are stored. */
+export const DRAFT = "DRAFT.";
+
 /** What was written and not saved so far. It is still there when the device goes off. */
 export class Draft<Content extends object> {
   #waiting?: ReturnType<typeof setTimeout>;
 
-  /** A key may change while somebody writes: new records get their ids from the server. */
+  /**
+   * A key may change while somebody writes: new records get their ids from the server. An id stands between points, so that
+   * the sync finds it.
+   */
   constructor(private readonly keyOf: () => string) {}
 
+  get #key(): string {
+    return DRAFT + this.keyOf();
+  }
+
   read(): Outcome<Content | null> {
-    return Cache.readObjectFromDBCache<Content>(this.keyOf());
+    return Cache.readObjectFromDBCache<Content>(this.#key);
   }
 
   /** Takes the content when typing pauses; without one, what was written down stays. */
@@ -20,12 +30,12 @@ export class Draft<Content extends object> {
     clearTimeout(this.#waiting);
     this.#waiting = setTimeout(() => {
       const content = take();
-      if (content) void Cache.writeObjectToDBCache(this.keyOf(), content);
+      if (content) void Cache.writeObjectToDBCache(this.#key, content);
     }, PAUSE);
   }
 
   forget(): void {
     clearTimeout(this.#waiting);
-    void Cache.deleteFromDBCache(this.keyOf());
+    void Cache.deleteFromDBCache(this.#key);
   }
 }

@@ -5,10 +5,12 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import {
   deleteFrom,
   insertInto,
   replaceIds,
+  update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 export interface InsertedRecord {
@@ -24,6 +26,8 @@ interface Device {
   mentioned: ReadonlySet<string>;
   /** An org without checklists has no table for them. */
   tables: ReadonlySet<string>;
+  /** The keys of what was written and not saved yet. */
+  drafts: readonly string[];
 }
 
 type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
@@ -35,7 +39,9 @@ export async function lookAtDevice(read: Read): Promise<Device> {
     (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
   );
   const rows = await read<{ text: string }>({ query: values.join(" UNION ALL ") });
+  const drafts = await read<{ key: string }>({ query: `SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%'` });
   return {
+    drafts: drafts.map(({ key }) => key),
     mentioned: new Set(rows.flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
     tables: new Set(tables.map(({ name }) => name)),
   };
@@ -44,7 +50,10 @@ export async function lookAtDevice(read: Read): Promise<Device> {
 const BATCH = 200;
 
 /** Everything goes in one transaction. Where the power goes before, the next start does it: see interrupted-renaming.ts. */
-export function renamingStatements(inserted: readonly InsertedRecord[], { mentioned, tables }: Device): string[] {
+export function renamingStatements(
+  inserted: readonly InsertedRecord[],
+  { mentioned, tables, drafts }: Device,
+): string[] {
   const places = placesOfIds().filter(([table]) => tables.has(table));
   const remains = inserted.filter(({ isGone }) => !isGone);
   return [
@@ -66,6 +75,7 @@ export function renamingStatements(inserted: readonly InsertedRecord[], { mentio
       return batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch));
     }),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
+    ...renamedDrafts(inserted, drafts),
     ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => insertInto("ClientSyncLog", deletionOf(serverId))),
   ];
 }
@@ -86,6 +96,17 @@ function placesOfIds(): [table: string, column: string][] {
     ["QuillsheetSignature", "record_id"],
     [KLOR.getCustomObjectName("Checklist"), KLOR.getCustomObjectName("What_Id")],
   ];
+}
+
+/** What the technician has gone on writing under the new id meanwhile is the newer one. */
+function renamedDrafts(inserted: readonly InsertedRecord[], drafts: readonly string[]): string[] {
+  const serverIds = new Map(inserted.map(({ localId, serverId }) => [localId, serverId]));
+  return drafts.flatMap((key) => {
+    const renamed = key.replace(/[^.]+/g, (part) => serverIds.get(part) ?? part);
+    if (renamed === key) return [];
+    const isFree = `NOT EXISTS (SELECT 1 FROM ClientCache WHERE key = ${sqlLiteral(renamed)})`;
+    return [`${update("ClientCache", { key: renamed }, { key })} AND ${isFree}`, deleteFrom("ClientCache", { key })];
+  });
 }
 
 /** The logs hold values as JSON, where an id of the device stands nowhere but as a whole text. */

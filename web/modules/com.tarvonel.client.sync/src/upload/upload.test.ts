@@ -4,6 +4,7 @@ import { Deferred } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import type { Entry } from "#org/service/envelope";
@@ -227,8 +228,14 @@ describe("a new record", () => {
     await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
     device.device.run(insertInto("RecentItems", { RecordId: order, ObjectName: ORDER }));
     device.device.run(insertInto("SFAttachments", { Id: "attach_local_1", parent_id: order }));
+    const draftOf = (id: string) => new Draft<object>(() => `CHECKLIST_ANSWERS.${id}.stock`);
+    draftOf(order).write(() => ({ missing: "Oil" }));
+    await vi.waitFor(async () => expect(await draftOf(order).read()).not.toBeNull());
+    await device.restart();
+    await device.takeUp();
     await device.sync();
     const { Id } = (await ordersAtOrg("ZAVAZ__City__c = 'Tromsø'"))[0]!;
+    expect(await draftOf(Id).read()).toEqual({ missing: "Oil" });
     expect(ordersHere("ZAVAZ__City__c = 'Tromsø'")).toMatchObject([{ Id }]);
     expect(device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${Id}'`)).toEqual([
       { Id: expect.not.stringContaining("local") },

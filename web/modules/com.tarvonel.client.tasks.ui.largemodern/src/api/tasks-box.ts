@@ -44,7 +44,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   /** The task as it was when it was opened: a sync may give the list another one meanwhile. */
   readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;
   /** What the technician has changed of it. */
-  readonly #draft = new Draft<Partial<TaskInput>>(() => `TASK_DRAFT.${currentIdOf(this.#task.Id ?? "new")}`);
+  readonly #draft = new Draft<Partial<TaskInput>>(() => `TASK.${currentIdOf(this.#task.Id ?? "new")}`);
   /** What the fields began with. */
   #start!: TaskInput;
   #isBusy = false;

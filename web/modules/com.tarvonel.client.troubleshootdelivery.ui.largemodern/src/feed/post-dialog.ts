@@ -33,7 +33,7 @@ export interface WrittenPost {
 export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
   readonly #draft = new Draft<{ content: string }>(() => {
     const { recordId, currentFeedItemRecord } = this.settings;
-    return `POST_DRAFT.${recordId}.${currentFeedItemRecord?.get("id") ?? "new"}`;
+    return `POST.${recordId}.${currentFeedItemRecord?.get("id") ?? "new"}`;
   });
 
   protected override prepare(settings: PostDialogOptions): PostDialogOptions {
