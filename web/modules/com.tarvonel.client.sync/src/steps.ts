@@ -8,6 +8,7 @@ export * from "./steps/fetch-updated-records.ts";
 export * from "./steps/get-advanced-criteria.ts";
 export * from "./steps/get-download-criteria.ts";
 export * from "./steps/get-events.ts";
+export * from "./steps/get-new-objects.ts";
 export * from "./steps/init-server.ts";
 export * from "./steps/insert-external-local-records.ts";
 export * from "./steps/local-data.ts";

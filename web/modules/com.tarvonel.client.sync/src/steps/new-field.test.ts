@@ -48,3 +48,16 @@ it("knows each record type once after a configuration sync, and asks for no layo
   expect(device.read(`SELECT name FROM (${recordTypes}) WHERE object_name = '${ORDERS}'`)).toHaveLength(2);
   expect(device.read("SELECT object_name FROM SFObjectLayoutDescribe WHERE object_name = 'User'")).toEqual([]);
 });
+
+it("brings the records of an object that technicians have not seen before", async () => {
+  const STOCK = "ZAVAZ__Product_Stock__c";
+  const stock = () => device.read(`SELECT Id FROM ${STOCK}`);
+  const before = stock();
+  device.run(`DROP TABLE ${STOCK}`);
+  device.run(`DELETE FROM SFObjectDescribe WHERE object_name = '${STOCK}'`);
+  device.restart();
+  await device.open();
+  await device.readMetadata();
+  await run("CONFIG");
+  expect(stock()).toEqual(before);
+});

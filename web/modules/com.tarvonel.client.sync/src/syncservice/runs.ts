@@ -66,6 +66,7 @@ export const RUNS: Partial<Record<SyncType, readonly StepGroup[]>> = {
     ...INSTALLED_BASE,
     ["PopulateTarvonelProcessForChecklist"],
     ["SyncLocalData"],
+    ["SyncGetNewObjects"],
     ["SyncAttachmentsConfig"],
   ],
   ONECALLSYNC: dataSync("SyncGetPriceDataIncremental"),
