@@ -92,8 +92,8 @@ describe("a request to the server", () => {
       isAnswered = true;
     });
     step.stop();
-    await wait(100);
-    expect([ended.length, isAnswered]).toEqual([1, false]);
+    await expect.poll(() => ended).toHaveLength(1);
+    expect(isAnswered).toBe(false);
   });
 
   it("keeps the technician's session out of what it reports", async () => {
