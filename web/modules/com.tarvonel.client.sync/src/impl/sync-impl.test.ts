@@ -132,6 +132,15 @@ describe("an application that starts", () => {
     expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: "a0W1" }]);
   });
 
+  it("opens without a connection also after an update that has brought a table for the configuration", async () => {
+    await open();
+    device.run("DROP TABLE SFWizard");
+    device.restart();
+    device.isConnected = false;
+    expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
+    expect(await device.synchronizer.getCacheValue("IS_CONFIG_SYNC_DUE")).toBe("true");
+  });
+
   it("lets a technician in again who has got a profile", async () => {
     org.switches.noProfile = true;
     await open();
@@ -241,6 +250,16 @@ it.each(["connectionErrorRetry", "connectionErrorCancel"] as const)(
     expect(device.synchronizer.isSyncRunning()).toBe(false);
   },
 );
+
+it("begins nothing that was cancelled right after another try", async () => {
+  await open();
+  device.isConnected = false;
+  await device.synchronizer.performSync("CONFIG");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  device.synchronizer.connectionErrorRetry("CONFIG");
+  device.synchronizer.onCancel();
+  expect(vi.getTimerCount()).toBe(0);
+});
 
 it("goes by the new configuration, though the technician cancels when it has just taken its place", async () => {
   await open();

@@ -77,6 +77,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #settings?: Record<SyncSetting, SettingValue>;
   /** What could not begin without a connection, or has failed while the console waits for it: "Retry" asks for it again. */
   #unfulfilled?: Wish;
+  #retry?: ReturnType<typeof setTimeout>;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
   #box?: ProgressBox;
@@ -107,7 +108,9 @@ export class SyncImpl extends AbstractSync<SyncService> {
     this.#isStarting = !contents;
     if (!contents) return this.#tellUnreadable();
 
-    const { time, owner, login, hasUnsentWork, isValid } = contents;
+    const { time, owner, login, hasUnsentWork } = contents;
+    // the first look gives the device the tables that an update has brought: in a cellar their contents can wait
+    const isValid = contents.isValid || (!isConnected && (await validate().catch(() => false)));
     const user = this.#ownedBy(login, owner);
     if (isConnected && user && !(await hasProfile(user))) return this.showProfileError();
     this.#logger.info(withoutSecrets(`Current user: ${JSON.stringify(user ?? false)}`));
@@ -311,6 +314,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   }
 
   stopSync(): void {
+    clearTimeout(this.#retry); // a progress box can be cancelled before its run has begun
     this.getSyncManager().stopSync();
     this.#cleanUp();
   }
@@ -350,7 +354,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   override connectionErrorRetry(syncType?: SyncType): void {
     const isOther = syncType && syncType !== this.#unfulfilled?.type;
     const wish = isOther ? { type: syncType } : this.#unfulfilled;
-    setTimeout(() => {
+    this.#retry = setTimeout(() => {
       if (this.isSyncRunning()) {
         this.#unfulfilled = undefined; // another run was faster, and from now on questions are about that one
         void this.resumeSync();
