@@ -4,7 +4,6 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import type { MappedInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { LINE, openOrder } from "../testing/order-page.ts";
-import { completeNewLines } from "./new-line-values.ts";
 import { pairOf } from "./values.ts";
 
 const LINE_TYPES = {
@@ -20,8 +19,8 @@ const LINE_TYPES = {
 };
 const ACME = { key: "001", value: "Acme" };
 
-/** Completes a line of an order for Acme, whose contact somebody is just changing to Bo. */
-async function complete(line: TransactionRecord, mapped: Partial<MappedInfo>): Promise<Record<string, unknown>> {
+/** Adds a line to an order for Acme, whose contact somebody is just changing to Bo. Answers what a save finds of it. */
+async function add(line: TransactionRecord, mapped: Partial<MappedInfo>): Promise<TransactionRecord> {
   const { model, data, path } = await openOrder({
     types: { [LINE]: LINE_TYPES },
     header: { Company: { fieldapiname: "Company", fieldvalue: ACME }, Contact: "Al" },
@@ -36,8 +35,9 @@ async function complete(line: TransactionRecord, mapped: Partial<MappedInfo>): P
     () => {},
     () => "Bo",
   );
-  await completeNewLines(model, [line], path);
-  return line;
+  const [, alias = ""] = path.split(".");
+  await new Promise<void>((isAdded) => data.addNewDetailRecords([{ sobjectinfo: line }], alias, isAdded));
+  return data.getRawValues().details![alias]!.lines[0]!;
 }
 
 const pair = (key: string, value = key) => ({ key, value });
@@ -53,7 +53,7 @@ it("gives new lines what the open page knows", async () => {
   DatetimeUtil.setTimezoneOffset("+05:00");
   const midnight = `${DatetimeUtil.getCurrentDatetime("YYYY-MM-DD")} 00:00:00`;
   const start = DatetimeUtil.manipulateDatetime(midnight, "hours", -5);
-  const line = await complete(
+  const line = await add(
     { __new: true, RecordTypeId: wrapped("", "Usage"), ZAVAZ__Product__c: "01t", Billable: wrapped("false") } as never,
     {
       mappedValues: [
@@ -89,5 +89,5 @@ it("gives new lines what the open page knows", async () => {
 it("leaves the records alone for which lines were added", async () => {
   const line = { ZAVAZ__Product__c: wrapped("01t2", "Filter") } as never;
   const mappedValues = [{ key: "ZAVAZ__Product__c", value: "Pump" }];
-  expect((await complete(line, { mappedValues }))["ZAVAZ__Product__c"]).toEqual(wrapped("01t2", "Filter"));
+  expect(pairOf((await add(line, { mappedValues }))["ZAVAZ__Product__c"])).toEqual(pair("01t2", "Filter"));
 });

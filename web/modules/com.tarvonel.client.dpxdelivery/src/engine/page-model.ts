@@ -168,6 +168,7 @@ export class DPXPageModel extends BoundRecord {
     const { newRecords, bindingPath, onSuccess } = data!;
     await completeNewLines(this, newRecords.lines, bindingPath);
     const lines = newRecords.lines.map((line) => this.flatten(line, bindingPath));
+    this.setDetailValueToPath(bindingPath, { lines }); // a grid hands back only what is changed there
     this.#sectionAt(bindingPath)?.onNewRecordsAdded({ lines });
     onSuccess?.();
   }
