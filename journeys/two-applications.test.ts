@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { signIn } from "#org/testing/visitor";
 import { FilledDevice } from "./filled-device.ts";
 
@@ -66,6 +67,22 @@ it("lets records of a laptop's two applications refer to each other before the o
   await explorer.getByRole("button", { name: "Menu" }).click();
   await explorer.getByText("Sync Data").click();
   await expect.poll(() => placeOf(MACHINE)).toBeUndefined();
+
+  // what the technician gives up in the explorer, the application forgets, too
+  await expect.poll(() => inApplication(lock)).toEqual([]);
+  const name = () => inApplication(`SELECT Name FROM ${MACHINE.type} WHERE Id = '${MACHINE.Id}'`);
+  await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, Name: "Typed here" });
+  await expect.poll(name).toEqual([{ Name: "Typed here" }]);
+  await (await Office.open(org)).change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office" });
+  await device.sync();
+  await explorer.getByRole("button", { name: "Menu" }).click();
+  await explorer.getByText("Sync Data").click();
+  const conflicts = explorer.getByRole("dialog");
+  await conflicts.getByRole("combobox").click();
+  await explorer.getByText("Apply online changes").last().click();
+  await conflicts.getByRole("button", { name: "Retry" }).click();
+  await expect.poll(name).toEqual([{ Name: "From the office" }]);
+  await expect.poll(() => inApplication(lock)).toEqual([]);
 
   // the application's own sync takes the place of the one that the explorer has asked for
   await saveInApplication(page, PLACE, { Id: "a0S_local_3_1", Name: "Hall 5" });

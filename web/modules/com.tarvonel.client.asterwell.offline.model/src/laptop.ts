@@ -9,6 +9,7 @@ import {
   accessData,
   isInstalled,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
+import type { Values } from "./requests.ts";
 
 const APPLICATION = "Ferrodesk";
 
@@ -19,6 +20,12 @@ export async function changeAtLaptop(changes: readonly DataAccess[]): Promise<vo
   } catch (reason) {
     KLOR.getLoggingService().getLogger().info(`${APPLICATION} has not heard of a change: ${reason}`);
   }
+}
+
+/** What gives one of its records these values. */
+export function updateOf(objectName: string, { Id, ...values }: Values & { Id: string }): DataAccess {
+  const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
+  return { method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] };
 }
 
 /** Its records that have a value in a field. None on a device without it; fails when it can't be asked. */

@@ -1,7 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { createQueue, KLOR } from "#lib/utils";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import {
@@ -24,7 +23,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { host } from "../host.ts";
-import { changeAtLaptop } from "../laptop.ts";
+import { changeAtLaptop, updateOf } from "../laptop.ts";
 import type { Values } from "../requests.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
 import {
@@ -241,12 +240,10 @@ function localReferences({ objectName, values, fields }: Planned): string[] {
 
 /** The application beside an explorer of its own has the same records. Those of the device alone are the explorer's. */
 async function showAtLaptop(planned: readonly Planned[]): Promise<void> {
-  const changes = planned.flatMap(({ objectName, operation, values: { Id, ...values } }): DataAccess[] => {
-    const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
-    if (operation !== "update" || isLocalId(Id) || fields.length === 0) return [];
-    return [{ method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] }];
-  });
-  await changeAtLaptop(changes);
+  const changes = planned.filter(
+    ({ operation, values, fields }) => operation === "update" && !isLocalId(values.Id) && fields.length > 0,
+  );
+  await changeAtLaptop(changes.map(({ objectName, values }) => updateOf(objectName, values)));
 }
 
 function tellStatus({ values, isComplete: valid }: Planned): void {

@@ -1,6 +1,8 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { changeAtLaptop, updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -35,7 +37,20 @@ export class IncrementalSyncProvider extends SyncProvider {
     const providers = await download(sync);
     await this.#restore();
     await finish(sync, providers);
+    await this.#showRestored();
     await this.#noteUpdated();
+  }
+
+  /** The application beside this explorer has got the technician's version, and has left out the org's. */
+  async #showRestored(): Promise<void> {
+    const { givenUp } = this.sync;
+    if (givenUp.length === 0) return;
+    const restored = sentObjects().map(async (objectName) => {
+      const fields = this.sync.describe(objectName).fields.map(({ name }) => name);
+      const query = selectFrom<string>(objectName, { Id: givenUp }).replace("*", fields.join(", "));
+      return (await execQuery<StoredRecord>({ query })).map((record) => updateOf(objectName, record));
+    });
+    await changeAtLaptop((await Promise.all(restored)).flat());
   }
 
   /** What was sent has come back, too. With changes that still wait, a record isn't as the org has it. */
