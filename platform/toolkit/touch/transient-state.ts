@@ -17,7 +17,12 @@ export function reportTransientState(popup: Component, close: () => void, scope:
   popup.on("hide", () => reportClose(scope), undefined, { own: true });
 }
 
-export function reportOpen(state: Component, handler: () => void, through = state): void {
+/** The back key takes the popup off the console's list. One that asks first, and then stays, has to be on it again. */
+export function reportOpen(state: Component, close: () => void, through = state): void {
+  const handler = () => {
+    reportOpen(state, close, through);
+    close();
+  };
   through.fire("transientState", { state, type: "open", handler, scope: state } satisfies TransientState);
 }
 

@@ -23,23 +23,18 @@ const SETTLED = 250;
 function showDialog(component: Item, dialogConfig: DialogConfig = {}): KLORSheet {
   const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig;
   const settings = { width: "80%", height: "80%", layout: "fit", items: [component], ...others };
-  const dialog = KLOR.create<KLORSheet & { maskTapHandler?: () => void }>(xtype, settings);
+  const dialog = KLOR.create<KLORSheet>(xtype, settings);
   const screen = viewport();
-  let isLeftByBackKey = false;
 
   const leave = () => {
     if (maskTapHandler) maskTapHandler(dialog);
     else dialog.destroy();
   };
-  dialog.maskTapHandler = () => {
-    isLeftByBackKey = true;
-    leave();
-  };
-  dialog.on("destroy", () => isLeftByBackKey || reportClose(dialog, screen));
+  dialog.on("destroy", () => reportClose(dialog, screen));
   dialog.on("escape", leave);
   if (hideOnMaskTap) setTimeout(() => dialog.isDestroyed || dialog.on("masktap", leave), SETTLED);
 
-  reportOpen(dialog, dialog.maskTapHandler, screen);
+  reportOpen(dialog, leave, screen);
   screen.add(dialog);
   dialog.show();
   return dialog;

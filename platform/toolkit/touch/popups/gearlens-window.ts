@@ -2,7 +2,7 @@ import type { AbstractApplication } from "#lib/api";
 import type { Klor } from "#lib/utils";
 import { Component, type PanelOptions } from "#toolkit/toolkit";
 import { releaseOrientation } from "../orientation.ts";
-import { reportOpen, reportTransientState } from "../transient-state.ts";
+import { reportTransientState } from "../transient-state.ts";
 import { offer } from "../vocabulary.ts";
 import { KLORSheet } from "./messages.ts";
 
@@ -70,7 +70,8 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
     // the keyboard begins in the page: the Enter key of a scanner would lead back
     Object.assign(this.#frame, { name: "GearlensWindow", src: this.src, title: "Explorer", autofocus: true });
     this.#page.element.append(this.#frame);
-    reportTransientState(this, () => this.#goBack());
+    // the back key stays with the page in the window: what lies below must not change unseen
+    reportTransientState(this, () => this.#guest?.goBack());
     this.on("escape", () => this.#guest?.goBack());
   }
 
@@ -78,12 +79,6 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
   get #guest(): GuestApplication | undefined {
     const page = this.#frame.contentWindow as (Window & { KLOR?: Klor }) | null;
     return page?.KLOR?.getCurrentApplication?.<GuestApplication>();
-  }
-
-  /** The back key stays with the page in the window: what lies below must not change unseen. */
-  #goBack(): void {
-    reportOpen(this, () => this.#goBack());
-    this.#guest?.goBack();
   }
 
   /** The explorer needs the width of the screen; the other screens don't. */

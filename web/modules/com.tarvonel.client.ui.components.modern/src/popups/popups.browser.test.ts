@@ -134,11 +134,18 @@ describe("a dialog", () => {
     expect([dialog.isDestroyed, open.length]).toEqual([true, 0]);
   });
 
-  it("leaves the back key to its owner", () => {
-    const maskTapHandler = vi.fn();
+  it("leaves the back key to its owner, who may ask first, each time", async () => {
+    const maskTapHandler = vi.fn(() => void KLOR.Msg.confirm({ text: "Discard?", itemId: "question" }));
     const dialog = KLOR.showDialog({ xtype: "klor.label" }, { maskTapHandler });
-    pressBack();
+    for (const times of [1, 2]) {
+      pressBack();
+      expect([maskTapHandler.mock.calls.length, byItemId("question").length]).toEqual([times, 1]);
+      pressBack();
+      await vi.waitFor(() => expect(byItemId("question")).toEqual([]));
+    }
     expect([maskTapHandler.mock.calls[0], dialog.isDestroyed]).toEqual([[dialog], false]);
+    dialog.destroy();
+    expect(open).toEqual([]);
   });
 });
 
