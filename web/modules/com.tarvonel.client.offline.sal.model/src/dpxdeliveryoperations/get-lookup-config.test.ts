@@ -69,6 +69,7 @@ it.each<[string, Partial<LookupQuestion>, string[]]>([
   ["a beginning", { KeyWord: "e", SearchOperator: "sw" }, ["Eva Falk"]],
   ["an end", { KeyWord: "T", SearchOperator: "ew" }, ["Anna Brandt", "David Ernst"]],
   ["a whole text", { KeyWord: "eva falk", SearchOperator: "eq" }, ["Eva Falk"]],
+  ["a word with a keyboard's blank", { KeyWord: "Brandt " }, ["Anna Brandt"]],
   ["a quote", { KeyWord: "'" }, ["' OR '1'='1", "O'Neil & Söhne"]],
   ["SQL", { KeyWord: "' OR '1'='1" }, ["' OR '1'='1"]],
   ["umlauts in capitals", { KeyWord: "MÜLLER" }, ["100% Müller", "1000 Müller"]],

@@ -10,8 +10,9 @@ import { searchServer } from "./server-search.ts";
 
 /** Answers nothing where the configured search is incomplete. Fails when the device has no describe of the object. */
 export async function lookUp(
-  question: LookupQuestion,
+  asked: LookupQuestion,
 ): Promise<{ search: NamedSearch; records: FoundRecord[] } | undefined> {
+  const question = { ...asked, KeyWord: asked.KeyWord?.trim() }; // keyboards add a blank to the words they suggest
   const { ObjectName, RecordId, searchOnlineRecord } = question;
   const { fields } = await shareDescribe(ObjectName);
   const search = await findNamedSearch(question, fields);
