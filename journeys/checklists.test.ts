@@ -62,7 +62,17 @@ async function stored(): Promise<Stored[]> {
   }, ORDER);
 }
 
+/** Ends of the checklist also change a field that the order's page shows. */
+async function letChecklistSetCity(city: string): Promise<void> {
+  await page.evaluate((city) => {
+    const query = `INSERT INTO SFSourceUpdate SELECT process, target_process_node, configuration_type, 'ZAVAZ__City__c', '',
+      '${city}', 'Set' FROM SFSourceUpdate WHERE target_process_node = 'C_CL_SAFETY'`;
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  }, city);
+}
+
 it("takes a checklist up where it was left, and accepts it once every required question is answered", async () => {
+  await letChecklistSetCity("Husum");
   expect(await row("Site safety").innerText()).toContain("In Progress");
   expect(await row("Van stock").innerText()).toMatch(/2 Complete\s+Start New/);
   await row("Site safety").tap();
@@ -92,6 +102,12 @@ it("takes a checklist up where it was left, and accepts it once every required q
   const [checklist] = await stored();
   expect(checklist).toMatchObject({ status: "Completed", answers: expect.stringContaining('"Q4":4.2') });
   expect(checklist!.safeSince).toMatch(/^\d{4}-/);
+
+  await goBack();
+  await page.getByText("Husum", { exact: true }).filter({ visible: true }).first().waitFor();
+  await tap("Actions");
+  await tap("Checklists");
+  await row("Site safety").waitFor();
 });
 
 it("asks before a new checklist is left, and goes on with it later", async () => {

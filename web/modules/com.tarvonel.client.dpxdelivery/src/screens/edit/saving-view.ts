@@ -197,7 +197,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.logger.info("Save action completed");
     if (this._needTriggerAddRecentsEvent) this.#addToRecents(state);
     if (!this.#isSaved(state)) return;
-    await this.#tellOthers();
+    await this.#tellOthers(state);
     this.deliveryEngine.closeProcess();
     if (parameters.inPlaceNavigation) await this.#openLinkedProcess(parameters);
     else await this.__doneCheckNavigationStack();
@@ -206,7 +206,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   async onQuickSaveTargetRecordComplete(state: SaveState): Promise<void> {
     this.logger.info("Quick Save action completed");
     if (!this.#isSaved(state)) return;
-    await this.#tellOthers();
+    await this.#tellOthers(state);
     this.#endSave();
   }
 
@@ -222,24 +222,15 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     return false;
   }
 
-  /** Other open pages read anew what has been changed here. */
-  async #tellOthers(): Promise<void> {
-    await this.notifyDataChange();
-    if (this.pageModel.getProcessType() === "SOURCE TO TARGET ALL") await this.notifySourceDataChange();
-  }
-
-  async notifyDataChange(): Promise<void> {
+  /** Other open pages read anew what has been changed here, and what a process has changed beside it. */
+  async #tellOthers({ syncUpdateRecords }: SaveState): Promise<void> {
     const { details = {}, ...header } = this.dataModel!.getData()!.getRawValues();
-    await this.#tellOf([header, ...Object.values(details).flatMap(({ lines }) => lines)]);
-  }
-
-  /** The record from which this one was made may have changed with it. */
-  async notifySourceDataChange(): Promise<void> {
-    const Id = this.deliveryEngine.getSourceRecordId();
-    if (Id) await this.#tellOf([{ Id }]);
-  }
-
-  async #tellOf(changedData: { Id?: string }[]): Promise<void> {
+    const lines = Object.values(details).flatMap((section) => section.lines);
+    const changedData: { Id?: string }[] = [header, ...lines, ...syncUpdateRecords];
+    // the record from which this one was made may show it
+    if (this.pageModel.getProcessType() === "SOURCE TO TARGET ALL") {
+      changedData.push({ Id: this.deliveryEngine.getSourceRecordId() });
+    }
     const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
     const isTold = ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
     await withFallback(isTold, (reason) => this.logger.error(reason)); // the record is saved all the same
