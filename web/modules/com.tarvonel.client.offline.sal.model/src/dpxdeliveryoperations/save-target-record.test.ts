@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
@@ -7,6 +7,7 @@ import type { Row } from "../tables.ts";
 import { DPXTargetRecord } from "../targetrecord.ts";
 import { TestDevice } from "../testing/device.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
+import { addOpenRecordRemoteId, forgetRemoteIds } from "../utils/sync-data/open-records.ts";
 import { Cache, Data, OfflineRecord, SyncData } from "../utils.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 import type { SaveState } from "./save-state.ts";
@@ -379,6 +380,21 @@ describe("what a new order changes in the records that it is made from", () => {
     device.run("DROP TRIGGER refuse_source");
     for (const _ of [1, 2]) expect((await save(page, { processId: "FOLLOW" })).error).toBeUndefined();
     expect([order("Latitude"), quantities()]).toEqual([6, [2, 3, null, 2, 9, 3]]);
+  });
+
+  it("is counted once when the source gets another id between two saves, while a copied value follows the page", async () => {
+    const [local, city] = ["a0W_local_1_1", "ZAVAZ__City__c"];
+    device.run(`UPDATE ${ORDER} SET Id = '${local}' WHERE Id = '${KNOWN}'`);
+    update("FOLLOW", "HEAD", { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" });
+    update("FOLLOW", "HEAD", { source_field_name: city, target_field_name: city });
+    const page = newPage(local);
+    await save(page, { processId: "FOLLOW" });
+    device.run(`UPDATE ${ORDER} SET Id = '${KNOWN}' WHERE Id = '${local}'`);
+    addOpenRecordRemoteId(local, KNOWN);
+    onTestFinished(forgetRemoteIds);
+    page.getRawValues()[city] = "Bergen";
+    await save(page, { processId: "FOLLOW" });
+    expect([order("Latitude"), order("City")]).toEqual([6, "Bergen"]);
   });
 
   it("goes into the same order where that is saved too", async () => {

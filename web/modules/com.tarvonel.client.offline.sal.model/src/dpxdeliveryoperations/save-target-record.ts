@@ -18,12 +18,12 @@ import { getTransaction } from "./process-components.ts";
 import { namesOfReferences } from "./reference-names.ts";
 import { failureText } from "./save-failures.ts";
 import type { SaveState } from "./save-state.ts";
-import { changeSource, changeSources } from "./source-object-update.ts";
+import { type ChangedSource, changeSource, changeSources, type Given } from "./source-object-update.ts";
 
 type Save = Ask<"DPXDELIVERY.SAVE_TARGETRECORD">;
 
-/** Sources that have had their change from a page. It comes once, however often the technician saves. */
-const changedSources = new WeakMap<DPXDeliveryData, Set<string>>();
+/** What the saves of a page have changed in its sources. */
+const givenToSources = new WeakMap<DPXDeliveryData, Given>();
 
 /** Writes what was changed on a page into the local database, and notes it for the next data sync. */
 export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD"> {
@@ -43,7 +43,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     const actions = getWebServiceActions(metadata.page.header?.pageEvents);
     const outcome = await writeTogether({
       requests: [...requests, ...records.removed.map(({ request }) => request)],
-      afterwards: sources,
+      afterwards: sources.map(({ request }) => request),
       also: (writes) => {
         const names = namesOfReferences(writes, requests, records.describes);
         if (actions.length === 0) return names;
@@ -84,19 +84,19 @@ async function sourcesOf(
   save: Save,
   { process_id, process_type }: ProcessWithMappings,
   requests: readonly WriteRequest[],
-): Promise<WriteRequest[]> {
+): Promise<ChangedSource[]> {
   const isChecklist = process_type === "CHECKLIST" && save.doSourceObjectUpdate;
   if (!isChecklist && !["SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"].includes(process_type)) return [];
   const header = save.data.getRawValues();
   const sourceId = sourceIdOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
   const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
   const descendants = lines.map((record) => ({ record, sourceId: sourceIdOf(record) }));
-  const sources = await changeSources(
+  return changeSources(
     process_id,
     [{ record: header, sourceId, isHeader: true }, ...descendants],
     requests,
+    givenToSources.get(save.data) ?? new Map(),
   );
-  return sources.filter(({ data }) => !changedSources.get(save.data)?.has(data.Id!));
 }
 
 /** Code snippets may have made a pair of it. */
@@ -105,9 +105,9 @@ function sourceIdOf({ sourceRecordId, sourceRecordID }: TransactionRecord): stri
   return (typeof id === "object" ? id.key : id) || undefined;
 }
 
-function rememberSources(data: DPXDeliveryData, sources: readonly WriteRequest[], { failures }: BundleOutcome): void {
-  const changed = sources.filter((source) => !failures.has(source)).map((source) => source.data.Id!);
-  changedSources.set(data, new Set([...(changedSources.get(data) ?? []), ...changed]));
+function rememberSources(data: DPXDeliveryData, sources: readonly ChangedSource[], { failures }: BundleOutcome): void {
+  const given = sources.filter(({ request }) => !failures.has(request)).flatMap((source) => [...source.given]);
+  givenToSources.set(data, new Map([...(givenToSources.get(data) ?? []), ...given]));
 }
 
 /** Lines that are gone need not be removed by the next save. */

@@ -19,15 +19,25 @@ export interface Descendant {
   isHeader?: boolean;
 }
 
+/** What the records of a page have given their sources, by record and line of the configuration. */
+export type Given = Map<string, unknown>;
+
+export interface ChangedSource {
+  request: WriteRequest;
+  given: Given;
+}
+
 /**
- * Changes the sources of records as the process wants it, and answers what is to be written of them. Where the save writes
- * such a record itself, the change goes into that request.
+ * Changes the sources of records as the process wants it, and answers what is to be written of them. Each change comes once,
+ * however often the technician saves, and again only if it copies another value. Where the save writes such a record itself,
+ * the change goes into that request.
  */
 export async function changeSources(
   salesforceProcessId: string,
   descendants: readonly Descendant[],
   saved: readonly WriteRequest[],
-): Promise<WriteRequest[]> {
+  earlier: Readonly<Given>,
+): Promise<ChangedSource[]> {
   const all = await readSourceUpdates(salesforceProcessId);
   const updates = all.filter(({ configuration_type }) => configuration_type === "Source Update");
   if (updates.length === 0) return [];
@@ -35,18 +45,23 @@ export async function changeSources(
   const own = saved.filter(({ data }) => ids.has(currentIdOf(data.Id) ?? ""));
   for (const request of own) request.data = new OfflineRecord(request.data, request.type) as RecordData;
   const others = await readSources([...ids].filter((id) => !own.some(({ data }) => currentIdOf(data.Id) === id)));
-  const sources = [...own, ...others];
-  await Promise.all(sources.map(({ data }) => new Promise<void>((go) => recordIn(data).onReady(() => go()))));
+  const sources = [...own, ...others].map((request) => ({ request, given: new Map() }));
+  await Promise.all(
+    sources.map(({ request }) => new Promise<void>((go) => recordIn(request.data).onReady(() => go()))),
+  );
 
-  for (const update of updates) {
+  for (const [place, update] of updates.entries()) {
     for (const { record, sourceId, isHeader = false } of descendants) {
-      const source = sources.find(({ data }) => currentIdOf(data.Id) === currentIdOf(sourceId));
-      if (source && isHeader === (update.component_type === "TARGET")) {
-        changeSource(record, recordIn(source.data), update);
-      }
+      const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
+      if (!source || isHeader !== (update.component_type === "TARGET")) continue;
+      const key = `${allIdsOf(record.Id!).at(-1)} ${place}`; // a sync may have given the record another id
+      const value = update.action === "Set" ? storedPart(record[update.target_field_name]) : undefined;
+      if (others.includes(source.request) && earlier.has(key) && earlier.get(key) === value) continue;
+      changeSource(record, recordIn(source.request.data), update);
+      source.given.set(key, value);
     }
   }
-  return others;
+  return sources.filter(({ request }) => others.includes(request));
 }
 
 /** Applies one line of the configuration, in memory. Without a record to copy from only fixed values count. */
