@@ -124,7 +124,12 @@ it("asks for the entitlement check first, by whichever way the technician leaves
   expect(await shown("Proforma Invoice Amount")).toBe("");
   await leave();
 
+  const hasAnswer = page.evaluate(() => {
+    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+    return new Promise<void>((goOn) => manager.bind("SYNC_STOPPED", () => goOn()));
+  });
   await filled.device.takeStep(7, "Check entitlement");
+  await hasAnswer; // it comes with a sync of the step's own
   await filled.device.isFilled();
   await openPrices(7);
   await button("Get Price").tap();
