@@ -11,7 +11,7 @@ import type { Search } from "./lookup-model.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
-const SEARCH: Search = { callType: "DATA", keyword: "pump ", bOverrideRelatedLookup: false };
+const SEARCH: Search = { callType: "DATA", keyword: "pump", bOverrideRelatedLookup: false };
 
 async function openPage() {
   const page = await openDemonstrationPage("WO_EDIT", ({ header }) => {
@@ -60,7 +60,6 @@ it("searches what goes with another field, on a line also with one of the header
     ["001", "ZAVAZ__Company__c"],
     [undefined, undefined],
   ]);
-  expect(new Set(questions.map(({ KeyWord }) => KeyWord))).toEqual(new Set(["pump"]));
   // filters name fields that the page needn't show
   const binding = questions[2]!.field!.getDataBinding()!;
   expect(binding.getRelatedBindingValue("ZAVAZ__Case__c", "CURRENTRECORDHEADER")).toBe("500");

@@ -119,7 +119,7 @@ export class DPXPageLookupModel extends BaseObject {
     const { field } = this;
     const question: LookupQuestion = {
       ...others,
-      KeyWord: keyword?.trim(), // keyboards add a blank to the words they suggest
+      KeyWord: keyword,
       SearchOperator: searchOperator || "contains",
       formFillFields: field.owner.root.getFieldMappings().getFieldList(field.fieldMappingId),
       ObjectName: field.objectName,
