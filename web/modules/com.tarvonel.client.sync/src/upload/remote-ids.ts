@@ -88,6 +88,7 @@ function placesOfIds(): [table: string, column: string][] {
     ["ClientSuccSyncLog", "parent_id"],
     ["ClientWriteIntent", "Id"],
     ["ClientWriteIntent", "parent_id"],
+    ["SyncDependentLog", "parent_record_id"],
     ["RecentItems", "RecordId"],
     ["SFRecordName", "Id"],
     ["DpxWebServiceActionsLog", "Id"],

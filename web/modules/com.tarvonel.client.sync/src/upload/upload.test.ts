@@ -228,6 +228,7 @@ describe("a new record", () => {
     await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
     device.device.run(insertInto("RecentItems", { RecordId: order, ObjectName: ORDER }));
     device.device.run(insertInto("SFAttachments", { Id: "attach_local_1", parent_id: order }));
+    device.device.run(insertInto("SyncDependentLog", { local_id: "a0I_local_1_1", parent_record_id: order }));
     const draftOf = (id: string) => new Draft<object>(() => `CHECKLIST_ANSWERS.${id}.stock`);
     draftOf(order).write(() => ({ missing: "Oil" }));
     await vi.waitFor(async () => expect(await draftOf(order).read()).not.toBeNull());
@@ -242,6 +243,7 @@ describe("a new record", () => {
     ]);
     expect(device.read("SELECT RecordId FROM RecentItems")).toEqual([{ RecordId: Id }]);
     expect(device.read("SELECT parent_id FROM SFAttachments")).toEqual([{ parent_id: Id }]);
+    expect(device.read("SELECT parent_record_id FROM SyncDependentLog")).toEqual([{ parent_record_id: Id }]);
   });
 
   it("keeps what somebody else types into it as soon as it is at the server", async () => {

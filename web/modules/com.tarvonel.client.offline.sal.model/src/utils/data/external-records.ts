@@ -2,6 +2,7 @@ import { withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { execQuery, logger } from "../query.ts";
 import { deleteFrom, selectFrom, update } from "../statements.ts";
+import { allIdsOf } from "../sync-data/open-records.ts";
 import { insertUpdateRecordIntoNameTable } from "./record-names.ts";
 
 /** What the other application answers when it has sent records to the server. */
@@ -41,7 +42,7 @@ async function replaceId(reference: Row<"SyncDependentLog">, serverId: string): 
     logger().info(`Sync Dependent ${what} ${isDone ? "completed" : "failed"}`);
     return isDone;
   };
-  const record = update(parent_object_name, { [parent_field_name]: serverId }, { Id: parent_record_id });
+  const record = update(parent_object_name, { [parent_field_name]: serverId }, { Id: allIdsOf(parent_record_id) });
   const isUpdated = await run(record, `record (${parent_record_id}) update`);
   const entry = deleteFrom("SyncDependentLog", { parent_record_id, parent_field_name });
   if (isUpdated) await run(entry, `log (${local_id}) delete`);
