@@ -12,7 +12,6 @@ import {
   insertInto,
   replaceIds,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { referenceFields } from "./local-references.ts";
 import { type InsertedRecord, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 
@@ -66,9 +65,10 @@ async function finishRenaming(): Promise<void> {
 
 /** Only records that are still to be sent can refer to an old id. */
 async function replacingReferences(inserted: readonly InsertedRecord[]): Promise<string[]> {
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
   const objects = await execQuery<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe
-      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS}))`,
+      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${logs.join(" UNION ALL ")}))`,
   });
   const describes = await Promise.all(objects.map(({ object_name }) => shareDescribe(object_name)));
   return describes.flatMap((describe) =>

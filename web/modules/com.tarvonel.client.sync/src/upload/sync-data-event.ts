@@ -2,7 +2,6 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -88,11 +87,12 @@ export class SyncDataEvent extends SyncEvent {
     if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
   }
 
-  /** Fields of records that are still to be sent, now or later, and that name a record of the device. */
+  /** Fields of records that wait for upload, or have been saved since it began, and that name a record of the device. */
   async _referencesInRecords(): Promise<ReferenceMap> {
     const references: ReferenceMap = {};
+    const logs = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog";
     const prefixes = await this._initSQLServiceRequest<{ prefix: string }>({
-      query: `SELECT DISTINCT substr(Id, 1, 3) COLLATE BINARY AS prefix FROM (${UNSENT_IDS})`,
+      query: `SELECT DISTINCT substr(Id, 1, 3) COLLATE BINARY AS prefix FROM (${logs})`,
     });
     for (const { prefix } of prefixes) {
       const object = await this._describeObjectByKeyPrefix(prefix);
@@ -101,7 +101,7 @@ export class SyncDataEvent extends SyncEvent {
       const isLocal = fields.map((field) => `${sqlName(field)} LIKE '%local_%'`).join(" OR ");
       const columns = ["Id", ...fields].map(sqlName).join(", ");
       const records = await this._initSQLServiceRequest<SyncRecord>({
-        query: `SELECT ${columns} FROM ${sqlName(object.name)} WHERE Id IN (${UNSENT_IDS}) AND (${isLocal})`,
+        query: `SELECT ${columns} FROM ${sqlName(object.name)} WHERE Id IN (${logs}) AND (${isLocal})`,
       });
       const byId = Object.fromEntries(records.map((record) => [String(record["Id"]), record]));
       noteReferences({ records: byId, describe: { [prefix]: object } }, references);

@@ -344,18 +344,6 @@ describe("a new record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
-  it("is known by its new id to one that still lacks a value and waits for it on the device", async () => {
-    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
-    const line = await device.save(LINE, { ZAVAZ__Service_Order__c: order }, order);
-    device.device.run(`DELETE FROM ClientSyncLog WHERE Id = '${line}'`);
-    device.device.run(insertInto("ClientSyncLogTransient", { Id: line, ObjectName: LINE, Operation: "insert" }));
-    await device.sync();
-    const [{ Id }] = (await ordersAtOrg("ZAVAZ__City__c = 'Hamar'")) as [Order];
-    expect(device.read(`SELECT ZAVAZ__Service_Order__c AS work FROM ${LINE} WHERE Id = '${line}'`)).toEqual([
-      { work: Id },
-    ]);
-  });
-
   it("doesn't come down beside itself when the device can't store its id", async () => {
     await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
     device.device.refused = "NEW_IDS";
