@@ -9,6 +9,7 @@ it("writes every value so that the database reads it back", () => {
   const values: [SqlValue, unknown][] = [
     ["O'Neill''s \"pump\"; DROP TABLE Account; --", "O'Neill''s \"pump\"; DROP TABLE Account; --"],
     ["two\nlines, 50 % 🔧 \\", "two\nlines, 50 % 🔧 \\"],
+    ["pasted\0 from elsewhere", "pasted from elsewhere"],
     ["", ""],
     [-73.9857, -73.9857],
     [1e21, 1e21],

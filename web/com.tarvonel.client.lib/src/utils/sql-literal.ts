@@ -4,6 +4,9 @@ export type SqlValue = string | number | boolean | null | undefined;
 /** Where a "?" is only text: quoted values and names, and comments. */
 const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/g;
 
+/** No statement goes on behind this character, not even within a text. */
+const END_OF_STATEMENT = "\0";
+
 /**
  * Writes a value as it stands in SQL text, whatever it holds. A list becomes its values with commas between them, as
  * `IN (…)` and `VALUES (…)` take them. Truth values are stored as the texts "true" and "false".
@@ -11,7 +14,7 @@ const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\
 export function sqlLiteral(value: SqlValue | readonly SqlValue[]): string {
   if (typeof value === "object" && value) return value.map(sqlLiteral).join(", ");
   if (value === null || value === undefined) return "NULL";
-  if (typeof value !== "number") return `'${String(value).replaceAll("'", "''")}'`;
+  if (typeof value !== "number") return `'${String(value).replaceAll("'", "''").replaceAll(END_OF_STATEMENT, "")}'`;
   if (!Number.isFinite(value)) throw new RangeError(`SQL has no number ${value}`);
   return String(value);
 }
