@@ -7,6 +7,7 @@ import {
   type SqlRow,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SQLSchema, type Values } from "../sqlschema.ts";
+import { translate } from "../syncutils/translate.ts";
 import { StepLifecycle } from "./lifecycle.ts";
 
 export interface SqlRequest {
@@ -26,6 +27,9 @@ export interface SqlRequest {
 }
 
 type Work = (done: () => void) => void;
+
+const NOT_STORED =
+  "The data on this device could not be read or written. Please make sure that the device has free space, and try again.";
 
 /** How a step reaches the database and the services of the device. */
 export class StepDeviceRequests extends StepLifecycle {
@@ -48,7 +52,7 @@ export class StepDeviceRequests extends StepLifecycle {
         })
         .fail(() => {
           done();
-          if (isVital) this._fail();
+          if (isVital) this.#failToStore();
           answer.resolve([], this.#reportFailure(query));
           this._complete();
         });
@@ -106,6 +110,12 @@ export class StepDeviceRequests extends StepLifecycle {
       if (queue.length > 0) this.#startNext(key);
       else this.__syncBuffer.delete(key);
     });
+  }
+
+  /** The first reason counts: what fails later mostly follows from it. */
+  #failToStore(): void {
+    this._fail();
+    if (!this._getState("ERROR_MESSAGE")) this._setState("ERROR_MESSAGE", translate("TODO", NOT_STORED));
   }
 
   #reportFailure(query = ""): string {

@@ -466,7 +466,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     } catch (error) {
       this.logger.error(error);
       this.setState("FAILED", true);
-      this.setState("ERROR_MESSAGE", String(error));
+      this.setState("ERROR_MESSAGE", this.getState("ERROR_MESSAGE") ?? String(error));
     }
     if (this.isCurrent(run)) this.__finalizeSync();
   }

@@ -347,7 +347,9 @@ describe("a new record", () => {
   it("doesn't come down beside itself when the device can't store its id", async () => {
     await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
     device.device.refused = "NEW_IDS";
+    const failure = device.device.hears("SYNC_FAILED");
     expect(await device.sync()).toBe(false);
+    expect(await failure).toMatchObject({ errorMessage: expect.stringContaining("free space") });
     device.device.refused = undefined;
     expect(ordersHere("ZAVAZ__City__c = 'Hamar'")).toHaveLength(1);
     await device.sync();
