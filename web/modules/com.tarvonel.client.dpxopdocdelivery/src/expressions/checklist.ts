@@ -51,8 +51,8 @@ function headings(engine: DeliveryEngineImpl): string {
 }
 
 function row(engine: DeliveryEngineImpl, question: Question, answers: Record<string, unknown>): string {
-  const answer = answers[question.questionID];
-  const cells = [question.question, answer ? readable(engine, answer, question.responseType) : ""];
+  const answer = answers[question.questionID] ?? ""; // a zero is an answer, too
+  const cells = [question.question, answer === "" ? "" : readable(engine, answer, question.responseType)];
   return `<tr>${cells.map((text) => `<td align="left" width="50%" style="${WRAP}">${asMarkup(text)}</td>`).join("")}</tr>`;
 }
 
