@@ -3,7 +3,7 @@ import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { textOfPages } from "../platform/testing/pdf-pages.ts";
-import { Device } from "./device.ts";
+import { Device, type Requests } from "./device.ts";
 import { reportsAt } from "./reports.ts";
 import { openBrowser } from "./stage.ts";
 
@@ -37,8 +37,13 @@ async function openReport(form: "tablet" | "laptop"): Promise<void> {
   await device.page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
 }
 
-/** Draws with a finger that goes beyond the edge. Somebody who taps twice signs once. */
 async function sign(name: string): Promise<void> {
+  await draw(name);
+  await place(name).locator("img").waitFor();
+}
+
+/** Draws with a finger that goes beyond the edge. Somebody who taps twice signs once. */
+async function draw(name: string): Promise<void> {
   const { page } = device;
   await place(name).getByText("(tap to sign)").dblclick();
   const { x, y, width, height } = (await pad().boundingBox())!;
@@ -48,7 +53,17 @@ async function sign(name: string): Promise<void> {
   await page.mouse.move(x + (3 * width) / 4, y + (3 * height) / 4, { steps: 5 });
   await page.mouse.up();
   await closePad();
-  await place(name).locator("img").waitFor();
+}
+
+/** The device stores no file until `free` is called on the page. */
+function keepBusy(): Promise<void> {
+  return device.page.evaluate(() => {
+    const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
+    const create = Facade.createFileRequest;
+    const isFree = new Promise<void>((free) => Object.assign(globalThis, { free }));
+    const execute: ReturnType<typeof create>["execute"] = (ask) => isFree.then(() => create().execute(ask)) as never;
+    Object.assign(Facade, { createFileRequest: () => ({ execute }) });
+  });
 }
 
 async function closePad(): Promise<void> {
@@ -114,7 +129,12 @@ it("keeps a document open until it is signed and stored", async () => {
   await page.getByText("could not be stored").waitFor();
   await button("OK").tap();
   await rename("Elsewhere", "QuillsheetHTML");
-  await sign("Technician"); // there is still room for it
+  await keepBusy();
+  await draw("Technician"); // there is still room for it
+  await pad().waitFor({ state: "detached" });
+  await page.locator(".opdoc-view > .x-mask").waitFor(); // Done would hand the report in without it
+  await page.evaluate("free()");
+  await place("Technician").locator("img").waitFor();
   await button("Done").tap();
   await file("Service Report").waitFor();
 });

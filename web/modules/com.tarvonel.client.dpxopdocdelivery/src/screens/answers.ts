@@ -34,11 +34,22 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
     open = this.createDialog(request.watermark);
     try {
       const { data } = await open.show().drawing;
-      return { ...request, success: true, ...(data && { data, isBase64Encoded: true }) };
+      const callback = coverUntilStored(request.callback);
+      return { ...request, callback, success: true, ...(data && { data, isBase64Encoded: true }) };
     } catch {
       return { ...request, success: false };
     }
   }
+}
+
+/** A document that is finished before its signature is stored would go without it. */
+function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callback"] {
+  const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
+  view?.blockApplication();
+  return (signature) => {
+    show(signature);
+    view?.unblockApplication();
+  };
 }
 
 /** Removes what was signed for documents that nobody has finished. */
