@@ -273,6 +273,17 @@ describe("a record", () => {
     });
   });
 
+  it("keeps what it refers to by now when the other application sends the record of before", async () => {
+    for (const ZAVAZ__Company__c of ["transient-2", "001000000000001AAA"]) {
+      await Data.writeRecord({ data: { Id: KNOWN_ORDER, ZAVAZ__Company__c }, type: ORDER });
+    }
+    await Data.updateExternalLocalRecords({ insertRecordsMap: { "transient-2": "001000000000002AAA" } });
+    expect(device.read(`SELECT ZAVAZ__Company__c AS Company FROM ${ORDER} WHERE Id = '${KNOWN_ORDER}'`)).toEqual([
+      { Company: "001000000000001AAA" },
+    ]);
+    expect(count("SyncDependentLog")).toBe(0);
+  });
+
   it("tells a sync what its download has changed", async () => {
     const changes = await new Promise((resolve) => {
       const update = (done: (ids: string[]) => void) => {

@@ -42,8 +42,10 @@ async function replaceId(reference: Row<"SyncDependentLog">, serverId: string): 
     logger().info(`Sync Dependent ${what} ${isDone ? "completed" : "failed"}`);
     return isDone;
   };
-  const record = update(parent_object_name, { [parent_field_name]: serverId }, { Id: allIdsOf(parent_record_id) });
+  // the technician may have chosen another one since
+  const where = { Id: allIdsOf(parent_record_id), [parent_field_name]: local_id };
+  const record = update<string>(parent_object_name, { [parent_field_name]: serverId }, where);
   const isUpdated = await run(record, `record (${parent_record_id}) update`);
-  const entry = deleteFrom("SyncDependentLog", { parent_record_id, parent_field_name });
+  const entry = deleteFrom("SyncDependentLog", { local_id, parent_record_id, parent_field_name });
   if (isUpdated) await run(entry, `log (${local_id}) delete`);
 }
