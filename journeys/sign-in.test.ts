@@ -33,11 +33,12 @@ function askOrg(): Promise<number | undefined> {
   });
 }
 
-/** Lets the device miss the first questions about its files. Time runs fast meanwhile. */
+/** Lets the device miss the first questions about its files. Where it hears none at all, time runs fast. */
 function loseQuestions(page: Page, questions: number): Promise<unknown> {
   return page.addInitScript((questions) => {
     const wait = setTimeout;
-    globalThis.setTimeout = ((work: () => void, delay = 0) => wait(work, delay / 20)) as typeof setTimeout;
+    const pace = questions === 1 ? 1 : 20;
+    globalThis.setTimeout = ((work: () => void, delay = 0) => wait(work, delay / pace)) as typeof setTimeout;
     let bridge: typeof nativeBridge;
     let lost = 0;
     Object.defineProperty(globalThis, "nativeBridge", {
