@@ -74,7 +74,8 @@ export class DeliveryEngineImpl extends FeatureEngine {
       request(this, "TROUBLESHOOTDELIVERY.GET_PRODUCT_MANUAL", question),
     ]);
     const offlineRecordsOnly = !manual.isSuccess && manual.isConnectivityError === true;
-    const wanted = { parentId: question.parentId, offlineRecordsOnly };
+    const { parentId, productName } = question;
+    const wanted = { parentId, productName, offlineRecordsOnly };
     const documents = await request(this, "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS", wanted);
     question.callback?.call(question.context ?? this, documents, offlineRecordsOnly);
   }

@@ -79,6 +79,7 @@ it("has a document that helps with two products in both lists, under the name of
   expect(await list(PUMP, "alarms")).toEqual(["Old name*"]);
   technician.device.isConnected = false;
   expect(await list(PUMP, "alarms")).toEqual(["Old name*"]);
+  expect(await list()).toEqual(["Old name*"]);
 });
 
 it("finds nothing for a name that would change the question", async () => {

@@ -3,7 +3,7 @@ import { KLOR, type Outcome } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
-import { deleteFrom, insertIfNotUpdated, selectFrom, update } from "../utils/statements.ts";
+import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
 import type { Failure, ProductDocument } from "./requests.ts";
 import { answerOf, isConnected } from "./server.ts";
 
@@ -56,9 +56,13 @@ export class GetProductManual extends FindDocuments {
 }
 
 export class GetAllDocuments extends Operation<All> {
-  protected override perform({ parentId, offlineRecordsOnly }: Ask<All>): Outcome<ProductDocument[]> {
-    const wanted = { parentId, ...(offlineRecordsOnly && { online: "false" as const }) };
-    return execQuery<ProductDocument>({ query: `${selectFrom(TABLE, wanted)} ORDER BY docType, Id` });
+  /** One that is on the device may help with several products: its row names the last one, its keywords name them all. */
+  protected override perform({ parentId, productName, offlineRecordsOnly }: Ask<All>): Outcome<ProductDocument[]> {
+    const queryBinds = [parentId, productName];
+    const query = `SELECT * FROM ${TABLE}
+      WHERE (parentId = ? OR online = 'false' AND instr(lower(Keywords), lower(?)) > 0)
+      ${offlineRecordsOnly ? "AND online = 'false'" : ""} ORDER BY docType, Id`;
+    return execQuery<ProductDocument>({ query, queryBinds });
   }
 
   protected override recover(error: unknown): Failure {
@@ -77,12 +81,12 @@ export class DownloadDocumentOnDemand extends Operation<Download> {
   }
 }
 
-/** A document that is on the device keeps its name, by which its file is found. It only moves to the product asked for. */
+/** A document that is on the device keeps its name, by which its file is found. */
 function listing(document: ProductDocument): string[] {
-  const { Id, parentId } = document;
+  const { Id, parentId, Keywords } = document;
   return [
     deleteFrom(TABLE, { Id, online: "true" }),
-    update(TABLE, { parentId }, { Id }),
+    update(TABLE, { parentId, Keywords }, { Id }),
     insertIfNotUpdated(TABLE, document),
   ];
 }

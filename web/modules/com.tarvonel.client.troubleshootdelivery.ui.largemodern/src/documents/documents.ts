@@ -58,7 +58,7 @@ export class Documents extends KLORContainer<DocumentsOptions> {
 
   async #showDownloaded(): Promise<void> {
     const { engine, product } = this.settings;
-    const wanted = { parentId: product.id, offlineRecordsOnly: true };
+    const wanted = { parentId: product.id, productName: product.name, offlineRecordsOnly: true };
     const documents = await request(engine, "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS", wanted);
     const isFirst = !this.isDestroyed && this.#store.getCount() === 0;
     if (isFirst && Array.isArray(documents) && documents.length > 0) this.#show(documents);
