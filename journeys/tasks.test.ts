@@ -129,6 +129,9 @@ it("has what was typed before the battery was empty", async () => {
   await button("Tasks").tap();
   await task("Clean tools").tap();
   await expect.poll(() => description().inputValue()).toBe("Clean tools and van");
+  await page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await button("Continue Editing").tap();
+  expect(await description().inputValue()).toBe("Clean tools and van");
   await button("Cancel").tap();
   await expect.poll(drafts).toEqual([]);
 });

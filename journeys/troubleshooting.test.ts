@@ -155,23 +155,32 @@ it("knows a post whose answer was lost, and gives back what never arrived", asyn
   await text.waitFor({ state: "hidden" });
 });
 
-it("has a post that was being written when the battery was empty", async () => {
+it.each(["written", "sent"])("has a post that was being %s when the battery was empty", async (state) => {
   await openFeed();
   await button("New Post").tap();
   const text = visible(page.locator("textarea"));
-  await text.fill("Which seal fits");
+  await text.fill(`It was being ${state}`);
+  if (state === "sent") {
+    org.switches.delay = 20_000;
+    org.switches.mishaps = [{ kind: "cut", on: "feedElementType" }];
+    await button("Done").tap();
+    await text.waitFor({ state: "hidden" });
+  }
   const written = () =>
     page.evaluate(() => {
-      const query = "SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.POST.%'";
+      const query = "SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.POST.%'";
       return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
     });
   await expect.poll(written).toHaveLength(1);
-  await page.reload();
+  await tablet.stop();
+  org.switches.delay = 0;
+  await tablet.start();
+  page = tablet.page;
   await tablet.isOpen();
   await tablet.takeStep(1, "Troubleshooting");
   await openFeed();
   await button("New Post").tap();
-  await expect.poll(() => text.inputValue()).toBe("Which seal fits");
+  await expect.poll(() => visible(page.locator("textarea")).inputValue()).toBe(`It was being ${state}`);
   await button("Cancel").tap();
   await expect.poll(written).toEqual([]);
 });

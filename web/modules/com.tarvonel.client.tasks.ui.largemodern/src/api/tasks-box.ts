@@ -2,6 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
 import { type Answer, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task, TaskInput, TaskRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
@@ -110,7 +111,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
         xtype: "klor.button",
         cls: "dpxevent-edit-dialog-cancel",
         text: leave,
-        handler: () => this.cancel(),
+        handler: () => this.#leave(),
       },
       centerItem: {
         xtype: "klor.label",
@@ -225,7 +226,15 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     }
   }
 
+  /** The back key and Escape are easily hit: what was typed doesn't go without a question. */
   override cancel(): void {
+    void this.#alone(async () => {
+      const isTyped = Object.keys(this.#changes).length > 0;
+      if (!isTyped || (await confirmCancel()) === "DISCARD") this.#leave();
+    });
+  }
+
+  #leave(): void {
     this.#draft.forget();
     super.cancel();
     this.destroy();

@@ -11,7 +11,7 @@ import type { Button, Model } from "#toolkit/toolkit";
 import { refusalIn, tellFailure } from "../server-refusal.ts";
 import { translate } from "../translate.ts";
 import type { ChatterFeedItemDataView } from "./feed-list.ts";
-import type { WrittenPost } from "./post-dialog.ts";
+import { draftOf, type WrittenPost } from "./post-dialog.ts";
 
 const REFRESH = 60_000;
 
@@ -29,6 +29,8 @@ export abstract class FeedView extends View {
   readonly #connection = new ConnectionWatch((isConnected) => this.#onConnection(isConnected));
   /** A feed that was asked for before a post was answered lacks it. */
   #answeredPosts = 0;
+  /** Texts that the server hasn't answered yet. */
+  readonly #onTheirWay = new Set<string>();
 
   protected abstract get feedList(): ChatterFeedItemDataView;
   /** Whether the technician sees the conversation. */
@@ -123,6 +125,7 @@ export abstract class FeedView extends View {
       centerTitle: translate(record ? "Reply" : "New Chatter Post"),
       currentFeedItemRecord: record,
       content,
+      isPosted: (text) => this.#onTheirWay.has(text) || timesIn(this.#feed, text) > 0,
       leftItemHandler: () => close(false),
       rightItemHandler: () => {
         if (!this.hasInternetConnection) return tell("No Connectivity");
@@ -146,20 +149,26 @@ export abstract class FeedView extends View {
   #save(written: WrittenPost, kind: { type: "feedItem" | "comment"; feedItemId?: string }): void {
     const { content: text } = written;
     const before = timesIn(this.#feed, text);
-    let unanswered: Failure | undefined;
+    const draft = draftOf(this.recordId, written.record);
+    draft.write(() => ({ content: text })); // until the server has answered
+    this.#onTheirWay.add(text);
+    let failure: Failure | undefined;
     void this.troubleShootDeliveryEngine.saveFeedInfo({
       ...kind,
       recordId: this.recordId,
       text,
-      fault: (failure) => {
-        if (refusalIn(failure)) this.#giveBack(written, failure);
-        else unanswered = failure;
+      fault: (reason) => {
+        failure = reason;
+        if (refusalIn(reason)) this.#giveBack(written, reason);
       },
       callback: (feed) => {
+        this.#onTheirWay.delete(text);
         this.#answeredPosts++;
         this.loadOrRefreshFeedInfoStore(feed);
+        if (failure && refusalIn(failure)) return;
         // only the answer may have been lost
-        if (unanswered && timesIn(feed, text) <= before) this.#giveBack(written, unanswered);
+        if (failure && timesIn(feed, text) <= before) this.#giveBack(written, failure);
+        else draft.forget();
       },
     });
   }

@@ -1,3 +1,4 @@
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";
@@ -18,6 +19,8 @@ export interface PostDialogOptions extends PickerOptions {
   currentFeedItemRecord?: Model;
   /** What the text begins with. */
   content?: string;
+  /** Whether a text that was written earlier needn't be offered again. */
+  isPosted?(content: string): boolean;
   leftItemHandler?(): void;
   rightItemHandler?(): void;
 }
@@ -29,12 +32,14 @@ export interface WrittenPost {
   content: string;
 }
 
+/** Holds a text about a record, or the answer to a post, until the server has it. */
+export function draftOf(recordId: string, post?: Model): Draft<{ content: string }> {
+  return new Draft(() => `POST.${recordId}.${post?.get("id") ?? "new"}`);
+}
+
 /** Takes a new post or an answer. Whoever has opened it closes it. */
 export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
-  readonly #draft = new Draft<{ content: string }>(() => {
-    const { recordId, currentFeedItemRecord } = this.settings;
-    return `POST.${recordId}.${currentFeedItemRecord?.get("id") ?? "new"}`;
-  });
+  readonly #draft = draftOf(this.settings.recordId, this.settings.currentFeedItemRecord);
 
   protected override prepare(settings: PostDialogOptions): PostDialogOptions {
     const { centerTitle, content } = settings;
@@ -51,11 +56,11 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
   }
 
   protected override initialize(): void {
-    const { centerTitle = "", rightItemHandler = () => undefined } = this.settings;
+    const { centerTitle = "", leftItemHandler = () => undefined, rightItemHandler = () => undefined } = this.settings;
     this.setToolbar({
       xtype: "klor.headerbar",
       docked: "top",
-      leftItem: { xtype: "klor.button", text: translate("Cancel"), handler: () => this.cancel() },
+      leftItem: { xtype: "klor.button", text: translate("Cancel"), handler: leftItemHandler },
       centerItem: centerTitle,
       rightItem: { xtype: "klor.button", text: translate("Done"), cls: "x-main-button", handler: rightItemHandler },
     });
@@ -71,7 +76,8 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
     this.element.addEventListener("input", write, { signal: this.lifetime });
     if (this.settings.content) return write(); // it was given back
     const draft = await this.#draft.read();
-    if (draft && !this.isDestroyed && !this.getFormValues().content) this.#text.setValue(draft.content);
+    if (!draft || this.settings.isPosted?.(draft.content)) return;
+    if (!this.isDestroyed && !this.getFormValues().content) this.#text.setValue(draft.content);
   }
 
   /** The text is on its way, or isn't wanted any more. */
@@ -80,8 +86,10 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
     this.destroy();
   }
 
-  override cancel(): void {
-    this.settings.leftItemHandler?.();
+  /** The back key and Escape are easily hit: a text doesn't go without a question. */
+  override async cancel(): Promise<void> {
+    const isWritten = this.getFormValues().content.trim() !== "";
+    if (!isWritten || (await confirmCancel()) === "DISCARD") this.settings.leftItemHandler?.();
   }
 
   getFormValues(): WrittenPost {
