@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { LineGrid } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { type IssueIndicator, LinePage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { type IssueIndicator, LinePage, tellNotAdded } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import { type Component, define, type Item } from "#toolkit/toolkit";
@@ -133,6 +133,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
 
   /** The new line is in the list already, but the list may be sorted. */
   onAddRecordsComplete(count: number, records: { sobjectinfo: unknown }[]): void {
+    if (count === 0) tellNotAdded();
     if (count !== 1 || this.isDestroyed) return;
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
     const { detailStore } = this.line;

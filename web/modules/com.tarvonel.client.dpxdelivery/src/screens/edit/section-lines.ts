@@ -67,9 +67,7 @@ export class SectionLines {
   /** Lines have been added, or could not be; a single one may be filled in at once. */
   openAdded(records: PageDataSet[], isFilledIn = true): void {
     this.section.getView().__selected = false;
-    if (records.length === 0) {
-      KLOR.Msg.toast({ text: translate("TODO", "The line could not be added. Please try again.") });
-    }
+    if (records.length === 0) tellNotAdded();
     if (records.length !== 1 || !isFilledIn) return;
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
     const index = this.store.findBy((line) => line.get("Id") === Id);
@@ -115,4 +113,8 @@ export class SectionLines {
 
 export function isNumber({ datatype }: Pick<DPXPageField, "datatype">): boolean {
   return NUMBERS.includes(datatype);
+}
+
+export function tellNotAdded(): void {
+  KLOR.Msg.toast({ text: translate("TODO", "The line could not be added. Please try again.") });
 }
