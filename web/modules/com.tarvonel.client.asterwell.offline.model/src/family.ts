@@ -5,6 +5,7 @@ import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { type NodeType, objectOf } from "./records.ts";
 import type { Ancestor, SaveQuestion } from "./requests.ts";
+import { storedAmong } from "./stored-tables.ts";
 import { changeLog, currentIdOf } from "./utils/sync-data.ts";
 
 export interface Member {
@@ -27,6 +28,8 @@ export const LINKS: [below: NodeType, field: string, above: NodeType][] = [
  */
 export async function familyOf(first: Member): Promise<Member[]> {
   const { allIdsOf } = changeLog();
+  const tables = await storedAmong(LINKS.map(([below]) => objectOf(below)));
+  const links = LINKS.filter(([below]) => tables.includes(objectOf(below)));
   const members = new Map<string, Member>();
   const add = ({ Id, nodeType }: Member) => {
     for (const id of allIdsOf(Id)) members.set(id, { Id: id, nodeType });
@@ -34,7 +37,7 @@ export async function familyOf(first: Member): Promise<Member[]> {
   add(first);
   let found: Member[];
   do {
-    found = await readFamily([...members.values()]);
+    found = await readFamily([...members.values()], links);
     found.forEach(add);
   } while (members.size > found.length); // while a sync replaces an id, some records still refer to the old one
   const current = [...members.values()].map((member) => ({ ...member, Id: currentIdOf(member.Id) }));
@@ -54,9 +57,9 @@ export async function belongsToItself({ objectName, record, asRead }: Placed): P
 
 type Placed = Pick<SaveQuestion, "objectName" | "record" | "asRead">;
 
-function readFamily(members: Member[]): PromiseLike<Member[]> {
+function readFamily(members: Member[], links: typeof LINKS): PromiseLike<Member[]> {
   const first = members.map(({ Id, nodeType }) => `(${sqlLiteral([Id, nodeType])})`);
-  const steps = LINKS.map(
+  const steps = links.map(
     ([below, field, above]) => `UNION SELECT record.Id, '${below}' FROM family JOIN ${objectOf(below)} AS record
       ON record.${packageName(field)} = family.Id AND family.nodeType = '${above}'`,
   );

@@ -107,6 +107,15 @@ it("copies a machine with its parts and not what is its own, and the org hears o
   expect(logged()).toEqual([]);
 });
 
+it("changes the tree also for a technician who may not see places within others", async () => {
+  device.device.run(`DROP TABLE ${PART_OF_PLACE}`);
+  const record = { Id: FILLER, Site: "a0S000000000001EAA" };
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record });
+  expect(linksOf([SEAL])).toEqual([[PUMP, FILLER, record.Site, ""]]);
+  const copy = await ask(CloneRecord, { targetId: FILLER, objectName: MACHINE, cascade: true });
+  expect(await ask(DeleteRecords, { node: { id: copy!.Id, nodeType: "IB" } })).toBe(true);
+});
+
 it("finds all parts of a new machine by each id that it has had", async () => {
   const create = (records: Record<string, string>[]) => ask(CreateRecords, { objectName: MACHINE, records });
   const [machine] = await create([{ Name: "New", [name("Company")]: CUSTOMER }]);

@@ -5,6 +5,7 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { familyOf } from "../family.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
+import { storedAmong } from "../stored-tables.ts";
 import { SyncData } from "../utils/sync-data.ts";
 
 type Name = "ASTERWELL.DELETE_RECORDS";
@@ -39,10 +40,9 @@ async function remove(doomed: Doomed[]): Promise<void> {
 
 /** Machines go with their technical attributes. Not every device has the tables of these. */
 async function withAttributes(records: Doomed[]): Promise<Doomed[]> {
-  const kinds = ATTRIBUTE_OBJECTS.map(packageName);
-  const tables = await execQuery<{ name: string }>({ query: selectFrom<string>("sqlite_master", { name: kinds }) });
+  const tables = await storedAmong(ATTRIBUTE_OBJECTS.map(packageName));
   const machine = { [packageName("SM_Installed_Product_Id__c")]: records.map(({ id }) => id) };
-  const attributes = tables.map(async ({ name: objectName }) => {
+  const attributes = tables.map(async (objectName) => {
     const rows = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, machine) });
     return rows.map(({ Id: id }) => ({ id, objectName }));
   });

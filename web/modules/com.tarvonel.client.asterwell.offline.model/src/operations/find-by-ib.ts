@@ -7,6 +7,7 @@ import { Http } from "../http.ts";
 import { columnsOf, holdsText, shownValues } from "../org-list.ts";
 import { placesAround } from "../places-around.ts";
 import type { FoundOnline, OnlineFind } from "../requests.ts";
+import { storedAmong } from "../stored-tables.ts";
 
 type Name = "ASTERWELL.FIND_BY_IB";
 
@@ -37,8 +38,7 @@ async function conditionsOf({ locationIds = [], ...find }: OnlineFind): Promise<
 
 async function markStored(rows: FoundOnline["data"]): Promise<void> {
   const table = packageName("Installed_Product__c");
-  const tables = await execQuery({ query: selectFrom<string>("sqlite_master", { name: table }) });
-  if (tables.length === 0) return;
+  if ((await storedAmong([table])).length === 0) return;
   const query = selectFrom<string>(table, { Id: rows.map((row) => String(row["Id"])) }).replace("*", "Id");
   const stored = new Set((await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id));
   for (const row of rows) if (stored.has(String(row["Id"]))) row.availableInDB = true;
