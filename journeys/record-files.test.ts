@@ -105,3 +105,11 @@ it("fetches an earlier order for the customer from the server, and opens it", as
   await history.getByText("WO-00090").tap();
   await page.locator(".dpx-console-subtitle", { hasText: "WO-00090" }).waitFor();
 }, 60_000);
+
+it("looks for earlier orders of the customer that the order has now", async () => {
+  await tablet.showRecord("a0W000000000005EAA");
+  await tablet.page.getByRole("button", { name: "Account History (0)" }).waitFor();
+  await tablet.editOrder("WO-00005", "Company", "001000000000001AAA");
+  await tablet.sync();
+  await tablet.page.getByRole("button", { name: /^Account History \([1-9]\)$/ }).waitFor();
+}, 60_000);

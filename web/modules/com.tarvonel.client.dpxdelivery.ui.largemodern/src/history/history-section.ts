@@ -1,6 +1,8 @@
+import type { Event as ApplicationEvent } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, packageName, withFallback } from "#lib/utils";
 import { followConnection } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -9,6 +11,7 @@ import type {
   HistoryRow,
   OnlineFailure,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type Button, define, type Model, type Row } from "#toolkit/toolkit";
 import { RecordSection } from "../api/record-section.ts";
@@ -31,6 +34,8 @@ const MOST_ROWS = 50;
 /** Earlier closed work orders that have something in common with the one that is shown. */
 abstract class HistorySection extends RecordSection {
   protected abstract readonly heading: string;
+  /** The field that the orders have in common. */
+  protected abstract readonly field: string;
   protected abstract readonly local: Local;
   protected abstract readonly online: Online;
   protected abstract readonly buttonId: string;
@@ -38,6 +43,8 @@ abstract class HistorySection extends RecordSection {
 
   readonly #store = KLOR.create("klor.store", { model: HistoryModel });
   #order: Record<string, unknown> = {};
+  /** What the server has told of earlier orders. */
+  #found: HistoryRow[] = [];
   #grid!: KLORGrid;
   #isConnected = true;
   #isSearching = false;
@@ -47,7 +54,7 @@ abstract class HistorySection extends RecordSection {
     this.setTitle(translate("TODO", this.heading));
   }
 
-  async ready(): Promise<void> {
+  ready(): void {
     this.addCls("dpx-process-edit");
     this.getHeader().add({
       xtype: "klor.button",
@@ -69,7 +76,24 @@ abstract class HistorySection extends RecordSection {
       listeners: { itemtap: this.doItemTap.bind(this) },
     });
     followConnection(this, (isConnected) => this.#showConnection(isConnected));
-    this.#show(await this.#searchDevice());
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#onDataLoaded);
+  }
+
+  /** Also after a save or a sync: the order may be about another machine by then, or for another customer. */
+  async #onDataLoaded({ data }: ApplicationEvent<DPXPageModel>): Promise<void> {
+    const before = this.#common;
+    this.#order = data!.getData()!.getRawValues();
+    if (this.#common !== before) {
+      this.#found = [];
+      this.#store.removeAll();
+    }
+    const searched = this.#common;
+    this.#show(searched, await this.#searchDevice());
+  }
+
+  /** The machine or the customer. */
+  get #common(): string {
+    return String(storedPart(this.#order[packageName(this.field)]) ?? "");
   }
 
   #showConnection(isConnected: boolean): void {
@@ -95,6 +119,7 @@ abstract class HistorySection extends RecordSection {
     this.#showButton();
     KLOR.Msg.toast({ text: translate("TODO", "Searching Online History"), duration: 60_000 });
     const failure = (): OnlineFailure => ({ isSuccess: false, isConnectivityError: false });
+    const searched = this.#common;
     const [stored, found] = await Promise.all([
       this.#searchDevice(),
       withFallback(request(this.deliveryEngine, this.online, { woRecord: this.#order }), failure),
@@ -103,13 +128,15 @@ abstract class HistorySection extends RecordSection {
     if (this.isDestroyed) return;
     this.#isSearching = false;
     this.#showButton();
-    if (!Array.isArray(found)) return;
-    const isStored = ({ Id }: HistoryRow) => stored.some((order) => order.Id === Id);
-    this.#show([...found.filter((order) => !isStored(order)), ...stored]);
+    if (Array.isArray(found)) this.#show(searched, stored, found);
   }
 
-  #show(orders: HistoryRow[]): void {
-    if (this.isDestroyed) return;
+  /** What the server has told stays beside what is on the device, as long as the order has the same in common with them. */
+  #show(searched: string, stored: HistoryRow[], found = this.#found): void {
+    if (this.isDestroyed || this.#common !== searched) return;
+    this.#found = found;
+    const isStored = ({ Id }: HistoryRow) => stored.some((order) => order.Id === Id);
+    const orders = [...found.filter((order) => !isStored(order)), ...stored];
     const latest = orders.toSorted((a, b) => (a.name < b.name ? 1 : -1)).slice(0, MOST_ROWS);
     if (latest.length > 0 || this.#store.getCount() === 0) {
       this.#store.setData(latest.map((order) => this.#rowOf(order)));
@@ -149,6 +176,7 @@ function outcomeOf(found: HistoryRow[] | OnlineFailure): string {
 /** Earlier orders for the same machine. */
 export class ProductHistorySection extends HistorySection {
   protected readonly heading = "Product History";
+  protected readonly field = "Component__c";
   protected readonly local = "DPXDELIVERY.GET_PRODUCT_HISTORY";
   protected readonly online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY";
   protected readonly buttonId = "includeOnlineButtonProd";
@@ -158,6 +186,7 @@ export class ProductHistorySection extends HistorySection {
 /** Earlier orders for the same customer. */
 export class AccountHistorySection extends HistorySection {
   protected readonly heading = "Account History";
+  protected readonly field = "Company__c";
   protected readonly local = "DPXDELIVERY.GET_ACCOUNT_HISTORY";
   protected readonly online = "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
   protected readonly buttonId = "includeOnlineButtonAcct";
