@@ -7,7 +7,7 @@ import { AttachFile, DeleteAttachments, ListAttachments, ListOutputDocAttachment
 import { AttachmentNotificationService } from "../impl/offline-services.ts";
 import { TestDevice } from "../testing/device.ts";
 import { addOpenRecordRemoteId } from "../utils/sync-data/open-records.ts";
-import { deleteFilesOfUnsaved } from "./delete-attachments.ts";
+import { deleteFilesOfLostPages, deleteFilesOfUnsaved } from "./delete-attachments.ts";
 import type { AttachmentEntry } from "./requests.ts";
 
 const ORDER = "a0W000000000001AAA";
@@ -98,13 +98,15 @@ it("keeps a picked file with its order when the server gives that an id meanwhil
 });
 
 it.each([
-  ["forgets the files of a new order that was never saved", false],
-  ["keeps those of one that was", true],
-])("%s", async (_, isSaved) => {
+  ["forgets the files of a new order that was never saved", false, deleteFilesOfUnsaved],
+  ["keeps those of one that was", true, deleteFilesOfUnsaved],
+  ["forgets the files of a new order that a power cut has ended", false, deleteFilesOfLostPages],
+  ["keeps those of one that was saved before the power cut", true, deleteFilesOfLostPages],
+])("%s", async (_, isSaved, giveUp) => {
   const Id = "a0W_local_8_1";
   await attach(Id);
   if (isSaved) device.fill("ZAVAZ__Service_Order__c", [{ Id }]);
-  await deleteFilesOfUnsaved(Id);
+  await giveUp(Id);
   expect([idsIn("SFAttachments").length, idsIn("ClientSyncLog").length]).toEqual(isSaved ? [1, 1] : [0, 0]);
 });
 

@@ -34,6 +34,13 @@ export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
   if (!isSaved) await deleteFiles(files.map(({ Id }) => Id));
 }
 
+/** The same, at the start, for new records whose pages the end of the application has closed. */
+export async function deleteFilesOfLostPages(): Promise<void> {
+  if (!isTableInDatabase("SFAttachments")) return;
+  const query = "SELECT DISTINCT parent_id AS recordId FROM SFAttachments WHERE parent_id LIKE '%local%'";
+  for (const { recordId } of await execQuery<{ recordId: string }>({ query })) await deleteFilesOfUnsaved(recordId);
+}
+
 export async function deleteFiles(ids: readonly string[]): Promise<void> {
   const stored = await readFiles(ids.flatMap(allIdsOf));
   await deleteRows([...new Set([...ids, ...stored.map(({ Id }) => Id)])]);

@@ -1,5 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { translate } from "../../translate.ts";
 
@@ -51,9 +52,10 @@ export function loseUnsavedWork(page: object): void {
   if (title) tell([title]);
 }
 
-/** For the start: says what was lost when the application ended. */
+/** For the start: says what was lost when the application ended, and gives up the files that belonged to it. */
 export async function tellOfLostWork(): Promise<void> {
   if (titles.size > 0) return; // what is stored is open
+  deleteFilesOfLostPages().catch((reason) => logger().error(reason));
   const lost = await Cache.readObjectFromDBCache<string[]>(KEY);
   if (!lost?.length) return;
   write();
@@ -77,4 +79,8 @@ function tell(lost: string[]): void {
     title: translate("TODO", "Changes Not Saved"),
     text: KLOR.string.substitute(text, { pages: lost.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
   });
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
 }
