@@ -1,9 +1,12 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { page } from "vitest/browser";
+import { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
 import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { takeCaptionsAsText } from "#toolkit/toolkit";
 import { Application } from "./application.ts";
+import { hearLaptop } from "./laptop-messages.ts";
 
 beforeAll(() => {
   prepareToolkit();
@@ -44,4 +47,16 @@ it("asks once about requests that fail together, and gives all the same answer",
   expect(choices.map(({ onRetry }) => onRetry.mock.calls.length)).toEqual([1, 1, 0]);
   expect(document.querySelector("dialog")).toBeNull();
   menu.remove();
+});
+
+it("says what it means that the other application refuses to send its new records, and goes on", async () => {
+  const handleAnsweredInsert = vi.fn();
+  const application = { getRootContainer: () => ({ syncs: { handleAnsweredInsert } }) };
+  hearLaptop(application as unknown as Application);
+  const data = { error: { type: "REQUEST_REJECTED", message: "" } };
+  const answer = { action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data };
+  KLOR.getClient().triggerEvent(new Event("EXTERNAL_MESSAGE", undefined, answer));
+  await expect.element(page.getByText(/can't send its new records now/)).toBeVisible();
+  await page.getByRole("button", { name: "Ok" }).click();
+  await vi.waitFor(() => expect(handleAnsweredInsert).toHaveBeenCalledWith(false));
 });

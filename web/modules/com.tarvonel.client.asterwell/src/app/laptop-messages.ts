@@ -2,7 +2,7 @@
 import type { Event } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
-import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import {
   type SentRecords,
@@ -12,6 +12,9 @@ import type { LaunchMessage } from "../launch-message.ts";
 import type { Application } from "./application.ts";
 
 const HANDLER = "takeExternalMessage";
+
+/** It gives no reason when it is busy with another sync. */
+const REFUSED = "The other application can't send its new records now. Changes that refer to them are sent later.";
 
 type Answer = SentRecords & { error?: { type: string; message?: string } };
 
@@ -41,6 +44,7 @@ async function follow(application: Application, { action, operation, type, data 
   } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.syncs.handleIncrementalSync();
 }
 
-function tell({ type, message = "" }: NonNullable<Answer["error"]>): PromiseLike<unknown> {
-  return alert({ title: translate(type === "SYNC_FAILED" ? "GRLENS001_TAG057" : "GRLENS001_TAG056"), message });
+function tell({ type, message }: NonNullable<Answer["error"]>): PromiseLike<unknown> {
+  const title = translate(type === "SYNC_FAILED" ? "GRLENS001_TAG057" : "GRLENS001_TAG056");
+  return alert({ title, message: message || translateWords(REFUSED) });
 }
