@@ -1,8 +1,8 @@
 import { packageName } from "#lib/utils";
 import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
-import { sqlName } from "../utils/statements.ts";
-import { withoutTwins } from "../utils/sync-data/open-records.ts";
+import { selectFrom, sqlName } from "../utils/statements.ts";
+import { allIdsOf, withoutTwins } from "../utils/sync-data/open-records.ts";
 import { fieldOf, packageEvent, SHARED_FIELDS } from "./event-fields.ts";
 import type { EventRow } from "./requests.ts";
 
@@ -12,15 +12,20 @@ export type StoredEvent = Pick<
   "Id" | "EventType" | "Subject" | "Description" | "Location" | "IsAllDayEvent" | "OwnerId" | "WhatId" | "DrivingTime"
 > & { [column: string]: unknown };
 
-/** All events of both objects. The head of a series is none: its events are there besides. */
-export async function readEvents(): Promise<StoredEvent[]> {
-  const [events, packageEvents] = await Promise.all([readAll("Event"), readAll(packageEvent())]);
+/** The events of both objects, or those for one record. The head of a series is none: its events are there besides. */
+export async function readEvents(relatedId?: string): Promise<StoredEvent[]> {
+  const read = (objectName: string) => readFrom(objectName, relatedId);
+  const [events, packageEvents] = await Promise.all([read("Event"), read(packageEvent())]);
   return [...events, ...packageEvents.map(withSharedNames)].filter(({ IsRecurrence }) => IsRecurrence !== "true");
 }
 
-async function readAll(objectName: string): Promise<StoredEvent[]> {
+async function readFrom(objectName: string, relatedId?: string): Promise<StoredEvent[]> {
   if (!isTableInDatabase(objectName)) return []; // the technician may not have the right to see such events
-  const rows = await execQuery<StoredEvent>({ query: `SELECT * FROM ${sqlName(objectName)}` });
+  const query =
+    relatedId === undefined
+      ? `SELECT * FROM ${sqlName(objectName)}`
+      : selectFrom(objectName, { [fieldOf(objectName, "WhatId")]: allIdsOf(relatedId) });
+  const rows = await execQuery<StoredEvent>({ query });
   const events = rows.map((row) => {
     const DrivingTime = row[packageName("Driving_Time__c")] ?? "";
     return { ...row, EventType: objectName, DrivingTime } as StoredEvent;

@@ -1,29 +1,21 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import {
+  readEvents,
+  type StoredEvent,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-rows";
 import type { VisitTime } from "./requests.ts";
 
 type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT">;
 
-interface Appointment {
-  ActivityDateTime: string | null;
-  StartDateTime: string | null;
-  ActivityDate: string | null;
-  IsAllDayEvent: string | null;
-}
+type Appointment = StoredEvent & Record<"ActivityDateTime" | "StartDateTime" | "ActivityDate", string | null>;
 
 /** Answers when the first appointment for the order begins, whether that is still to come or over. */
 export class GetEvent extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT"> {
   protected override async perform({ workOrderId }: Question): Promise<VisitTime | false> {
-    const columns = ["ActivityDateTime", "ActivityDate", "StartDateTime", "IsAllDayEvent"];
-    const own = columns.map((column) => packageName(`${column}__c`));
-    const query = `SELECT ${columns} FROM Event WHERE WhatId IN (?)
-      UNION SELECT ${own} FROM ${packageName("KLOR_Event__c")} WHERE ${packageName("WhatId__c")} IN (?)
-      ORDER BY StartDateTime LIMIT 1`;
-    const ids = allIdsOf(workOrderId);
-    const [event] = await execQuery<Appointment>({ query, queryBinds: [ids, ids] });
+    const events = (await readEvents(workOrderId)) as Appointment[];
+    const startOf = (event: Appointment) => event.StartDateTime ?? "";
+    const [event] = events.toSorted((one, other) => startOf(one).localeCompare(startOf(other)));
     const begin = event?.ActivityDateTime || event?.StartDateTime; // the server fills the first one
     return event && begin ? shown(begin, event) : false;
   }

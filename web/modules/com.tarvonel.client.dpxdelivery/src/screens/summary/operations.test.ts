@@ -50,4 +50,8 @@ it("takes the first appointment for an order, whoever keeps it", async () => {
   const wholeDay = { WhatId: ORDER, StartDateTime: day, ActivityDateTime: day, IsAllDayEvent: "true" } as const;
   device.run(insertInto("Event", { Id: "00U000000000999EAA", ...wholeDay }));
   expect(await timeOf(ORDER)).toEqual({ time: "", date: "Mon 15.06.2026" });
+
+  device.run("DROP TABLE ZAVAZ__KLOR_Event__c"); // not everybody may see the package's events
+  await device.readMetadata();
+  expect(await timeOf(ORDER)).toEqual({ time: "", date: "Mon 15.06.2026" });
 });
