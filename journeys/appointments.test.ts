@@ -36,18 +36,28 @@ function execute(query: string) {
 }
 
 it("keeps what was typed of a new event until it is stored, and then shows its order's time", async () => {
-  await page.evaluate(() => {
-    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
-    void opener!.showRecord({ key: "a0W000000000005EAA" });
-  });
-  await see(page.getByText("Not Scheduled"));
-  await button("Actions").tap();
-  await button("New Event").tap();
+  const planVisit = async () => {
+    await page.evaluate(() => {
+      const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
+      void opener!.showRecord({ key: "a0W000000000005EAA" });
+    });
+    await see(page.getByText("Not Scheduled"));
+    await button("Actions").tap();
+    await button("New Event").tap();
+  };
+  await planVisit();
   await button("Save").tap();
   await page.getByText("Subject is required field.").waitFor();
   await acknowledge();
   const subject = page.getByRole("textbox", { name: "Subject" });
   await subject.fill("Fetch <b>seals</b>");
+
+  const drafts = () => execute("SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.EVENT.%'");
+  await expect.poll(drafts).toHaveLength(1);
+  await page.reload(); // as after a power cut
+  await tablet.isOpen();
+  await planVisit();
+  await expect.poll(() => subject.inputValue()).toBe("Fetch <b>seals</b>");
 
   await page.evaluate(async () => {
     const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
@@ -65,6 +75,7 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
   await page.getByText("Not Scheduled").waitFor({ state: "detached" });
   const stored = await execute("SELECT Subject, WhatId FROM Event WHERE Subject LIKE 'Fetch%'");
   expect(stored).toEqual([{ Subject: "Fetch <b>seals</b>", WhatId: "a0W000000000005EAA" }]);
+  await expect.poll(drafts).toEqual([]);
 });
 
 it("opens an event that is for no record, and deletes it", async () => {

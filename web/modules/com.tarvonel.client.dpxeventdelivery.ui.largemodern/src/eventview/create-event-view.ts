@@ -8,7 +8,9 @@ import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventde
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { NewEventAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { define, type Item } from "#toolkit/toolkit";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { define, type Field, type Item } from "#toolkit/toolkit";
 import { type EventTimes, findErrors, findWarnings, mayBeStored } from "./event-checks.ts";
 import { type EventObject, findEventObject } from "./event-object.ts";
 import { EventInfoSection, EventTimeSection } from "./sections.ts";
@@ -19,12 +21,19 @@ export class CreateEventView extends View {
   #isBuilt = false;
   /** A question or a complaint is on screen, or an event on its way. */
   #isBusy = false;
+  /** What the technician has entered, by the ids of the fields. */
+  readonly #draft = new Draft<Record<string, unknown>>(() => `EVENT.${currentIdOf(this.#recordId) || "new"}`);
   #object!: EventObject;
   #times!: EventTimeSection;
   #texts!: EventInfoSection;
 
   override get deliveryEngine(): DeliveryEngineImpl {
     return this.getDeliveryEngine() as DeliveryEngineImpl;
+  }
+
+  /** What the event is for; empty when it is planned from the calendar. */
+  get #recordId(): string {
+    return String(this.getOption("KLOR_recordId") ?? "");
   }
 
   /** The calendar is read again after each sync. What was typed stays, and a save keeps the screen covered. */
@@ -37,8 +46,9 @@ export class CreateEventView extends View {
   override async ready(): Promise<void> {
     this.#showHeader();
     const object = await findEventObject(this.deliveryEngine).catch((reason) => this.#logger.error(reason));
+    const draft = await withFallback(this.#draft.read(), () => null);
     if (this.isDestroyed) return;
-    if (object) this.#build(object);
+    if (object) this.#build(object, draft ?? {});
     else void this.#leaveWithoutObject();
   }
 
@@ -66,12 +76,28 @@ export class CreateEventView extends View {
     return { xtype: "klor.button", itemId: "saveButton", cls: "x-main-button", text, handler };
   }
 
-  #build(object: EventObject): void {
+  #build(object: EventObject, draft: Record<string, unknown>): void {
     this.#object = object;
     const { subjectLength, descriptionLength } = object;
     this.#times = EventTimeSection.create({ times: this.#proposeTimes() });
     this.#texts = EventInfoSection.create({ subjectLength, descriptionLength });
     this.add({ xtype: "klor.navcontainer", flex: 1, items: [this.#times, this.#texts] });
+    this.#keepDraft(draft);
+  }
+
+  /** The device may go off, or a sync take the screen away, before the event is stored. */
+  #keepDraft(draft: Record<string, unknown>): void {
+    const ids = ["startDateTime", "endDateTime", "subject", "description"];
+    const fields = ids.map((id) => this.down<Field>(`#${id}`)!);
+    const changes = () =>
+      fields.filter((field) => field.isDirty()).map((field) => [field.getItemId(), field.getValue()]);
+    const write = () => this.#draft.write(() => (this.isDestroyed ? undefined : Object.fromEntries(changes())));
+    for (const field of fields) {
+      const entered = draft[field.getItemId()!];
+      if (entered !== undefined) field.setValue(entered);
+      field.on("change", write);
+    }
+    this.element.addEventListener("input", write, { signal: this.lifetime });
   }
 
   /** An hour from now, or from the time at which the calendar stands on another day. */
@@ -121,8 +147,9 @@ export class CreateEventView extends View {
     const answer = await withFallback(this.#store(), (reason) => ({ error: String(reason), recordId: undefined }));
     this.unblockApplication();
     if (answer.recordId) {
+      this.#draft.forget();
       this.#addToRecents(answer);
-      if (this.getOption("KLOR_recordId")) this.#tellOthers(answer.objectName);
+      if (this.#recordId) this.#tellOthers(answer.objectName);
       this.done({ refreshEvents: true });
       return;
     }
@@ -138,7 +165,7 @@ export class CreateEventView extends View {
       startDateTime,
       endDateTime,
       ...this.#texts.getTexts(),
-      whatId: String(this.getOption("KLOR_recordId") ?? ""),
+      whatId: this.#recordId,
     });
   }
 
@@ -155,7 +182,7 @@ export class CreateEventView extends View {
    * others may lie further back.
    */
   #tellOthers(type: string): void {
-    const changedData = [{ attributes: { type } }, { Id: this.getOption("KLOR_recordId") }];
+    const changedData = [{ attributes: { type } }, { Id: this.#recordId }];
     const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
     void ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
   }
@@ -163,7 +190,9 @@ export class CreateEventView extends View {
   cancel(): Promise<void> {
     return this.#alone(async () => {
       this.#logger.info("Performing Cancel action");
-      if ((await confirmCancel()) === "DISCARD") this.done();
+      if ((await confirmCancel()) !== "DISCARD") return;
+      this.#draft.forget();
+      this.done();
     });
   }
 
