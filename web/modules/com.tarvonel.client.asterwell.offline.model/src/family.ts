@@ -5,7 +5,6 @@ import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { type NodeType, objectOf } from "./records.ts";
 import type { Ancestor, SaveQuestion } from "./requests.ts";
-import { storedAmong } from "./stored-tables.ts";
 import { changeLog, currentIdOf } from "./utils/sync-data.ts";
 
 export interface Member {
@@ -28,8 +27,7 @@ export const LINKS: [below: NodeType, field: string, above: NodeType][] = [
  */
 export async function familyOf(first: Member): Promise<Member[]> {
   const { allIdsOf } = changeLog();
-  const tables = await storedAmong(LINKS.map(([below]) => objectOf(below)));
-  const links = LINKS.filter(([below]) => tables.includes(objectOf(below)));
+  const links = await storedLinks();
   const members = new Map<string, Member>();
   const add = ({ Id, nodeType }: Member) => {
     for (const id of allIdsOf(Id)) members.set(id, { Id: id, nodeType });
@@ -56,6 +54,15 @@ export async function belongsToItself({ objectName, record, asRead }: Placed): P
 }
 
 type Placed = Pick<SaveQuestion, "objectName" | "record" | "asRead">;
+
+/** What the technician may not see has no table or column here. */
+async function storedLinks(): Promise<typeof LINKS> {
+  const query = `SELECT objects.name || '.' || fields.name AS field
+    FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields
+    WHERE objects.name IN (${sqlLiteral(LINKS.map(([below]) => objectOf(below)))})`;
+  const stored = new Set((await execQuery<{ field: string }>({ query })).map(({ field }) => field));
+  return LINKS.filter(([below, field]) => stored.has(`${objectOf(below)}.${packageName(field)}`));
+}
 
 function readFamily(members: Member[], links: typeof LINKS): PromiseLike<Member[]> {
   const first = members.map(({ Id, nodeType }) => `(${sqlLiteral([Id, nodeType])})`);

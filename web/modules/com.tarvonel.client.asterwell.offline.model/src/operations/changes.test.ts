@@ -108,10 +108,14 @@ it("copies a machine with its parts and not what is its own, and the org hears o
 });
 
 it("changes the tree also for a technician who may not see places within others", async () => {
+  const field = name("Sub_Location");
   device.device.run(`DROP TABLE ${PART_OF_PLACE}`);
+  device.device.run(`ALTER TABLE ${MACHINE} RENAME COLUMN ${field} TO other`);
+  device.device.run(`UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '"${field}"', '"other"')`);
   const record = { Id: FILLER, Site: "a0S000000000001EAA" };
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record });
-  expect(linksOf([SEAL])).toEqual([[PUMP, FILLER, record.Site, ""]]);
+  const site = name("Site");
+  expect(device.read(`SELECT ${site} FROM ${MACHINE} WHERE Id = '${SEAL}'`)).toEqual([{ [site]: record.Site }]);
   const copy = await ask(CloneRecord, { targetId: FILLER, objectName: MACHINE, cascade: true });
   expect(await ask(DeleteRecords, { node: { id: copy!.Id, nodeType: "IB" } })).toBe(true);
 });
