@@ -136,6 +136,13 @@ describe("a step of the org's own", () => {
     await expect(tap(CLOSED_ORDER, "Send to billing")).rejects.toEqual({ text: "Billing is closed.", type: "ERROR" });
   });
 
+  it("isn't done when a foreign network answers in the org's place", async () => {
+    org.switches.mishaps.push({ kind: "foreign network" });
+    const lost = { text: expect.stringContaining("connectivity lost"), type: "INFO" };
+    const refused = expect(tap(ORDER, "Check entitlement")).rejects.toEqual(lost);
+    await refused.finally(() => org.switches.mishaps.pop());
+  });
+
   it("lets the org change the record, and fetches it anew", async () => {
     const isSynced = technician.device.hears("SYNC_COMPLETED");
     await tap(ORDER, "Check entitlement");

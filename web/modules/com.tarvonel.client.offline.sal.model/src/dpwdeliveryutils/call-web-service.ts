@@ -4,10 +4,12 @@ import { Facade, type HttpCall, type ServiceRequestError } from "../nativeservic
 import { getConsole, translated } from "../utils/colleagues.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { CustomStep } from "./custom-step.ts";
-import { askWhoIsSignedIn, requireConnection } from "./org-session.ts";
+import { askWhoIsSignedIn, connectionLost, requireConnection } from "./org-session.ts";
 import { failure } from "./step-failure.ts";
 import type { StepValue } from "./step-values.ts";
 import type { TappedStep } from "./tapped-step.ts";
+
+const SOAP_ANSWER = /<(\w+:)?Envelope\b/;
 
 /** Lets a web service of the org do something with the record, and fetches what it has changed if the step says so. */
 export async function callWebService(custom: CustomStep, step: TappedStep, values: () => StepValue[]) {
@@ -21,6 +23,7 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
     headers: { SOAPAction: methodName, "Content-Type": "text/xml" },
     data: envelope,
   });
+  if (!SOAP_ANSWER.test(String(answer))) throw connectionLost(); // a hotel's log-in page is no answer
   if (perform_sync === "true") getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
   return answer;
 }

@@ -2,7 +2,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { getTranslations, type UserInfo } from "../utils/colleagues.ts";
-import { failure } from "./step-failure.ts";
+import { failure, type StepFailure } from "./step-failure.ts";
 
 /** The device otherwise waits two seconds before it answers. */
 const AT_ONCE = { delay: 1 };
@@ -13,9 +13,12 @@ export async function requireConnection(): Promise<void> {
     answer.then(({ data }) => String(data).toLowerCase() === "true"),
     () => false,
   );
-  if (isConnected) return;
+  if (!isConnected) throw connectionLost();
+}
+
+export function connectionLost(): StepFailure {
   const text = "Internet connectivity lost. Please retry when connectivity is available.";
-  throw failure(getTranslations().getDictionary("DPWDELIVERY").T("IPAD018_TAG031", text), "INFO");
+  return failure(getTranslations().getDictionary("DPWDELIVERY").T("IPAD018_TAG031", text), "INFO");
 }
 
 /** Who is signed in, as the org says. The container renews the session on the way if it must. */
