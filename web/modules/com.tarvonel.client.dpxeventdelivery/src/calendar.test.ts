@@ -84,6 +84,17 @@ it("shows each event by the user's clock, with what it is for", async () => {
   expect(Object.values(model.getRecordIdName()!)).toContain("WO-00004"); // the subjects of such events name it
 });
 
+it("names customers also when another event is for something that has no name", async () => {
+  const { device } = technician;
+  device.run("ALTER TABLE ZAVAZ__Site__c RENAME COLUMN Name TO Number");
+  device.run(`UPDATE Event SET WhatId = 'a0S000000000001EAA' WHERE Id = '${TRAINING}'`);
+  await engine.refreshData();
+  const repair = engine.getDataModel().__eventData.find(({ Id }) => Id === REPAIR);
+  expect(repair).toMatchObject({ AccountName: "Northfield Dairy" });
+  device.run(`UPDATE Event SET WhatId = '' WHERE Id = '${TRAINING}'`);
+  device.run("ALTER TABLE ZAVAZ__Site__c RENAME COLUMN Number TO Name");
+});
+
 it.each([
   ["Tarvonel Event", "KLOREVT_001"],
   ["Event", "EVT_001"],

@@ -71,9 +71,12 @@ export async function readConflicts(ids: readonly string[]): Promise<ById<string
 export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   const tables = new Set(ids.map((id) => getTableForId(id)).filter((table) => table && isTableInDatabase(table)));
   const sources = [["SFRecordName", "Name"], ...[...tables].map((table) => [table!, getNameField(table!)])];
-  const selects = sources.map(([table, field]) => `SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)}`);
-  const query = selects.map((select) => `${select} WHERE Id IN (?)`).join(" UNION ALL ");
-  const rows = await readRows<{ Id: string; name: string }>({ query, queryBinds: selects.map(() => everyIdOf(ids)) });
+  // each by itself: where one object has no such field, the others keep their names
+  const answers = sources.map(([table, field]) => {
+    const query = `SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)} WHERE Id IN (?)`;
+    return readRows<{ Id: string; name: string }>({ query, queryBinds: [everyIdOf(ids)] });
+  });
+  const rows = (await Promise.all(answers)).flat();
   return new ById(rows.filter(({ name }) => name).map(({ Id, name }) => [Id, name]));
 }
 
