@@ -62,9 +62,15 @@ it("brings a record with its lines, around what waits here, and takes it back wh
     await device.manager.downloadRecordOnDemand({ data: { recordId, objectName }, dodDefer });
     return { cancel: () => new Promise((tell) => dodDefer.reject(tell)) };
   };
+  // the power may go at any moment: an order without its lines would look as if it had none
+  device.run("CREATE TABLE Arrivals (lines)");
+  device.run(`CREATE TRIGGER arrival AFTER INSERT ON ${objectName} BEGIN INSERT INTO Arrivals
+    SELECT COUNT(*) FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = NEW.Id; END`);
   const asked = await download();
   const [orders, lines] = here();
   expect([orders, lines! > 0]).toEqual([1, true]);
+  expect(device.read("SELECT lines FROM Arrivals")).toEqual([{ lines }]);
+  device.run("DROP TRIGGER arrival");
 
   expect(await asked.cancel()).toEqual({ success: true });
   expect(here()).toEqual([0, 0, 0]);

@@ -49,11 +49,13 @@ export function readServerRecord(reply: ServerReply | null): ServerRecord {
   return found;
 }
 
-/** Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from. */
+/**
+ * Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from. A
+ * work order comes last: should the power go, it isn't there yet, rather than without its lines.
+ */
 export async function storeServerRecord(step: SyncEvent, { parent, child, prices }: ServerRecord): Promise<void> {
-  const own = [parent, child].flatMap((group) => group ?? []);
-  for (const { records } of own) step._bufferRecordNames(records);
-  for (const { name, records } of [...own, ...prices]) {
+  for (const group of [parent, child]) if (group) step._bufferRecordNames(group.records);
+  for (const { name, records } of [child, ...prices, parent].flatMap((group) => group ?? [])) {
     const index = records.map(({ Id, LastModifiedDate }) => ({
       Id,
       last_modified_date: step._convertRecordFieldTypeDatetime(LastModifiedDate),
