@@ -7,7 +7,7 @@ const ORDER = "a0W000000000001EAA";
 export async function reportsAt(org: Org): Promise<Buffer[]> {
   const { query, token } = await signIn(org);
   const found = await query<{ Id: string }>(
-    `SELECT Id FROM Attachment WHERE ParentId = '${ORDER}' AND Name LIKE 'WO_REPORT%'`,
+    `SELECT Id FROM Attachment WHERE ParentId = '${ORDER}' AND Name LIKE 'WO_REPORT%.pdf'`,
   );
   const files = found.map(async ({ Id }) => {
     const address = `${org.address}/services/data/v20.0/sobjects/Attachment/${Id}/Body`;
