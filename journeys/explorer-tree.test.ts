@@ -68,6 +68,25 @@ it("stays as the technician has left it when a sync brings changes", async () =>
   await explorer.getByText("Select an item from the tree").waitFor();
 });
 
+it("leaves what is being typed alone when a sync ends, though a filter hides the machine by then", async () => {
+  await open(1);
+  const status = explorer.getByLabel("Status", { exact: true });
+  await status.waitFor();
+  await explorer.getByLabel("WO-00001").tap();
+  await explorer.getByLabel("Installed only").tap();
+  await expect.poll(tree).toContain(".FM-20 No. 1002");
+  await status.tap();
+  await explorer.getByText("Retired", { exact: true }).tap();
+  const serial = explorer.getByLabel("Serial Lot Number");
+  await serial.fill("77");
+  await filled.device.sync();
+  await expect.poll(tree).not.toContain("..[FM-20 No. 1099]");
+  await filled.device.page.keyboard.type("-A");
+  expect(await serial.inputValue()).toBe("77-A");
+  await explorer.getByLabel("Installed only").tap();
+  await expect.poll(tree).toContain("..[FM-20 No. 1099]");
+});
+
 it("says when an order has no customer, and shows the first one's tree", async () => {
   await open(5);
   await explorer.getByText("The selected record does not have an account").waitFor();

@@ -1,6 +1,7 @@
 import type { Event } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
@@ -47,7 +48,8 @@ export class IBTree extends Container<ScreenOptions> {
     filters: () => this.#filters.expressions,
   });
   #latestLoad = 0;
-  #selectedId?: string;
+  /** As it was when it was chosen, or read last. */
+  #selected?: IBNode;
   /** What is to be chosen when the tree is there. */
   #wanted?: readonly string[];
 
@@ -95,7 +97,7 @@ export class IBTree extends Container<ScreenOptions> {
   }
 
   getSelectedNode(): IBNode | undefined {
-    return this.installedBase.find(this.#selectedId);
+    return this.installedBase.find(this.#selected?.id);
   }
 
   /** Reads what a machine is made of, once. */
@@ -164,8 +166,7 @@ export class IBTree extends Container<ScreenOptions> {
     if (type !== "complete" || !CHANGING.includes(syncType)) return;
     if (syncType === "initial") this.#head.accountId = undefined;
     if (syncType === "purge" || syncType === "reset") this.#filters.removeLaunches();
-    if (this.#selectedId) this.#selectedId = currentIdOf(this.#selectedId);
-    void this.#load({ wanted: this.#selectedId ? undefined : [], isAfterSync: true });
+    void this.#load({ wanted: this.#selected ? undefined : [], isAfterSync: true });
   }
 
   // Showing the tree as it is now
@@ -225,27 +226,35 @@ export class IBTree extends Container<ScreenOptions> {
   }
 
   async #keepChoice(isOpen: boolean, isAfterSync: boolean): Promise<void> {
-    if (!this.#selectedId) return;
-    const node = await this.#reader.find(this.#selectedId);
-    if (!node) this.#forgetChoice();
-    else {
+    const chosen = this.#selected;
+    if (!chosen) return;
+    const node = await this.#reader.find(currentIdOf(chosen.id));
+    if (node) {
+      this.#selected = node;
       if (isOpen) this.#view.uncoverNode(node); // the office may have moved it
       this.#view.markNode(node);
       if (isAfterSync) this.fire("node_selected", node);
+      return;
     }
+    // a filter may hide it now, or it be another customer's: no sync takes away what somebody may be typing into
+    if (!isAfterSync || !(await isOnDevice(chosen))) this.#forgetChoice();
   }
 
   #forgetChoice(): void {
-    this.#selectedId = undefined;
+    this.#selected = undefined;
     this.#view.deselectAll(true);
     this.fire("reset");
   }
 
   #tellChoice(node: IBNode): void {
-    if (node.id === this.#selectedId) return;
-    this.#selectedId = node.id;
+    if (node.id === this.#selected?.id) return;
+    this.#selected = node;
     this.fire("node_selected", node);
   }
+}
+
+async function isOnDevice({ id, nodeType }: IBNode): Promise<boolean> {
+  return (await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(nodeType), id })) !== undefined;
 }
 
 define("com.tarvonel.client.asterwell.ibtree.IBTree", "asterwell.ibtree", IBTree);
