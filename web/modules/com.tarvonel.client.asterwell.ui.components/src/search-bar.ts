@@ -11,7 +11,7 @@ import {
 import { hasKeyboard, hasScanner } from "./device.ts";
 
 export interface SearchBarOptions extends ContainerOptions {
-  /** Gets what was typed, as it stands. */
+  /** Gets what was typed. */
   search?(text: string): void;
   /** Whether codes can be read into the text. */
   isScannable?: boolean;
@@ -67,6 +67,7 @@ export function leadKeyboard(screen: Component, text: TextField, found: Grid): v
   text.input.addEventListener("keydown", ({ key }) => key === "ArrowDown" && found.focusRow(0));
 }
 
+/** What to look for. Keyboards add a blank to the words that they suggest. */
 export function textOf(field: TextField): string {
-  return String(field.getValue() ?? "");
+  return String(field.getValue() ?? "").trim();
 }

@@ -83,9 +83,9 @@ it("ticks rows of a dialog only through their boxes, and answers with them in th
   const [head, bar] = document.querySelector(".explorer-dialog")!.children;
   expect([head!.textContent, bar!.className]).toEqual(["Products & parts", expect.stringContaining("dpx-search-bar")]);
 
-  await page.getByPlaceholder("Search").fill(" Belt");
+  await page.getByPlaceholder("Search").fill("Belt ");
   await userEvent.keyboard("{Enter}");
-  expect(search).toHaveBeenCalledExactlyOnceWith(" Belt");
+  expect(search).toHaveBeenCalledExactlyOnceWith("Belt");
 
   const box = (row: number) => grid.element.querySelectorAll<HTMLElement>(".x-row .x-cell-check")[row]!;
   await userEvent.click(box(2));
