@@ -129,3 +129,13 @@ it.each(["no JSON", "{}", '{"fields":[{}]}'])("leaves attributes alone that can'
   await showDetails().showMachine(filler);
   await expect.element(page.getByText("No matching template Message")).toBeVisible();
 });
+
+it("looks again where nothing was measured: the machine may have got a product", async () => {
+  find.mockReturnValue([]);
+  const details = showDetails();
+  await details.showMachine(filler);
+  find.mockReturnValue(stored(payloadOf("", "Oil")));
+  await details.showMachine(filler);
+  await expect.element(page.getByLabelText("Text")).toHaveValue("Oil");
+  await expect.element(page.getByText("No matching template Message")).not.toBeInTheDocument();
+});

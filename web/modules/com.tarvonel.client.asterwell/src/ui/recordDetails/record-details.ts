@@ -11,21 +11,26 @@ export class RecordDetails extends Container {
   readonly title = translate("GRLENS001_TAG142");
   #machine?: IBNode;
   #attributes?: MachineAttributes;
+  /** Nothing is measured at the machine, until it gets another product. */
+  #isEmpty = false;
   #current: SectionPanel[] = [];
 
   protected override initialize(): void {
     super.initialize();
     saveOutOfSight(() => this.#takeEdits(), this.lifetime);
+    this.on("show", () => this.#machine && void this.showMachine(this.#machine));
   }
 
   async showMachine(machine: IBNode): Promise<void> {
-    if (machine.recordId === this.#machine?.recordId && !(await this.#isOutdated())) return;
+    const isShown = machine.recordId === this.#machine?.recordId;
+    if (isShown && !this.#isEmpty && !(await this.#isOutdated())) return;
     this.#clear();
     this.#machine = machine;
     const attributes = await MachineAttributes.of(machine);
     if (this.#machine !== machine || this.isDestroyed) return;
     this.#attributes = attributes;
     if (!attributes) {
+      this.#isEmpty = true;
       this.add(Label.create({ text: translate("GRLENS001_TAG147"), cls: "explorer-view" }));
       return;
     }
@@ -44,6 +49,7 @@ export class RecordDetails extends Container {
   #clear(): void {
     this.#takeEdits();
     this.#attributes = undefined;
+    this.#isEmpty = false;
     this.#current = [];
     this.removeAll();
   }
