@@ -55,6 +55,7 @@ export interface SyncService extends EventDispatcher {
   /** Empty when the device doesn't say. */
   getUserInfo(): PromiseLike<Partial<LoginInfo>>;
   hasUserChanged(): PromiseLike<boolean>;
+  hasUnsentChanges(): PromiseLike<boolean>;
   /** Whether the database was ever filled. */
   getLastConfigSyncDetails(): PromiseLike<unknown>;
   getSObjectInfo(objectName: string): PromiseLike<ObjectDescribe | undefined>;

@@ -17,6 +17,7 @@ import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.m
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { download, finish } from "./downloads.ts";
+import { UNSENT_IDS } from "./own-tables.ts";
 import { ConfigSyncProvider } from "./providers/configuration.ts";
 import { IncrementalSyncProvider } from "./providers/incremental.ts";
 import { NewFieldsProvider } from "./providers/new-fields.ts";
@@ -150,6 +151,12 @@ export class Service extends EventDispatcher implements SyncService {
     } catch {
       return false;
     }
+  }
+
+  /** Whether the device has changes that the org hasn't got; also where nobody can tell. */
+  async hasUnsentChanges(): Promise<boolean> {
+    const unsent = await withFallback(execQuery({ query: `${UNSENT_IDS} LIMIT 1` }), () => [{}]);
+    return unsent.length > 0;
   }
 
   /** Fails when the device was never filled. */

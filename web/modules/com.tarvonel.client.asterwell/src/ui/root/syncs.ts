@@ -1,8 +1,12 @@
 import { KLOR, withFallback } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import type { SyncOrder, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import {
+  explorerSync,
+  type SyncOrder,
+  type SyncType,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
-import { type Tag, translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { type Tag, translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { application } from "../screen.ts";
 import { DataSync } from "./data-sync.ts";
 import type { Root } from "./root.ts";
@@ -38,7 +42,10 @@ export class Syncs {
   }
 
   async handleResetApplication(): Promise<void> {
-    const isWanted = await isSure("GRLENS001_TAG051", "GRLENS001_TAG034", "GRLENS001_TAG052");
+    const loss = (await explorerSync().hasUnsentChanges())
+      ? translateWords("Changes that were never sent to the server will be lost.")
+      : "";
+    const isWanted = await isSure("GRLENS001_TAG051", "GRLENS001_TAG034", "GRLENS001_TAG052", loss);
     if (isWanted) this.root.handleFindAndGet({ syncType: "reset" });
   }
 
@@ -52,8 +59,9 @@ export class Syncs {
   }
 }
 
-async function isSure(action: Tag, message: Tag, yes: Tag): Promise<boolean> {
+async function isSure(action: Tag, consequence: Tag, yes: Tag, loss = ""): Promise<boolean> {
   const title = `${translate(action)}?`;
   const no = translate("GRLENS001_TAG098");
-  return (await confirm({ title, message: translate(message), yes: translate(yes), no })) !== undefined;
+  const message = `${translate(consequence)}\n${loss}`.trim();
+  return (await confirm({ title, message, yes: translate(yes), no })) !== undefined;
 }
