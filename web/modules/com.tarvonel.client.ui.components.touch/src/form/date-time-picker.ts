@@ -30,6 +30,8 @@ export class KLORDateTimePicker extends MomentPicker {
   #slots: [Part, PickerSlot][] = [];
   #isEmpty = false;
   #given!: Date;
+  /** The day of the month that was given or chosen, also while a month that doesn't have it rolls by. */
+  #day = 1;
 
   protected override initialize(): void {
     const parts = this.dateOnly ? this.#partsOfDay() : this.#partsOfMoment();
@@ -63,6 +65,7 @@ export class KLORDateTimePicker extends MomentPicker {
     if (this.#isEmpty)
       this.local.setMinutes(this.local.getMinutes() - (this.local.getMinutes() % this.minuteInterval), 0, 0);
     this.#given = new Date(this.local);
+    this.#day = this.local.getDate();
   }
 
   /** All but a slot that is rolling still. */
@@ -120,7 +123,10 @@ export class KLORDateTimePicker extends MomentPicker {
       flex: 1,
       values: () => range(1, daysOfMonth(this.local.getFullYear(), this.local.getMonth())),
       read: (time) => time.getDate(),
-      write: (time, value) => time.setDate(value),
+      write: (time, value) => {
+        this.#day = value;
+        time.setDate(value);
+      },
     };
     const month: Part = {
       title: translate("IPAD006_TAG235", "Month"),
@@ -128,14 +134,14 @@ export class KLORDateTimePicker extends MomentPicker {
       values: () => range(0, 11),
       textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, value, 1), "MMMM"),
       read: (time) => time.getMonth(),
-      write: (time, value) => moveToMonth(time, time.getFullYear(), value),
+      write: (time, value) => this.#moveToMonth(time, time.getFullYear(), value),
     };
     const year: Part = {
       title: translate("IPAD006_TAG236", "Year"),
       flex: 1,
       values: () => withOwn(range(this.yearFrom, this.yearTo), this.#given.getFullYear()),
       read: (time) => time.getFullYear(),
-      write: (time, value) => moveToMonth(time, value, time.getMonth()),
+      write: (time, value) => this.#moveToMonth(time, value, time.getMonth()),
     };
     const parts: [token: string, part: Part][] = [
       ["D", day],
@@ -145,6 +151,11 @@ export class KLORDateTimePicker extends MomentPicker {
     return parts
       .sort(([one], [other]) => this.format.indexOf(one) - this.format.indexOf(other))
       .map(([, part]) => part);
+  }
+
+  /** January 31 and a month later is the last day of February, and another month later March 31. */
+  #moveToMonth(time: Date, year: number, month: number): void {
+    time.setFullYear(year, month, Math.min(this.#day, daysOfMonth(year, month)));
   }
 }
 
@@ -173,11 +184,6 @@ function halfOfDay(time: Date): number {
 
 function daysOfMonth(year: number, month: number): number {
   return new Date(year, month + 1, 0).getDate();
-}
-
-/** January 31 and a month later is the last day of February. */
-function moveToMonth(time: Date, year: number, month: number): void {
-  time.setFullYear(year, month, Math.min(time.getDate(), daysOfMonth(year, month)));
 }
 
 define(

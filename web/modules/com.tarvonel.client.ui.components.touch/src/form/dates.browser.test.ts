@@ -59,6 +59,9 @@ describe("rolling slots", () => {
     expect(chosen()).toEqual(["31", "March", "2024"]);
     await roll("Month", "February");
     expect(chosen()).toEqual(["29", "February", "2024"]);
+    await roll("Month", "May"); // a finger that rolls on has not chosen another day
+    expect(chosen()).toEqual(["31", "May", "2024"]);
+    await roll("Month", "February");
     await roll("Year", "2025");
     await userEvent.keyboard("{Enter}");
     expect(field.getValue()).toBe("2025-02-28");
