@@ -179,11 +179,10 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   }
 
   showPicker(): void {
-    const count = this.getStore()?.getCount();
-    if (!count) return;
+    if (!this.getStore()?.getCount()) return;
     const overlay = this.getTabletPicker();
-    overlay.element.style.setProperty("--rows", String(count)); // it is as high as they are
     this.markChoice();
+    overlay.element.style.setProperty("--rows", String(this.#list!.getStore()!.getCount())); // it is as high as they are
     overlay.showBy(this.inputElement, "tl-bl?");
     const record = this.getRecord();
     this.#list?.focusRow(record ? this.getStore()!.indexOf(record) : 0);

@@ -6,6 +6,7 @@ import {
   Model,
   type Panel,
   type SelectFieldOptions,
+  Store,
   Toolbar,
   texts,
 } from "#toolkit/toolkit";
@@ -127,9 +128,20 @@ export class KLORMultiPicklistField extends KLORSelect<MultiPicklistOptions> {
     if (this.mode === "SINGLE") super.onListTap(record);
   }
 
+  /** What is not on offer any more has a row too as long as the field holds it: else it would go with the next choice. */
   protected override markChoice(): void {
-    this.list?.deselectAll(true);
-    this.list?.select(this.getRecordsFromValue(this.getValue()), false, true);
+    const list = this.list!;
+    const offered = this.getStore()!;
+    const codes = this.#elementsOf(this.getValue()).map(String);
+    const gone = codes.filter((code) => this.getRecordsFromValue([code]).length === 0);
+    list.setStore(gone.length > 0 ? this.#withRowsFor(gone, offered) : offered);
+    const isHeld = (record: Model) => codes.includes(String(record.get(this.getValueField()!)));
+    list.select(list.getStore()!.getRange().filter(isHeld), false, true);
+  }
+
+  #withRowsFor(codes: string[], offered: Store): Store {
+    const rows = codes.map((code) => ({ [this.getValueField()!]: code, [this.getDisplayField()!]: code }));
+    return Store.create({ data: [...offered.getRange().map(({ data }) => ({ ...data })), ...rows] });
   }
 }
 
