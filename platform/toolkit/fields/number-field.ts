@@ -141,7 +141,15 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   protected override takeTyped(): void {
     this.#isInvalid = !this.input.validity.valid;
     this.#hasHiddenZero = false;
+    this.#refuseDigits();
     super.takeTyped();
+  }
+
+  /** What the field has no room for can't be typed, as in other fields. Cut when it is left, it would be another number unseen. */
+  #refuseDigits(): void {
+    const typed = this.input.value;
+    const fixed = textOf(this.__fixValue(typed));
+    if (typed.startsWith(fixed) && fixed.length < typed.length) this.input.value = fixed;
   }
 
   /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */

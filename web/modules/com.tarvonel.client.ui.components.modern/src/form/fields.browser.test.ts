@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { Field, Model, TextField } from "#toolkit/toolkit";
 import { KLORModel } from "#toolkit/touch/data/lists";
@@ -32,6 +32,17 @@ describe("numbers", () => {
     expect(readOnlyText(field)).toBe("12,345.67");
     field.setValue(-0.001);
     expect(readOnlyText(field)).toBe("0.00");
+  });
+
+  it("end where the field has no more room, and not when it is left", async () => {
+    const field = show("klor.field.double", { len: 4, precision: 2 });
+    const heard = vi.fn();
+    field.on("change", (_field, value) => heard(value));
+    await userEvent.click(field.input);
+    await userEvent.keyboard("-12345.678");
+    expect([field.input.value, field.getValue()]).toEqual(["-1234.67", -1234.67]);
+    field.input.blur();
+    expect(heard.mock.calls).toEqual([["-1234.67"]]);
   });
 
   it("keep their decimals when a comma is typed that the browser doesn't know", async () => {
@@ -220,9 +231,15 @@ describe("choices", () => {
   it("of several values keep codes as they came, and order what is chosen", async () => {
     const field = show("klor.field.multipicklist", { options, value: "r;b;gone" });
     expect([field.getValue(), field.input.value]).toEqual([["r", "b", "gone"], "Red;Blue"]);
+    const take = async (codes: string[]) => {
+      await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
+      await vi.waitFor(() => expect(field.getValue()).toEqual(codes));
+    };
     await userEvent.click(field.input);
-    await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
-    await vi.waitFor(() => expect(field.getValue()).toEqual(["b", "r"]));
+    await take(["b", "gone", "r"]); // nobody has taken it away
+    field.showPicker();
+    await userEvent.click(page.getByRole("option", { name: "gone" }));
+    await take(["b", "r"]);
   });
 
   it("in a group are answered together", async () => {
