@@ -45,6 +45,7 @@ it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
         await page.getByText(seen).filter({ visible: true }).first().waitFor();
         if (!name.startsWith("asterwell")) {
           await device.showRecord(MACHINE);
+          await page.getByText("FM-20 No. 1001", { exact: true }).filter({ visible: true }).first().waitFor();
           await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
           await page.getByRole("button", { name: "Open tree view" }).tap();
           await device.explorer.getByRole("button", { name: "Search" }).waitFor();

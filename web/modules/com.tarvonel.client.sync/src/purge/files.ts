@@ -35,11 +35,12 @@ export async function purgeFiles(step: SyncEvent): Promise<void> {
   await Promise.all(found.filter((file) => !named.has(file)).map((file) => deleteFile(step, file)));
 }
 
-/** Deletes downloaded documents of products that the device no longer has. */
+/** Deletes downloaded documents that help with none of the products that the device still has. */
 export async function purgeProductDocuments(step: SyncEvent): Promise<void> {
   const rows = await step._initSQLServiceRequest<{ Id: string; Name: string; Type: string }>({
     query: `SELECT Id, Name, Type FROM Product_Troubleshoot_Documents
-      WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)`,
+      WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)
+        AND NOT EXISTS (SELECT 1 FROM Product2 WHERE instr(lower(Keywords), lower(Product2.Name)) > 0)`,
   });
   for (const row of rows) void deleteFile(step, productDocumentFile(row));
   await step._deleteRecord(

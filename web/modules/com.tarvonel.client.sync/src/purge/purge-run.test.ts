@@ -53,6 +53,16 @@ it("takes an order that was fetched on demand with its lines, or leaves both", a
   ]);
 });
 
+it("keeps a manual for the other machines that it helps with", async () => {
+  const [product] = device.read<{ Name: string }>("SELECT Name FROM Product2 LIMIT 1");
+  const manual = { Name: "Manual", Type: "pdf", online: "false", parentId: "01t000000000999AAA" };
+  for (const [Id, Keywords] of Object.entries({ helps: `old, ${product!.Name}`, idle: "old" })) {
+    device.device.run(insertInto<string>("Product_Troubleshoot_Documents", { Id, Keywords, ...manual }));
+  }
+  await device.sync([...STEPS], "PURGE");
+  expect(idsIn("Product_Troubleshoot_Documents")).toEqual(["helps"]);
+});
+
 it.each(["EVENT_SYNC", "GET_UPDATE", "DOWNLOAD_CREITERIA_SYNC", "ADV_DOWNLOAD_CRITERIA", "PRICE_CALC_DATA"])(
   "deletes nothing when the server answers %s without a list",
   async (on) => {
