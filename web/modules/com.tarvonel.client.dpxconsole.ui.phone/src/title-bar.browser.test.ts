@@ -14,6 +14,7 @@ import { DPXConsoleRootContainer } from "./api/root-container.ts";
 import "./module.ts";
 
 let root: DPXConsoleRootContainer;
+const askToGiveUp = vi.fn<(view?: string) => Promise<boolean> | undefined>();
 const states = () => KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
 
 beforeAll(() => {
@@ -24,7 +25,11 @@ beforeAll(() => {
     for (const service of module.services) if (!service.id.endsWith("translation")) client.registerService(service);
   }
   client.addApplicationParameter("klor-dpx-software-back", true);
-  const console = Object.assign(new EventDispatcher(), { getCurrentView: () => undefined });
+  const console = Object.assign(new EventDispatcher(), {
+    getCurrentView: () => undefined,
+    isRepeated: () => false,
+    findConsoleAppByWindowId: () => ({ getView: (id: string) => ({ askToGiveUp: () => askToGiveUp(id) }) }),
+  });
   root = DPXConsoleRootContainer.create({ console: console as unknown as ShellApplication });
 });
 
@@ -72,5 +77,22 @@ it("goes back by the device's key where the state below allows it, and offers to
     show(...history);
     root.hardwareBack();
     expect([states().getIndex(), exit.mock.calls.length], where).toEqual([index, exits]);
+  }
+});
+
+it("leaves for another app only when the work on every page below may be given up", async () => {
+  const agreed: Record<string, boolean> = { order: true, place: true, customer: false };
+  askToGiveUp.mockImplementation((view) => (view && view in agreed ? Promise.resolve(agreed[view]!) : undefined));
+  const views = (...ids: string[]) => ids.map((viewInstanceId) => ({ app: "dpxdelivery", viewInstanceId }));
+  for (const [history, app] of [
+    [["calendar", "order", "home", "place"], "toolspages-phone"],
+    [["customer", "place"], "dpxdelivery"],
+  ] as const) {
+    show(...views(...history));
+    askToGiveUp.mockClear();
+    root.launchConsoleApp("toolspages-phone");
+    await vi.waitFor(() => expect(askToGiveUp).toHaveBeenLastCalledWith(history[0]));
+    await Promise.resolve();
+    expect(states().getState()?.app).toBe(app);
   }
 });

@@ -143,13 +143,13 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     else begin();
   }
 
-  /** A page in the history may hold what was typed there before another screen opened over it. */
-  #askForInput(): PromiseLike<boolean> | undefined {
-    for (let index = this.states.getIndex(); index >= 0; index--) {
+  /** Pages in the history may hold what was typed there before another screen opened over them: each is asked. */
+  #askForInput(from = this.states.getIndex()): PromiseLike<boolean> | undefined {
+    for (let index = from; index >= 0; index--) {
       const { consoleInstanceId, viewInstanceId } = this.states.getState(index) ?? {};
       const app = this.console.findConsoleAppByWindowId(consoleInstanceId!) as ConcreteConsoleApp | undefined;
       const asked = app?.getView(viewInstanceId)?.askToGiveUp();
-      if (asked) return asked;
+      if (asked) return asked.then((isAgreed) => isAgreed && (this.#askForInput(index - 1) ?? true));
     }
     return undefined;
   }

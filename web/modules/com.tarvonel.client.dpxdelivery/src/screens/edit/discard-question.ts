@@ -1,12 +1,16 @@
-import { KLOR, type Outcome } from "#lib/utils";
+import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { translate } from "../../translate.ts";
 
-/** Asks before unsaved work is given up; "DISCARD" is the answer that does so. */
-export function confirmCancel(): Outcome {
+/** Asks before unsaved work is given up; "DISCARD" is the answer that does so. Work that is out of sight needs its title. */
+export function confirmCancel(title = ""): Outcome {
   const ui = "klor-button-square";
+  const text = translate(
+    "TAG0094",
+    "You have unsaved changes. Do you wish to discard the changes or continue editing?",
+  );
   return KLOR.Msg.confirm({
     title: translate("TAG0043", "Discard Changes?"),
-    text: translate("TAG0094", "You have unsaved changes. Do you wish to discard the changes or continue editing?"),
+    text: title ? `<b>${escapeMarkup(title)}</b><br>${text}` : text,
     buttons: [
       { text: translate("TAG0039", "Continue Editing"), itemId: "CONTINUE", ui, cls: "x-main-button" },
       { text: translate("TAG0042", "Discard Changes"), itemId: "DISCARD", ui, cls: "x-destroys" },

@@ -17,7 +17,14 @@ import { confirmCancel } from "./discard-question.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
-import { forgetUnsavedWork, hasUnsavedWork, loseUnsavedWork, noteUnsavedWork, takeInputFor } from "./unsaved-work.ts";
+import {
+  forgetUnsavedWork,
+  hasUnsavedWork,
+  loseUnsavedWork,
+  noteUnsavedWork,
+  takeInputFor,
+  titleOfUnsavedWork,
+} from "./unsaved-work.ts";
 
 /** The page on which a record is edited through a process: what it does, however a device arranges it. */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
@@ -191,7 +198,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
     if (!hasUnsavedWork(this)) return undefined;
-    return confirmCancel().then((answer) => {
+    return confirmCancel(titleOfUnsavedWork(this)).then((answer) => {
       if (answer === "DISCARD") forgetUnsavedWork(this);
       return answer === "DISCARD";
     });

@@ -40,6 +40,10 @@ export function hasUnsavedWork(page: object): boolean {
   return titles.has(page);
 }
 
+export function titleOfUnsavedWork(page: object): string | undefined {
+  return titles.get(page);
+}
+
 /** The work has been saved, or given up. */
 export function forgetUnsavedWork(page: object): void {
   if (titles.delete(page)) write();
