@@ -249,12 +249,25 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await pressBack();
   await button("Discard Changes").tap();
   await expect.poll(depth).toBe(page1);
-  await field("City").tap();
+
+  await tapAndPressBack(["Add"], 1);
+  await expect.poll(depth).toBe(page1 + 1); // the new line has opened under the question
+  await button("Discard Changes").tap();
+  await isHome();
+  expect(await depth()).toBe(page1 - 1);
+  await edit(1);
+  await field("City").fill("Plön");
+  await tapAndPressBack(["Start work"], 1);
+  await button("Discard Changes").tap();
+  await isHome();
+
+  await edit(1); // nothing else was lost that somebody would have to hear of
+  const page2 = await depth();
   await field("City").fill("Preetz");
   await tapAndPressBack(["Save"], 3);
   await isHome();
   await seen("Preetz").waitFor();
-  expect(await depth()).toBe(page1 - 1);
+  expect(await depth()).toBe(page2 - 1);
 }, 60_000);
 
 it("doesn't ask whether to discard what a tap on Save is about to store", async () => {

@@ -187,9 +187,19 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     // from a line's process it goes back to a page that may still have made a new record
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
     forgetUnsavedWork(this);
+    this.dataModel = undefined; // an action that is still at work changes nothing that could get lost
     this.#giveUpFiles(); // a page that was left may stay in memory for long
     this.deliveryEngine.closeProcess();
+    this.#closeAddedLine();
     await this.__doneCheckNavigationStack();
+  }
+
+  /** A line that was being added has opened over the page, and under the question. */
+  #closeAddedLine(): void {
+    const front = this.application.getCurrentView();
+    if (front === this || front?.console !== this.console) return;
+    front.done();
+    this.#endEditing(); // the page doesn't come on screen again
   }
 
   #giveUpFiles(): void {

@@ -66,9 +66,10 @@ export class SectionLines {
 
   /** Lines have been added, or could not be; a single one may be filled in at once. */
   openAdded(records: PageDataSet[], isFilledIn = true): void {
-    this.section.getView().__selected = false;
+    const view = this.section.getView();
+    view.__selected = false;
     if (records.length === 0) tellNotAdded();
-    if (records.length !== 1 || !isFilledIn) return;
+    if (records.length !== 1 || !isFilledIn || view.isHidden()) return; // the technician may have left the page
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
     const index = this.store.findBy((line) => line.get("Id") === Id);
     if (index >= 0) this.open(this.store.getAt(index)!);
