@@ -1,5 +1,5 @@
 import type { DeliveryEngineImpl, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
+import type { RecordHome } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { SummaryCard } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
 import type { PanelOptions } from "#toolkit/toolkit";
 
@@ -10,7 +10,7 @@ export class WOSummaryCard extends SummaryCard {
     scrollable: "vertical",
   };
 
-  readonly view!: TransactionView;
+  readonly view!: RecordHome;
   readonly controller!: DeliveryEngineImpl;
 
   getDeliveryEngine(): DeliveryEngineImpl {
@@ -20,7 +20,7 @@ export class WOSummaryCard extends SummaryCard {
   /** The order's number says more than the word for orders. */
   override onDataUpdate(page: DPXPageModel): Promise<void> {
     const windowTitle = String(page.getReferenceValueFromPath("Name") ?? "");
-    if (windowTitle) this.view.setViewInfo({ windowTitle });
+    if (windowTitle) this.view.showInfo({ windowTitle });
     return super.onDataUpdate(page);
   }
 }

@@ -54,7 +54,7 @@ export class HomeView extends RecordHome {
     this.#sections.setModel(this.pageModel!.getDetailMetaModel()!);
     this.#tabs.down("#sections-button")!.setDisabled(this.#sections.isEmpty);
     const label = this.getObjectLabel();
-    this.setViewInfo({ windowTitle: label, backText: label });
+    this.showInfo({ windowTitle: label, backText: label });
     this.cards = new SummaryCards(this.deliveryEngine, { view: this, controller: this.deliveryEngine });
     // each button takes its own place among those that come after it
     for (const { card, options } of this.cards.shown.toReversed()) {

@@ -116,7 +116,7 @@ export abstract class RecordHome extends TransactionView {
   }
 
   /** Nothing changes under the technician's finger: an open menu stays until it is closed, and so does what is the same. */
-  protected showInfo(info: Navigation): void {
+  showInfo(info: Navigation): void {
     const menu = viewport().getMenu("right");
     if (menu && !menu.isHidden()) {
       menu.on("hide", () => this.isDestroyed || this.showInfo(info), undefined, { single: true });
