@@ -122,3 +122,32 @@ it("fetches, takes, shares and deletes the pictures of a work order", async () =
   const namesAtOrg = async () => (await atOrg(query)).map((file) => (file as { Name: string }).Name).sort();
   await expect.poll(namesAtOrg).toEqual(["Driver's note.txt", "cellar.jpg", "clip.mp4", "manual.pdf", "plan A/B.pdf"]);
 }, 120_000);
+
+it("gives a picture to the order that is being made, and not to the one that it comes from", async () => {
+  await phone.takeStep(1, "Follow-up order");
+  await page.getByText("Attachments (0)").tap();
+  await button("Attached Images/Video (0)").tap();
+  const folder = mkdtempSync(join(tmpdir(), "camera-"));
+  phone.container.switches.chosenFile = join(folder, "leak.jpg");
+  writeFileSync(phone.container.switches.chosenFile, "photo");
+  await button("Actions").tap();
+  await button("Add").tap();
+  await expect.poll(names).toEqual(["leak.jpg"]);
+  rmSync(folder, { recursive: true });
+  await page.waitForTimeout(300);
+  await button("Menu").tap();
+  await button("Calendar").tap();
+  await page.getByText("You have unsaved changes.").waitFor(); // the picture would go with the order
+  await button("Continue Editing").tap();
+  await pressBack();
+  await button("Attached Images/Video (1)").waitFor();
+  await button("Save").tap();
+  await button("Summary").waitFor();
+
+  const follower = "SELECT Id FROM ZAVAZ__Service_Order__c ORDER BY CreatedDate DESC LIMIT 1";
+  await phone.sync();
+  const [order] = (await atOrg(follower)) as { Id: string }[];
+  expect(order!.Id).not.toBe("a0W000000000001EAA");
+  const parent = () => atOrg("SELECT ParentId FROM Attachment WHERE Name = 'leak.jpg'");
+  await expect.poll(parent).toMatchObject([{ ParentId: order!.Id }]);
+}, 60_000);

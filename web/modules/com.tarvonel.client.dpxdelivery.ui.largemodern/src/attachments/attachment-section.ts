@@ -22,7 +22,7 @@ export class AttachmentDocumentSection extends RecordSection {
   #files!: RecordFiles;
 
   get recordId(): string | undefined {
-    return this.deliveryEngine.recordId;
+    return this.deliveryEngine.fileOwnerId;
   }
 
   updateOptions(options: AttachmentOptions): void {
@@ -32,6 +32,7 @@ export class AttachmentDocumentSection extends RecordSection {
 
   ready(): Promise<void> {
     this.#build();
+    if (!this.recordId) this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", () => void this.refreshData());
     return this.#files.open();
   }
 

@@ -8,8 +8,6 @@ import { type AccordionOptions, KLORAccordionPanel, type KLORButton } from "#too
 
 interface Settings extends AccordionOptions {
   view: TransactionView;
-  /** Whose files; a record that is being created has none yet. */
-  recordId?: string;
 }
 
 /** How many files the record has, and the ways to them. */
@@ -27,13 +25,13 @@ class AttachmentSection extends KLORAccordionPanel {
     const files = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
     view.bind(files, "ATTACHMENTS_CHANGED", count);
     view.bind(syncManager(), "SYNC_ATTACHMENTS_COMPLETED", count);
-    count();
+    view.bind(view.deliveryEngine.getEventBus(), "DATA_LOADED", count);
   }
 
   async updateAttachmentCount(): Promise<void> {
     const count = ++this.#counts;
-    const { view, recordId } = this.settings;
-    const { documents, images } = await countFiles(view.deliveryEngine, recordId);
+    const { deliveryEngine } = this.settings.view;
+    const { documents, images } = await countFiles(deliveryEngine, deliveryEngine.fileOwnerId);
     if (count === this.#counts && !this.isDestroyed) this.#show(documents, images);
   }
 
@@ -44,19 +42,23 @@ class AttachmentSection extends KLORAccordionPanel {
   }
 
   #wayTo(view: "documentitems" | "imageitems"): Item {
-    const options = {
-      detailId: this.settings.recordId,
-      showImages: view === "imageitems",
-      showDocuments: view === "documentitems",
-      allowAttachmentDelete: true,
-    };
+    const show = () =>
+      this.settings.view.changeView({
+        view,
+        options: {
+          detailId: this.settings.view.deliveryEngine.fileOwnerId,
+          showImages: view === "imageitems",
+          showDocuments: view === "documentitems",
+          allowAttachmentDelete: true,
+        },
+      });
     return {
       xtype: "klor.button",
       itemId: view,
       cls: "dpx-leads-on",
       iconCls: "icon-chevron-right",
       iconAlign: "right",
-      handler: () => this.settings.view.changeView({ view, options: { ...options } }),
+      handler: show,
     };
   }
 }

@@ -51,7 +51,7 @@ class EditView extends EditPage {
 
   #createFiles(page: DPXPageMetaModel): Item[] {
     if (page.getHeaderMetaModel().getAttachmentsHidden() !== false) return [];
-    return [{ xtype: "dpx.delivery.editattachments", view: this, recordId: this.getOption("KLOR_recordId") }];
+    return [{ xtype: "dpx.delivery.editattachments", view: this }];
   }
 
   #createButtons(page: DPXPageMetaModel): Item[] {

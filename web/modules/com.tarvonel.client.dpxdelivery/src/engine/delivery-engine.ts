@@ -513,6 +513,12 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.recordId;
   }
 
+  /** The record that the page's files belong to. One that is made out of another gets its id with the page's data. */
+  get fileOwnerId(): string | undefined {
+    const isSource = this.#page?.getProcessType() === "SOURCE TO TARGET ALL" && this.recordId === this.#sourceRecordId;
+    return isSource ? undefined : this.recordId;
+  }
+
   /** The record that the page was opened for. */
   getSourceRecordId(): string | undefined {
     return this.#sourceRecordId;

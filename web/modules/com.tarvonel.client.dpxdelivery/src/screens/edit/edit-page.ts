@@ -26,6 +26,9 @@ import {
   titleOfUnsavedWork,
 } from "./unsaved-work.ts";
 
+/** Processes whose record is not stored before the page is saved. */
+const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
+
 /** The page on which a record is edited through a process: what it does, however a device arranges it. */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   extends SavingView<Settings>
@@ -94,6 +97,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.followEngine();
     this.followSaves();
     takeInputFor(this.deliveryEngine, this);
+    const files = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
+    this.bind(files, "ATTACHMENTS_CHANGED", this.#watchFiles, this);
     // lists and dialogs give the keyboard back when something has been chosen there
     for (const event of ["change", "focusin"]) {
       this.element.addEventListener(event, () => this.watchInput(), { signal: this.lifetime });
@@ -106,6 +111,15 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   protected watchInput(): void {
     if (this.dataModel?.hasUnsavedInput()) this.noteInput();
     else forgetUnsavedWork(this);
+  }
+
+  /** Files of a record that is still being made get lost with it. */
+  #watchFiles({ data }: Event<{ request: { recordId: string } }>): void {
+    const { fileOwnerId, additionalInfo } = this.deliveryEngine;
+    const isMade = MAKING.includes(this.pageModel.getProcessType()) && !additionalInfo.savedId;
+    if (!isMade || data?.request.recordId !== fileOwnerId) return;
+    this.dataModel?.noteChange();
+    this.watchInput();
   }
 
   /** From now on something can get lost here. */
