@@ -1,6 +1,7 @@
 import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions } from "../core/component.ts";
 import type { Accessors } from "../core/configurable.ts";
+import { swallowClick } from "../core/gestures.ts";
 
 export interface ButtonOptions extends ComponentOptions {
   /** Markup: whoever gives it has escaped what comes from records. */
@@ -187,7 +188,9 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.#release = setTimeout(() => {
       if (this.isDestroyed) return;
       this.#showPressed(false);
-      if (event.type === "pointerup" && this.#isNear(event)) this.tap(event);
+      if (event.type !== "pointerup" || !this.#isNear(event)) return;
+      swallowClick(this.element); // on a busy device it comes late, and would close the menu that the tap has opened
+      this.tap(event);
     }, LIFT);
   }
 

@@ -45,10 +45,12 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
   }
 }
 
-/** Keeps the click from everybody with which the touch under way ends. */
-export function swallowClick(): void {
+/** Keeps the click from everybody with which the touch under way ends, or from everybody but one element. */
+export function swallowClick(owner?: HTMLElement): void {
   const touch = new AbortController();
-  const swallow = (click: MouseEvent) => click.detail > 0 && click.stopPropagation();
+  const swallow = (click: MouseEvent) => {
+    if (click.detail > 0 && !owner?.contains(click.target as Node)) click.stopPropagation();
+  };
   window.addEventListener("click", swallow, { capture: true, signal: touch.signal });
   window.addEventListener("pointerdown", () => touch.abort(), { capture: true, once: true });
 }

@@ -70,6 +70,18 @@ describe("a button", () => {
     await vi.waitFor(() => expect(states).toEqual(["open", "close", "open", "close"]));
   });
 
+  it("keeps its menu open when a busy device brings the click of the tap late", async () => {
+    const button = show("klor.contextmenubutton", {});
+    button.setMenuItems([{ text: "Print" }]);
+    const { x, y } = button.element.getBoundingClientRect();
+    const touch = { bubbles: true, clientX: x + 5, clientY: y + 5, detail: 1 };
+    for (const type of ["pointerdown", "pointerup"]) button.element.dispatchEvent(new PointerEvent(type, touch));
+    const entry = button.getMenuItems()[0]!.element;
+    await vi.waitFor(() => expect(entry.checkVisibility()).toBe(true));
+    document.querySelector("dialog:modal")!.dispatchEvent(new MouseEvent("click", touch));
+    expect(entry.checkVisibility()).toBe(true);
+  });
+
   it("in a set releases the others", async () => {
     const items = [{ text: "Day" }, { text: "Week" }];
     const heard: string[] = [];
