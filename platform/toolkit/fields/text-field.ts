@@ -293,6 +293,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   #takeScanned(scanned: string): void {
+    if (!scanned) return; // nothing was read
     const current = this.getValue();
     const appends = this.isBarCodeAppendEnabled && typeof current === "string" && current !== "";
     const value = appends ? `${current}\n${scanned}` : scanned;

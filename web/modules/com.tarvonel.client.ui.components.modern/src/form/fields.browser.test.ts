@@ -1,12 +1,17 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import type { Event } from "#lib/api";
+import { KLOR } from "#lib/utils";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { Field, Model, TextField } from "#toolkit/toolkit";
 import { KLORModel } from "#toolkit/touch/data/lists";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(prepareWidgets);
-afterEach(clearScreen);
+afterEach(() => {
+  clearScreen();
+  vi.restoreAllMocks();
+});
 
 const readOnlyText = (field: Field) => field.__readOnlyLabel?.textContent;
 
@@ -113,6 +118,19 @@ describe("every field", () => {
       return field.isValid().isRequired;
     });
     expect(missing).toEqual([true, true, false, false]);
+  });
+
+  it.each([
+    ["klor.field.text", "SK-2", "SK-2"],
+    ["klor.field.textarea", "SK-2", "SK-1\nSK-2"],
+    ["klor.field.textarea", "", "SK-1"],
+  ] as const)("takes what is scanned: %s %j", (type, scanned, expected) => {
+    const scan = ({ data }: Event<{ request: { context: object; onSuccess(code: string): void } }>) =>
+      data!.request.onSuccess.call(data!.request.context, scanned);
+    vi.spyOn(KLOR, "getCurrentApplication").mockReturnValue({ triggerEvent: scan } as never);
+    const field = show(type, { value: "SK-1", isBarCodeAppendEnabled: type === "klor.field.textarea" });
+    field.scanBarcode!();
+    expect(field.getValue()).toBe(expected);
   });
 
   it("objects to a scanned text that no record can take", () => {
