@@ -3,6 +3,7 @@ import { Container } from "./container.ts";
 import { missDoubleTaps } from "./double-taps.ts";
 import { keepFieldInSight } from "./field-in-sight.ts";
 import { define } from "./registry.ts";
+import { missStrayKeys } from "./stray-keys.ts";
 
 const SLIDE = 200;
 const OUTSIDE: Record<Edge, string> = {
@@ -75,6 +76,7 @@ export function viewport(): Viewport {
   if (!current || current.isDestroyed) {
     current = Viewport.create();
     missDoubleTaps(current.lifetime);
+    missStrayKeys(current.lifetime);
     keepFieldInSight(current.lifetime);
     document.body.append(current.element);
   }

@@ -69,6 +69,18 @@ describe("a message", () => {
     expect(handler).toHaveBeenCalledOnce();
   });
 
+  it("isn't answered by who goes on typing below it", async () => {
+    const { input } = show("klor.field.text");
+    await userEvent.type(input, "The pump");
+    const heard = vi.fn();
+    const asked = KLOR.Msg.confirm({ text: "Clean up now?" }).done(heard);
+    await userEvent.keyboard(" leaks{Enter}");
+    await new Promise((resolve) => setTimeout(resolve, 50)); // an answer comes a moment after its key
+    expect(heard).not.toHaveBeenCalled();
+    await press("No");
+    expect(await asked).toBe("NO");
+  });
+
   it("can be made with its buttons, and shown again and again", async () => {
     const handler = vi.fn();
     const box = show("klor.messagebox", { title: "API Key", buttons: [{ text: "Copy", handler }] });

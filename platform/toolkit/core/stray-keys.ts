@@ -1,0 +1,31 @@
+/** Between two keys of somebody who is typing, in milliseconds. */
+const PAUSE = 1000;
+
+/**
+ * A question may come up in the middle of a word. The keys that follow are meant for the text: the next space must not press the
+ * button that has the keyboard now.
+ */
+export function missStrayKeys(signal: AbortSignal): void {
+  let typed: { layer: Element | null; time: number } | undefined;
+  const onKey = (event: KeyboardEvent) => {
+    const layer = (event.target as Element).closest(".x-floating");
+    const isStray = typed !== undefined && typed.layer !== layer && event.timeStamp - typed.time < PAUSE;
+    if (isStray) {
+      typed!.time = event.timeStamp;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    } else {
+      typed = isTyping(event) ? { layer, time: event.timeStamp } : undefined;
+    }
+  };
+  const onTouch = () => {
+    typed = undefined; // what opens now is wanted
+  };
+  window.addEventListener("keydown", onKey, { signal, capture: true });
+  window.addEventListener("pointerdown", onTouch, { signal, capture: true });
+}
+
+function isTyping({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  const isText = key.length === 1 || key === "Backspace" || (key === "Enter" && target instanceof HTMLTextAreaElement);
+  return isText && !ctrlKey && !metaKey && (target as Element).matches(":read-write");
+}
