@@ -118,7 +118,7 @@ it("takes no value for changed that it only writes in another way", async () => 
   const stored = ["Skills", "Phone", "Price", "Due", "Start", "Status"].map((name) =>
     storedValue(data.getReferenceValueFromPath(name)),
   );
-  expect(stored).toEqual(["A;B;C", "4315550111", 12.5, "2026-06-16", "2026-06-16 08:00:30", "Abandoned"]);
+  expect(stored).toEqual(["A;B;C;Old", "4315550111", 12.5, "2026-06-16", "2026-06-16 08:00:30", "Abandoned"]);
 });
 
 it("marks what can't be saved until it is mended, and leaves alone what nobody can change", async () => {
