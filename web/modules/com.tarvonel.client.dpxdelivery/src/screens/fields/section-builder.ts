@@ -37,7 +37,7 @@ const EDITORS: Record<string, EditorRow> = {
   id: ["createText", "dpx.field.text", "TAGTODO1"],
   string: ["createText", "dpx.field.text", "TAGTODO1"],
   datetime: [null, "dpx.field.datetime", "TAGTODO1"],
-  date: [null, "dpx.field.date", "TAGTODO1"],
+  date: ["createDate", "dpx.field.date", "TAGTODO1"],
   picklist: ["createPicklist", "dpx.field.picklist", "TAGTODO2"],
   recordtype: ["createRecordType", "dpx.field.recordtype", "TAGTODO2"],
   boolean: ["createCheckbox", "dpx.field.checkbox", "TAGTODO1"],
@@ -204,6 +204,12 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     if (scale > 0) editor["stepValue"] = "any";
     editor["len"] = precision - scale;
     this.#makeScannable(editor);
+  }
+
+  /** A machine may be much older than an appointment, for which a phone offers years enough by itself. */
+  protected createDate(_field: DPXPageField, editor: EditorSettings): void {
+    const year = new Date().getFullYear();
+    Object.assign(editor, { yearFrom: year - 50, yearTo: year + 50 });
   }
 
   protected createUrl(field: DPXPageField, editor: EditorSettings): void {
