@@ -36,6 +36,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #isInvalid = false;
   /** The 0 that a tap into the field has put aside. */
   #hasHiddenZero = false;
+  /** Whether the last point was typed by somebody who writes 1.234 for a thousand and more. */
+  #mayGroup = false;
 
   protected updateMinValue(min: number): void {
     this.input.min = String(min);
@@ -64,6 +66,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
 
   /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
   #keepDecimals({ data }: InputEvent): void {
+    if (data === "." || data === numberFormat.decimal) this.#mayGroup = data === numberFormat.group;
     if (data !== numberFormat.decimal || data === ".") return;
     const taken = new AbortController();
     const { signal } = taken;
@@ -139,10 +142,19 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   protected override takeTyped(): void {
+    this.#joinThousands();
     this.#isInvalid = !this.input.validity.valid;
     this.#hasHiddenZero = false;
     this.#refuseDigits();
     super.takeTyped();
+  }
+
+  /** 1.234,56 must not become 1.23: where fewer decimals fit, the third digit behind the point tells that it groups. */
+  #joinThousands(): void {
+    const [whole = "", digits = ""] = this.input.value.split(".");
+    if (!this.#mayGroup || digits.length !== 3 || (this.getPrecision() ?? 3) >= 3) return;
+    this.#mayGroup = false;
+    this.input.value = whole + digits;
   }
 
   /** What the field has no room for can't be typed, as in other fields. Cut when it is left, it would be another number unseen. */
@@ -155,6 +167,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */
   protected override handleFocus(): void {
     super.handleFocus();
+    this.#mayGroup = false;
     if (this.getValue() !== 0 || this.getReadOnly()) return;
     this.#hasHiddenZero = true;
     this.input.value = "";

@@ -50,13 +50,20 @@ describe("numbers", () => {
     expect(heard.mock.calls).toEqual([["-1234.67"]]);
   });
 
-  it("keep their decimals when a comma is typed that the browser doesn't know", async () => {
-    numberFormat.decimal = ",";
-    const field = show("klor.field.currency", {});
+  it.each([
+    ["klor.field.currency", "12,5", 12.5],
+    ["klor.field.currency", "12.5", 12.5],
+    ["klor.field.currency", "1.234,567", 1234.56],
+    ["klor.field.currency", "1.234.567,8", 1234567.8],
+    ["klor.field.number", "1.234", 1234],
+    ["klor.field.double", "1.234", 1.234],
+  ] as const)("in %s are taken as the device writes them: %s", async (xtype, typed, expected) => {
+    Object.assign(numberFormat, { decimal: ",", group: "." });
+    const field = show(xtype, {});
     await userEvent.click(field.input);
-    await userEvent.keyboard("12,5"); // in a hurry
-    numberFormat.decimal = ".";
-    expect(field.getValue()).toBe(12.5);
+    await userEvent.keyboard(typed); // in a hurry, and the browser may not know the comma
+    Object.assign(numberFormat, { decimal: ".", group: "," });
+    expect(field.getValue()).toBe(expected);
   });
 
   it.each(["5.5", "5-"])("that are none, such as %s, can be cleared", async (typed) => {
