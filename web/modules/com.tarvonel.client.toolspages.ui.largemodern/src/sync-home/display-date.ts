@@ -1,3 +1,4 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 
@@ -7,16 +8,23 @@ const DAYS: Record<number, [tag: string, text: string]> = {
   1: ["IPAD006_TAG216", "Tomorrow"],
 };
 
-/** A time near today, as in "Tomorrow 12:07 AM" or "3/9 at 9:30 AM". */
-export function displayDate(date: Date | undefined, now = new Date()): string {
-  if (!date) return "";
+/** A moment near today by the technician's clock, as in "Tomorrow 12:07 AM" or "3/9 at 9:30 AM". */
+export function displayDate(moment: Date | undefined, now = new Date()): string {
+  if (!moment) return "";
+  const date = onUsersClock(moment);
+  const today = onUsersClock(now);
   const half = date.getHours() < 12 ? translate("IPAD006_TAG138", "AM") : translate("IPAD006_TAG171", "PM");
   const time = `${date.getHours() % 12 || 12}:${String(date.getMinutes()).padStart(2, "0")} ${half}`;
   for (const [days, text] of Object.entries(DAYS)) {
     // by the calendar: a day may last 23 or 25 hours
-    const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() + Number(days));
+    const day = new Date(today.getFullYear(), today.getMonth(), today.getDate() + Number(days));
     if (day.toDateString() === date.toDateString()) return `${translate(...text)} ${time}`;
   }
   const text = translate("IPAD006_TAG136", "{{month}}/{{day}} at {{time}}");
   return KLOR.string.substitute(text, { month: date.getMonth() + 1, day: date.getDate(), time });
+}
+
+/** A date that shows on the device what the technician's clock shows at that moment. */
+function onUsersClock(moment: Date): Date {
+  return DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(moment.toISOString()));
 }

@@ -28,8 +28,12 @@ export async function lastRunOf(bus: EventDispatcher, kind: RunKind): Promise<La
   const runs = await Promise.all(kinds.map((syncType) => request(bus, "SYNC.GET_SYNC_STATUS", { syncType })));
   const [latest] = runs.toSorted((one, other) => timeOf(other.statusTime) - timeOf(one.statusTime));
   const { statusTime, statusToUpdate } = latest!;
-  const time = statusTime instanceof Date ? DatetimeUtil.humanizeRelativeDate(statusTime, 1) : "-";
-  return { time, ...outcomeOf(statusToUpdate) };
+  return { time: statusTime instanceof Date ? writeMoment(statusTime) : "-", ...outcomeOf(statusToUpdate) };
+}
+
+/** By the technician's clock, which the device's may differ from. */
+function writeMoment(moment: Date): string {
+  return DatetimeUtil.humanizeRelativeDate(DatetimeUtil.convertToTimezone(moment.toISOString()), 1);
 }
 
 function timeOf(time: unknown): number {
