@@ -122,10 +122,14 @@ export class SyncDialogs {
     const text = (reasons.text ?? usual) + reasonsOf(reasons);
     const retry = { tag: "IPAD018_TAG037", text: "Retry", itemId: "CANCEL", isMain: true };
     if (!allowRetry) {
+      const itemId = "syncFailedDialog";
+      const isTold = this.root.console.checkForMessageId(itemId); // syncs may fail all night long
       this.#synchronizer.failedErrorContinue();
+      if (isTold) return this.#destroy(boxes);
       await this.#ask({
         title,
         text,
+        itemId,
         choices: [{ tag: "IPAD011_TAG002", text: "OK", itemId: "CONTINUE", isMain: true }],
       });
     } else if (allowContinue) {
