@@ -28,7 +28,6 @@ export abstract class RunView extends View {
   }
 
   protected onRunStarted(): void {
-    this.#hasEnded = false;
     this.#step = 0;
     this.#total = (syncManager().getEventConfig() ?? []).reduce((sum, group) => sum + group.length, 0);
   }
