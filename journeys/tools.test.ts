@@ -95,6 +95,48 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Sign in").waitFor();
 });
 
+it("asks and tells once, and begins later what a sync has delayed", async () => {
+  await open("tablet");
+  const { page, container } = device;
+  const questions = page.getByRole("alertdialog");
+
+  org.switches.mishaps.push({ kind: "broken", on: "ONE_CALL_SYNC" });
+  for (const _night of [1, 2]) {
+    await page.evaluate(async () => {
+      const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+      const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+      (KLOR.getCurrentApplication() as unknown as { runManualSyncBackground(): void }).runManualSyncBackground();
+      await isOver;
+    });
+  }
+  org.switches.mishaps.length = 0;
+  await button("OK").tap();
+  await expect.poll(() => questions.count()).toBe(0);
+
+  await page.locator("#signOutButton:enabled").dblclick();
+  await questions.getByRole("button", { name: "Cancel" }).tap();
+  await expect.poll(() => questions.count()).toBe(0);
+
+  container.switches.networkDelay = 50;
+  await button("Sync Config Now").tap();
+  await button("OK").waitFor();
+  const scheduled = device.sync(); // is faster
+  await button("OK").tap();
+  await scheduled;
+  await page.getByText("Config Sync in Progress").waitFor();
+  await hasSucceeded("configSyncStatus");
+
+  await page.locator("#resetAppButton:enabled").tap();
+  await button("Yes").tap();
+  await page.getByText(/^Step \d+ of \d+/).waitFor();
+  container.switches.noNetwork = true;
+  await questions.getByRole("button", { name: "Cancel" }).tap();
+  container.switches.noNetwork = false;
+  await button("Sync Data Now").tap();
+  await button("Start Sync").tap();
+  await dataSyncHasSucceeded(); // the tools stay
+});
+
 it("serves who has only a keyboard", async () => {
   await open("laptop");
   const { page } = device;

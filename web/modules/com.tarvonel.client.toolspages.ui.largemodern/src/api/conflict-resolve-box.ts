@@ -52,7 +52,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
           xtype: "klor.headerbar",
           leftItem: button("Cancel", () => this.#close()),
           centerItem: translate("TODO", "Sync Conflict"),
-          rightItem: { ...button("Apply", () => void this.__doApply()), cls: "x-main-button" },
+          rightItem: { ...button("Apply", () => void this.__doApply()), itemId: "apply", cls: "x-main-button" },
         },
         { xtype: "klor.label", text: translate("TODO", showViewInfo ? `${explanation}.` : explanation) },
         ...(showViewInfo ? [this.#identity(objectType, name)] : []),
@@ -84,9 +84,12 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
 
   async __doApply(): Promise<void> {
     const { record, applyHandler } = this.settings;
+    const apply = this.down("#apply")!;
+    apply.disable(); // a second tap would confirm the same again
     const synchronizer = KLOR.getCurrentApplication()!;
     const isStored = await request(synchronizer, "TOOLSPAGES.UPDATE_CONFLICT", { action: this.#choice, record });
     if (!isStored) {
+      apply.enable();
       KLOR.Msg.alert({
         title: translate("TODO", "Error"),
         text: translate("TODO", "Your choice could not be stored. Please try again."),

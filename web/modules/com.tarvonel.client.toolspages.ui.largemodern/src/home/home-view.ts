@@ -48,6 +48,8 @@ export class HomeView extends View implements ToolActions {
   #isDeciding = false;
   /** How the run that is about to stop has ended. */
   #hasSucceeded = false;
+  /** Was refused because another sync had begun before the technician answered. */
+  #postponed?: "CONFIG" | "PURGE";
 
   protected override initialize(): void {
     super.initialize();
@@ -119,7 +121,7 @@ export class HomeView extends View implements ToolActions {
       this.setViewInfo({ subTitle: isOnline ? "" : translate("TODO", "No Connectivity") });
     }
     if (!isOnline || syncManager().getIsRunning()) this.disableButtons();
-    else if (!this.#isDeciding) this.enableButtons();
+    else this.enableButtons();
   }
 
   disableButtons(): void {
@@ -127,6 +129,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   enableButtons(): void {
+    if (this.#isDeciding) return;
     for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
@@ -136,19 +139,24 @@ export class HomeView extends View implements ToolActions {
 
   // Syncs
 
-  async startSync(type: SyncType): Promise<void> {
+  startSync(type: SyncType): Promise<void> {
+    return this.#decide(() => this.#start(type));
+  }
+
+  /** The buttons wait until it is clear whether something starts: a second tap asks nothing again. */
+  async #decide(start: () => Promise<boolean>): Promise<void> {
     this.#isDeciding = true;
     this.disableButtons();
     let hasStarted = false;
     try {
-      hasStarted = await this.#decide(type);
+      hasStarted = await start();
     } finally {
       this.#isDeciding = false;
       if (!hasStarted) this.enableButtons();
     }
   }
 
-  #decide(type: SyncType): Promise<boolean> {
+  #start(type: SyncType): Promise<boolean> {
     if (type === "CONFIG") return this.#startConfigSync();
     if (type === "PURGE") return this.#startPurge();
     if (type === "INITIAL") return this.#startReset();
@@ -247,7 +255,7 @@ export class HomeView extends View implements ToolActions {
       confirm: { tag: "IPAD006_TAG224", text: "Yes" },
     });
     if (!isConfirmed || !(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
-    void this.#perform("INITIAL");
+    await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset
     this.changeView({
       view: "resetapp",
       windowTitle: translate("TODO", "Welcome to Tarvonel Field Service"),
@@ -285,9 +293,9 @@ export class HomeView extends View implements ToolActions {
     this.msgbox = this.#progress.component;
     void this.#perform(type).then(() => {
       const manager = syncManager();
-      // another sync was faster, and this one was refused
-      if (manager.getIsRunning() && manager.getSyncType() !== type) this.#closeProgress();
-      else this.#progress?.showProgress({});
+      if (!manager.getIsRunning() || manager.getSyncType() === type) return void this.#progress?.showProgress({});
+      this.#postponed = type;
+      this.#closeProgress();
     });
   }
 
@@ -323,8 +331,10 @@ export class HomeView extends View implements ToolActions {
     this.enableButtons();
     this.#status?.showDataTitle(false);
     this.#closeProgress();
-    const hasSucceeded = this.#hasSucceeded;
+    const [hasSucceeded, postponed] = [this.#hasSucceeded, this.#postponed];
     this.#hasSucceeded = false;
+    this.#postponed = undefined;
+    if (postponed && this.application.getCurrentView() === this) return void this.#openProgress(postponed);
     if (hasSucceeded && (type === "PURGE" || type === "CONFIG")) this.#announceEnd(type);
     if (type === "CONFIG") setTimeout(() => this.isDestroyed || this.ready(), SETTLED);
     else this.#refreshSoon();
@@ -384,12 +394,15 @@ export class HomeView extends View implements ToolActions {
     void Cache.writeToDBCache("LOCATION_TRACKING_ENABLED", isAllowed ? "ALLOW" : "DONTALLOW");
   }
 
-  async signOut(): Promise<void> {
-    if (!(await mayInterruptSync())) return;
-    const text = translate("TODO", "You will need an internet connection to sign back in.");
-    if (!(await confirm({ text, confirm: SIGN_OUT, remember: "SHOW_SIGN_OUT_CONFIRM" }))) return;
-    const { application } = this;
-    application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: {} }));
+  signOut(): Promise<void> {
+    return this.#decide(async () => {
+      if (!(await mayInterruptSync())) return false;
+      const text = translate("TODO", "You will need an internet connection to sign back in.");
+      if (!(await confirm({ text, confirm: SIGN_OUT, remember: "SHOW_SIGN_OUT_CONFIRM" }))) return false;
+      const { application } = this;
+      application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: {} }));
+      return true;
+    });
   }
 
   /** Shows the key with which other programs read the data. It is kept nowhere. */
