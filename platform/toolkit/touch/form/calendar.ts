@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
+import { userNow } from "#toolkit/calendar/days";
 import { Component, type ComponentOptions, texts } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
@@ -33,7 +34,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
   readonly months: string[] = namesOf(12, (month) => DatetimeUtil.getFormattedDatetime(new Date(2023, month), "MMMM"));
   readonly minDate?: Date;
   readonly maxDate?: Date;
-  #value = new Date();
+  #value = userNow();
   #displayMonth = this.#value;
 
   protected override takeMember(name: string, value: unknown): void {
@@ -140,7 +141,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
   }
 
   setToday(): void {
-    const cell = this.element.querySelector(`td[datetime="${textOf(new Date())}"]`);
+    const cell = this.element.querySelector(`td[datetime="${textOf(userNow())}"]`);
     cell?.classList.add("today");
     cell?.setAttribute("aria-current", "date");
   }

@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { userNow } from "#toolkit/calendar/days";
 import type { PickerOptions } from "#toolkit/toolkit";
 import { KLORPicker } from "./small-fields.ts";
 
@@ -33,9 +34,9 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     if (name !== "value") super.takeMember(name, value);
   }
 
-  /** Without a value the picker begins now. */
+  /** Without a value the picker begins now, or on the user's today. */
   protected take(value: unknown): void {
-    this.#moment = value || new Date();
+    this.#moment = value || (this.dateOnly ? userNow() : new Date());
     this.local = this.#toLocal(this.#moment);
   }
 

@@ -49,6 +49,18 @@ describe("dates and times", () => {
     expect(field.getValue()).toBe("2026-02-14 18:30:00");
   });
 
+  it("begin on the user's today, though the device is a day ahead", async () => {
+    await deviceIn("Pacific/Kiritimati");
+    DatetimeUtil.setTimezone("Pacific/Pago_Pago");
+    const field = show("klor.field.date");
+    await userEvent.click(field.input);
+    const picker = field.getPicker() as KLORDateTimePicker;
+    const marked = picker.element.querySelector(".today")!;
+    expect(marked.matches(".selected")).toBe(true);
+    picker.onDoneButtonTap();
+    expect(field.getValue()).toBe(DatetimeUtil.getCurrentDatetime("YYYY-MM-DD"));
+  });
+
   it("are found in other months by key", async () => {
     const { element } = show("klor.field.calendar", { value: new Date(2026, 0, 31) });
     element.querySelector<HTMLElement>(".goto-nextmonth")!.focus();
