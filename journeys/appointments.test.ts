@@ -14,7 +14,7 @@ beforeAll(async () => {
   page = tablet.page;
   // what else stands in the calendar depends on the hour of the day
   await page.addLocatorHandler(page.getByText("Are you sure you want to do this?"), () => button("Yes").tap());
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 function button(name: string): Locator {

@@ -16,7 +16,7 @@ beforeAll(async () => {
   ({ org, device: tablet } = filled);
   page = tablet.page;
   await tap("Calendar");
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 function tap(name: string | RegExp): Promise<void> {

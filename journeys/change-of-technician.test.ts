@@ -81,7 +81,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   void tablet.sync().catch(() => undefined); // the page goes away under it
   await page.getByRole("button", { name: "Sign in" }).waitFor();
   await tablet.throwAway();
-}, 120_000);
+});
 
 it.each(["tablet", "laptop"] as const)("a session that the org ends leaves time to save on a %s", async (form) => {
   const device = new Device(browser, form, org.address);

@@ -11,6 +11,8 @@ export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
 /** A first sync takes seconds, and many times that beside others on a busy machine. */
 const FIRST_SYNC = 120_000;
+/** Only what hangs takes so long. */
+const PATIENCE = 60_000;
 
 /** Width and height: first as technicians mostly hold them, then other devices and other ways to hold them. */
 const SCREENS = {
@@ -66,6 +68,7 @@ export class Device {
     const timezoneId = "Europe/Berlin";
     const { locale } = this;
     this.#context = await this.browser.newContext({ hasTouch: true, locale, timezoneId, viewport: { width, height } });
+    this.#context.setDefaultTimeout(PATIENCE);
     this.page = await this.#context.newPage();
     await prepare?.(this.page);
     await this.page.goto(this.container.entrance);

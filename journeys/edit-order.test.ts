@@ -12,8 +12,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ device } = filled);
   page = device.page;
-  page.setDefaultTimeout(30_000);
-}, 120_000);
+});
 afterAll(() => filled.throwAway());
 
 const seen = (text: string | RegExp): Locator =>
@@ -218,7 +217,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
     ...changes,
     ["a0W000000000002EAA", "update master", "ZAVAZ__Estimated_Total__c"],
   ]);
-}, 240_000);
+});
 
 it("saves an order once every warning is confirmed, whoever has warned", async () => {
   await edit(9);
@@ -230,7 +229,7 @@ it("saves an order once every warning is confirmed, whoever has warned", async (
   await button("Save").tap();
   await isHome();
   expect(warnings).toEqual([["Work Detail has no lines."], [expect.stringContaining("which is over")]]);
-}, 60_000);
+});
 
 it("makes one new order out of an old one, however often Save is tapped, and adds parts to the old one", async () => {
   const count = (table: string, where: string) =>
@@ -252,7 +251,7 @@ it("makes one new order out of an old one, however often Save is tapped, and add
   await button("Parts (5)").waitFor();
   await button("Save").tap();
   await button("Parts (10)").waitFor();
-}, 60_000);
+});
 
 it("says what was lost when the tablet goes off in the middle of an edit, and lets the order be edited again", async () => {
   const work = {
@@ -273,8 +272,7 @@ it("says what was lost when the tablet goes off in the middle of an edit, and le
     await device.stop();
     await device.start();
     page = device.page;
-    page.setDefaultTimeout(30_000);
     await seen('"Edit work order WO-00003" was closed before it was saved. The changes are lost.').waitFor();
     await button("OK").tap();
   }
-}, 90_000);
+});

@@ -48,7 +48,7 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   const onServer = () => technician.query("SELECT Name, BodyLength FROM Attachment WHERE Name = 'cellar.jpg'");
   await expect.poll(onServer, { timeout: 40_000 }).toMatchObject([{ BodyLength: 5 }]);
   await laptop.throwAway();
-}, 120_000);
+});
 
 it("a tablet knows all files and fetches the one that somebody taps", async () => {
   const tablet = new Device(browser, "tablet", org.address);
@@ -63,6 +63,6 @@ it("a tablet knows all files and fetches the one that somebody taps", async () =
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
     manager.downloadAttachmentOnDemand(row!.Id);
   });
-  await expect.poll(async () => (await filesOn(tablet))[0], { timeout: 20_000 }).toBe(1);
+  await expect.poll(async () => (await filesOn(tablet))[0]).toBe(1);
   await tablet.throwAway();
-}, 120_000);
+});

@@ -68,4 +68,4 @@ it("leads a technician without a mouse through records, and back to where they c
   await isOn("Customer");
   await enter(wayBack());
   await isOn("Northfield Dairy");
-}, 120_000);
+});

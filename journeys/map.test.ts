@@ -11,7 +11,7 @@ beforeAll(async () => {
   await page.context().grantPermissions(["geolocation"]);
   await page.context().setGeolocation({ latitude: 54.3165, longitude: 10.1332 });
   await tap("Map");
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 function tap(name: string | RegExp): Promise<void> {

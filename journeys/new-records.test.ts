@@ -13,8 +13,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
-  page.setDefaultTimeout(10_000);
-}, 120_000);
+});
 afterAll(() => filled.throwAway());
 
 const shown = (selector: string) => page.locator(selector).filter({ visible: true });
@@ -97,7 +96,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await goTo("Recents");
   await item(/^WO-\d{5}/).tap();
   await isOrder();
-}, 90_000);
+});
 
 it("folds recent records by object, and finds one among them", async () => {
   for (const id of ["a0W000000000001EAA", "001000000000001AAA"]) await openRecord(id);
@@ -125,7 +124,7 @@ it("offers the events that the technicians plan with", async () => {
   await goTo("Tools");
   await button("Sync Config Now").tap();
   await button("OK").tap();
-  await page.locator("#configSyncStatus", { hasText: "Success" }).waitFor({ timeout: 30_000 });
+  await page.locator("#configSyncStatus", { hasText: "Success" }).waitFor();
   await goTo("Create New");
   await expect.poll(choices).toEqual(["New service event", "New work order"]);
-}, 60_000);
+});

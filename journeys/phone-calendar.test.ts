@@ -13,8 +13,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start("phone");
   ({ device: phone } = filled);
   page = phone.page;
-  page.setDefaultTimeout(10_000);
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 const button = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();

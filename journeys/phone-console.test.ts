@@ -64,7 +64,7 @@ it("begins without a connection, and goes on once it is there", async () => {
     phone.page.getByRole("alertdialog").evaluateAll(([dialog]) => dialog?.getAttribute("aria-describedby"));
   const first = await question();
   await button("Retry").tap();
-  await expect.poll(question, { timeout: 30_000 }).not.toBeOneOf([first, undefined]);
+  await expect.poll(question).not.toBeOneOf([first, undefined]);
   await setConnection(true);
   await phone.page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Retry").tap();

@@ -61,7 +61,6 @@ it.each([
     phone = new Device(browser, "phone", org.address, locale);
     await phone.start();
     ({ page } = phone);
-    page.setDefaultTimeout(20_000);
     await phone.signIn(user);
     await phone.isOpen();
 
@@ -110,7 +109,7 @@ it.each([
     const query = "SELECT ZAVAZ__City__c, ZAVAZ__Priority__c FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'";
     const office = await signIn(org);
     await expect
-      .poll(() => office.query(query), { timeout: 20_000 })
+      .poll(() => office.query(query))
       .toEqual([expect.objectContaining({ ZAVAZ__City__c: "Plön", ZAVAZ__Priority__c: "High" })]);
 
     await pressBack();

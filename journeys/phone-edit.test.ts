@@ -15,12 +15,11 @@ beforeAll(async () => {
   filled = await FilledDevice.start("phone");
   ({ device } = filled);
   takePage();
-}, 120_000);
+});
 afterAll(() => filled.throwAway());
 
 function takePage(): void {
   page = device.page;
-  page.setDefaultTimeout(30_000);
 }
 
 const seen = (text: string | RegExp): Locator =>
@@ -149,7 +148,7 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
     ["a0L new", "insert detail"],
     ["a0W000000000001EAA", "update master", "ZAVAZ__Visit_Note__c", "ZAVAZ__Estimated_Total__c"],
   ]);
-}, 120_000);
+});
 
 it("forgets a line that was given up, and removes one that is not wanted any more", async () => {
   await edit(1);
@@ -167,7 +166,7 @@ it("forgets a line that was given up, and removes one that is not wanted any mor
   await button("Parts (5)").waitFor();
   await button("Save").waitFor();
   await leave();
-}, 60_000);
+});
 
 it("asks about each warning once, and lists issues where there are several", async () => {
   await edit(2);
@@ -192,7 +191,7 @@ it("asks about each warning once, and lists issues where there are several", asy
   await button("Save").last().tap();
   await isHome();
   await seen("Critical").waitFor();
-}, 60_000);
+});
 
 it("keeps the field in sight that is being filled in, when the phone is turned or its keyboard comes up", async () => {
   await edit(3);
@@ -207,11 +206,11 @@ it("keeps the field in sight that is being filled in, when the phone is turned o
         const { x, y, width, height } = field.getBoundingClientRect();
         return document.elementFromPoint(x + width / 2, y + height / 2) === field;
       });
-    await expect.poll(isInSight, { timeout: 30_000 }).toBe(true);
+    await expect.poll(isInSight).toBe(true);
   }
   await page.setViewportSize(upright);
   await leave();
-}, 60_000);
+});
 
 it("keeps what is being typed while a sync brings other news of the same order", async () => {
   await edit(3);
@@ -227,7 +226,7 @@ it("keeps what is being typed while a sync brings other news of the same order",
   await button("Save").tap();
   await isHome();
   for (const value of ["Plön", /Leaks at the valve$/, "Medium"]) await seen(value).waitFor();
-}, 60_000);
+});
 
 it("goes back one screen at a time, whatever is under way", async () => {
   const depth = () =>
@@ -268,7 +267,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await isHome();
   await seen("Preetz").waitFor();
   expect(await depth()).toBe(page2 - 1);
-}, 60_000);
+});
 
 it("doesn't ask whether to discard what a tap on Save is about to store", async () => {
   await edit(1);
@@ -277,7 +276,7 @@ it("doesn't ask whether to discard what a tap on Save is about to store", async 
   await isHome();
   for (const value of ["Kappeln", "In Progress"]) await seen(value).waitFor();
   expect(await button("Discard Changes").count()).toBe(0);
-}, 60_000);
+});
 
 it("says what was lost when the phone goes off in the middle of an edit, and lets the order be edited again", async () => {
   const work = {
@@ -301,4 +300,4 @@ it("says what was lost when the phone goes off in the middle of an edit, and let
     await seen('"Edit work order WO-00006" was closed before it was saved. The changes are lost.').waitFor();
     await button("OK").tap();
   }
-}, 90_000);
+});

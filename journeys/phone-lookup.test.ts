@@ -17,7 +17,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start("phone");
   ({ org, device: phone } = filled);
   ({ page } = phone);
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 const button = (name: string | RegExp): Locator =>
@@ -60,7 +60,7 @@ it("fills a field with the record that was found by its name or its barcode, in 
   await phone.sync();
   const query = "SELECT ZAVAZ__Contact__c FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00001'";
   expect(await atOrg(query)).toMatchObject([{ ZAVAZ__Contact__c: "003000000000002AAA" }]);
-}, 60_000);
+});
 
 it("fetches, takes, shares and deletes the pictures of a work order", async () => {
   const { container, opened } = phone;
@@ -121,7 +121,7 @@ it("fetches, takes, shares and deletes the pictures of a work order", async () =
   const query = "SELECT Name FROM Attachment WHERE ParentId = 'a0W000000000001EAA'";
   const namesAtOrg = async () => (await atOrg(query)).map((file) => (file as { Name: string }).Name).sort();
   await expect.poll(namesAtOrg).toEqual(["Driver's note.txt", "cellar.jpg", "clip.mp4", "manual.pdf", "plan A/B.pdf"]);
-}, 120_000);
+});
 
 it("gives a picture to the order that is being made, and not to the one that it comes from", async () => {
   await phone.takeStep(1, "Follow-up order");
@@ -150,4 +150,4 @@ it("gives a picture to the order that is being made, and not to the one that it 
   expect(order!.Id).not.toBe("a0W000000000001EAA");
   const parent = () => atOrg("SELECT ParentId FROM Attachment WHERE Name = 'leak.jpg'");
   await expect.poll(parent).toMatchObject([{ ParentId: order!.Id }]);
-}, 60_000);
+});

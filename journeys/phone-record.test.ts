@@ -11,7 +11,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start("phone");
   phone = filled.device;
   page = phone.page;
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });

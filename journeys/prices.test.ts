@@ -11,8 +11,7 @@ let page: Page;
 beforeAll(async () => {
   filled = await FilledDevice.start();
   page = filled.device.page;
-  page.setDefaultTimeout(15_000);
-}, 120_000);
+});
 afterAll(() => filled.throwAway());
 
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });

@@ -12,7 +12,7 @@ let tablet: Device;
 beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 function showOrder(): Promise<void> {
@@ -48,7 +48,7 @@ it("fetches the files that are tapped, also after a loss of the connection, and 
   expect(await fileRow("plan A/B.pdf").getByRole("button", { name: "Download" }).count()).toBe(1);
   await fileRow("manual.pdf").tap();
   await expect.poll(() => tablet.opened).toEqual([expect.stringMatching(/manual\.pdf$/)]);
-}, 60_000);
+});
 
 it("goes on showing the files while they can't be listed", async () => {
   const names = () => tablet.page.locator(".dpx-attachment-name:visible").allTextContents();
@@ -84,7 +84,7 @@ it("deletes the chosen files, and leaves those that are not here", async () => {
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });
   expect(deleted).toEqual([{ Id: "00P000000000002EAA" }, { Id: "00P000000000004EAA" }]);
-}, 60_000);
+});
 
 it("fetches an earlier order for the customer from the server, and opens it", async () => {
   await showOrder();
@@ -104,7 +104,7 @@ it("fetches an earlier order for the customer from the server, and opens it", as
   await history.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
   await history.getByText("WO-00090").tap();
   await page.locator(".dpx-console-subtitle", { hasText: "WO-00090" }).waitFor();
-}, 60_000);
+});
 
 it("looks for earlier orders of the customer that the order has now", async () => {
   await tablet.showRecord("a0W000000000005EAA");
@@ -112,4 +112,4 @@ it("looks for earlier orders of the customer that the order has now", async () =
   await tablet.editOrder("WO-00005", "Company", "001000000000001AAA");
   await tablet.sync();
   await tablet.page.getByRole("button", { name: /^Account History \([1-9]\)$/ }).waitFor();
-}, 60_000);
+});

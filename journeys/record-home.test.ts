@@ -13,7 +13,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 
 /** Opens a record as the calendar and the search do. */

@@ -13,7 +13,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
-}, 60_000);
+});
 afterAll(() => filled.throwAway());
 beforeEach(() => {
   org.switches.mishaps.length = 0;
@@ -89,7 +89,7 @@ it("finds work orders here and at the office, and brings one along with its line
   await expect.poll(titles).toEqual(["Work Orders (0)", "Installed Products (0)"]); // what was looked for last
   await search("WO-0009", { online: true });
   await expect.poll(titles).toEqual(["Work Orders (3)", "Installed Products (0)"]);
-}, 60_000);
+});
 
 it("lets nobody wait for the office, and shows the answer to the last question only", async () => {
   await openSearch("Work Orders");
@@ -116,7 +116,7 @@ it("lets nobody wait for the office, and shows the answer to the last question o
     await page.getByText("The online search failed.").waitFor();
     await expect.poll(names).toEqual([kind === "cut" ? "WO-00003" : "WO-00004"]);
   }
-}, 60_000);
+});
 
 it("brings a record along while others are looked for, and opens it where there is no signal", async () => {
   await openSearch("Work Orders");
@@ -152,7 +152,7 @@ it("brings a record along while others are looked for, and opens it where there 
   await expect.poll(titles).toContainEqual(expect.stringContaining("Showing 25 of 31"));
   await shown(".x-grid-header").getByRole("button", { name: "Name" }).tap();
   await expect.poll(async () => (await names())[0]).toBe("WO-00092"); // the last of all, not of those that were shown
-}, 60_000);
+});
 
 it("takes neither words nor results away when a sync ends", async () => {
   await openSearch("Work Orders");
@@ -169,7 +169,7 @@ it("takes neither words nor results away when a sync ends", async () => {
   await keyword().pressSequentially("re");
   expect(await keyword().inputValue()).toBe("WO-00092 and more");
   expect(await names()).toHaveLength(3);
-}, 60_000);
+});
 
 it("takes nothing off the device by an old configuration", async () => {
   await tablet.editOrder("WO-00003", "City", "Rome");
@@ -193,4 +193,4 @@ it("takes nothing off the device by an old configuration", async () => {
   await tap("Actions");
   await tap("Edit work order");
   await expect.poll(title).toContain("Change work order");
-}, 60_000);
+});

@@ -13,7 +13,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ org, device: tablet } = filled);
   page = tablet.page;
-}, 60_000);
+});
 beforeEach(async () => {
   org.switches.delay = 0;
   tablet.container.switches.noNetwork = false;
@@ -85,9 +85,9 @@ it("takes documents along, and opens them where there is no signal", async () =>
 });
 
 it("has what is on the device at once, however long the office takes", async () => {
-  org.switches.delay = 20_000;
+  org.switches.delay = 60_000;
   await tablet.takeStep(1, "Troubleshooting");
-  await expect.poll(names, { timeout: 5000 }).toEqual(["Pressure alarms", MANUAL]);
+  await expect.poll(names).toEqual(["Pressure alarms", MANUAL]);
 });
 
 it("asks colleagues, answers them, and gives a refused text back", async () => {
@@ -161,7 +161,7 @@ it.each(["written", "sent"])("has a post that was being %s when the battery was 
   const text = visible(page.locator("textarea"));
   await text.fill(`It was being ${state}`);
   if (state === "sent") {
-    org.switches.delay = 20_000;
+    org.switches.delay = 60_000;
     org.switches.mishaps = [{ kind: "cut", on: "feedElementType" }];
     await button("Done").tap();
     await text.waitFor({ state: "hidden" });

@@ -92,7 +92,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   await explorer.getByText("Sync Data").click();
   await explorer.waitForTimeout(200);
   await sync(page);
-  await expect.poll(() => placeOf(MACHINE), { timeout: 20_000 }).toBe("Hall 5");
+  await expect.poll(() => placeOf(MACHINE)).toBe("Hall 5");
   await filled.throwAway();
 });
 

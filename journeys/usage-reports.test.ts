@@ -14,7 +14,7 @@ beforeAll(async () => {
   await laptop.start();
   await laptop.signIn();
   await laptop.isOpen();
-}, 120_000);
+});
 afterAll(async () => {
   await laptop.throwAway();
   await browser.close();
@@ -38,7 +38,7 @@ it("reports a laptop's syncs, keeps what nobody takes, and sends it once as soon
   await laptop.page.evaluate(() => {
     (KLOR.getCurrentApplication() as unknown as { runManualSyncBackground(): void }).runManualSyncBackground();
   });
-  await expect.poll(waiting, { timeout: 20_000 }).toHaveLength(1);
+  await expect.poll(waiting).toHaveLength(1);
   expect(org.usageReports).toEqual([]);
 
   await laptop.stop(); // for a day
@@ -47,9 +47,9 @@ it("reports a laptop's syncs, keeps what nobody takes, and sends it once as soon
   await laptop.isOpen();
   org.switches.usageLogging = "always";
   await laptop.sync();
-  await expect.poll(waiting, { timeout: 20_000 }).toEqual([]);
+  await expect.poll(waiting).toEqual([]);
   await laptop.sync();
-  await expect.poll(() => org.usageReports.length, { timeout: 20_000 }).toBeGreaterThan(2);
+  await expect.poll(() => org.usageReports.length).toBeGreaterThan(2);
   const syncs = org.usageReports.map(({ logtype }) => logtype);
   expect(syncs.filter((type) => type === "error")).toHaveLength(1);
 
@@ -68,4 +68,4 @@ it("reports a laptop's syncs, keeps what nobody takes, and sends it once as soon
     for (const secret of [user!.UserSessionId, "Ringstorp", "Northfield", "Anna Brandt"])
       expect(text).not.toContain(secret);
   }
-}, 120_000);
+});

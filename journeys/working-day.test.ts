@@ -12,8 +12,7 @@ beforeAll(async () => {
   filled = await FilledDevice.start();
   ({ device: tablet } = filled);
   page = tablet.page;
-  page.setDefaultTimeout(20_000);
-}, 120_000);
+});
 afterAll(() => filled.throwAway());
 
 const visible = (locator: Locator): Locator => locator.filter({ visible: true });
@@ -111,4 +110,4 @@ it("leads through a day with a cellar in it, and leaves the office with all that
   const reports = "SELECT Id FROM Attachment WHERE Name LIKE 'WO_REPORT%.pdf'";
   expect(await atOffice(reports)).toHaveLength(1);
   expect(await atOffice("SELECT Id FROM Task WHERE Subject = 'Bring a longer hose'")).toHaveLength(1);
-}, 240_000);
+});

@@ -7,7 +7,7 @@ import { Stage } from "#container/testing/stage";
 
 const stage = new Stage("laptop");
 
-beforeAll(() => stage.open(), 30_000);
+beforeAll(() => stage.open());
 afterAll(() => stage.close());
 beforeEach(() => {
   stage.org.answers.clear();

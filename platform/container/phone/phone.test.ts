@@ -3,7 +3,7 @@ import { Stage } from "#container/testing/stage";
 
 const stage = new Stage("tablet");
 
-beforeAll(() => stage.open(), 30_000);
+beforeAll(() => stage.open());
 afterAll(() => stage.close());
 
 async function call(service: string, action: string, ...args: unknown[]): Promise<unknown> {
