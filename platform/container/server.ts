@@ -60,8 +60,6 @@ export interface Serving {
   device: Device;
   pages: Set<Page>;
   log: Log;
-  /** Where somebody was heading who has to sign in first. */
-  wanted?: string;
 }
 
 const HTML = "text/html; charset=utf-8";
@@ -71,14 +69,18 @@ const FROM_ELSEWHERE = { "Content-Security-Policy": "sandbox", "Cache-Control": 
 /** The pages in the web folder, and the way to the first of them. */
 const APPLICATION_PAGE = /^\/([\w-]+\.html)?(\?|$)/;
 
+/** Where windows are heading in which somebody has to sign in first, by the `state` of their login pages. */
+type Destinations = Map<string | null, string>;
+
 /** Serves the application to the web view of this run, and to nobody else. */
 export async function createServer(host: Host, serving: Serving): Promise<FastifyInstance> {
   const server = fastify({ forceCloseConnections: true });
-  guard(server, host, serving);
+  const destinations: Destinations = new Map();
+  guard(server, host, serving, destinations);
   await server.register(fastifyWebsocket, { options: { maxPayload: LONGEST_MESSAGE } });
   await server.register(fastifyStatic, { root: serving.webFolder, cacheControl: false });
   serveEntrance(server, serving);
-  serveSignIn(server, host, serving);
+  serveSignIn(server, host, serving, destinations);
   serveStartPage(server, host, serving);
   serveOrg(server, host);
   serveFiles(server, host, serving);
@@ -86,8 +88,7 @@ export async function createServer(host: Host, serving: Serving): Promise<Fastif
   return server;
 }
 
-function guard(server: FastifyInstance, host: Host, serving: Serving): void {
-  const { gate, log } = serving;
+function guard(server: FastifyInstance, host: Host, { gate, log }: Serving, destinations: Destinations): void {
   server.addHook("onRequest", async ({ url, method, headers }, reply) => {
     reply.headers({
       "Cache-Control": "no-cache",
@@ -100,15 +101,25 @@ function guard(server: FastifyInstance, host: Host, serving: Serving): void {
     const isReturn = isRead && gate.isFromLogin(url, headers);
     const isOurs = gate.isFromOurPage(headers) && (isRead || gate.isSecret(headers["x-secret"]));
     if (!isEntrance && !isReturn && !isOurs) return refuse(reply);
-    if (APPLICATION_PAGE.test(url) && !host.isOpen()) {
-      serving.wanted = url;
-      return reply.redirect("/sign-in");
-    }
+    if (APPLICATION_PAGE.test(url) && !host.isOpen()) return leadToLogin(host, reply, destinations, url);
   });
   server.setErrorHandler<Error>((error, _, reply) => {
     log.write(error.message);
     return reply.code(400).send();
   });
+}
+
+/** Of two applications that are signed out together, each one comes back to its own window. */
+async function leadToLogin(
+  host: Host,
+  reply: FastifyReply,
+  destinations: Destinations,
+  destination: string,
+): Promise<FastifyReply> {
+  const login = await host.findLogin();
+  if (!login) return reply.type(HTML).send(noConnectionPage());
+  destinations.set(new URL(login).searchParams.get("state"), destination);
+  return reply.redirect(login);
 }
 
 function refuse(reply: FastifyReply): FastifyReply {
@@ -129,17 +140,13 @@ function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
 }
 
 /** The way from the first page over the org's login page into the application. */
-function serveSignIn(server: FastifyInstance, host: Host, serving: Serving): void {
-  const { gate, log } = serving;
+function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving, destinations: Destinations): void {
   server.get("/", (_, reply) => reply.redirect(host.startPage));
-  server.get("/sign-in", async (_, reply) => {
-    const login = await host.findLogin();
-    return login ? reply.redirect(login) : reply.type(HTML).send(noConnectionPage());
-  });
+  server.get("/sign-in", (_, reply) => leadToLogin(host, reply, destinations, "/"));
   server.get<{ Querystring: Record<string, string> }>("/signed-in", async ({ query }, reply) => {
     try {
       await host.finishSignIn(new URLSearchParams(query));
-      return reply.redirect(`${gate.origin}${serving.wanted ?? "/"}`);
+      return reply.redirect(`${gate.origin}${destinations.get(query["state"] ?? null)}`);
     } catch (error) {
       // a stranger doesn't learn where the pages of this run live, and fills no log
       if (error instanceof Unexpected) return refuse(reply);

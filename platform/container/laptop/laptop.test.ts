@@ -91,6 +91,24 @@ describe("the session", () => {
     await stage.page.getByRole("link", { name: "Try again" }).click();
     await isOpen();
   });
+
+  it("leads each window back to its own application", async () => {
+    const explorer = await stage.page.context().newPage();
+    await explorer.goto(`${stage.container.origin}/asterwell-index.html`);
+    await explorer.waitForFunction(() => "execute" in globalThis);
+    stage.org.answers.set("/services/oauth2/authorize", (response) => response.end("Sign in"));
+    await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+    const windows = [stage.page, explorer];
+    for (const window of windows) await window.getByText("Sign in").waitFor();
+
+    stage.org.answers.clear(); // the technician signs in
+    for (const window of windows) await window.reload();
+    expect(windows.map((window) => new URL(window.url()).pathname)).toEqual([
+      "/offline-index.html",
+      "/asterwell-index.html",
+    ]);
+    await explorer.close();
+  });
 });
 
 describe("requests", () => {
