@@ -1,5 +1,7 @@
 import { packageName } from "#lib/utils";
+import { LINKS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/family";
 import { dataApi, type Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type {
   DescribedField,
   ObjectDescribe,
@@ -22,15 +24,24 @@ export function isHidden(describe: ObjectDescribe): boolean {
 
 /** The table stays empty. Whoever looks for what hangs on what goes through it all the same. */
 function hiddenPlaces(name: string): ObjectDescribe {
-  const field = (fieldName: string, type: string, referenceTo: string[] = []) =>
-    ({ name: fieldName, label: fieldName, type, dataType: type, referenceTo, accessible: true }) as DescribedField;
-  const reference = (fieldName: string, object: string) => field(packageName(fieldName), "reference", [object]);
-  const fields = [
-    field("Id", "id"),
-    field("Name", "string"),
-    reference("Parent__c", name),
-    reference("Location__c", packageName("Site__c")),
-    reference("Account__c", "Account"),
-  ];
-  return { name, label: name, queryable: false, fields, recordTypeInfos: [] };
+  const fields = [fieldOf("Id", "id"), fieldOf("Name", "string"), referenceTo("Account", "Account__c")];
+  return withLinks({ name, label: name, queryable: false, fields, recordTypeInfos: [] });
+}
+
+/** With a column also for those fields that say what a record hangs on and that the technician may not see. */
+export function withLinks(describe: ObjectDescribe): ObjectDescribe {
+  const known = new Set(describe.fields.map(({ name }) => name));
+  const links = LINKS.filter(([below, field]) => objectOf(below) === describe.name && !known.has(packageName(field)));
+  return {
+    ...describe,
+    fields: [...describe.fields, ...links.map(([, field, above]) => referenceTo(objectOf(above), field))],
+  };
+}
+
+function referenceTo(objectName: string, field: string): DescribedField {
+  return fieldOf(packageName(field), "reference", [objectName]);
+}
+
+function fieldOf(name: string, type: string, referenceTo: string[] = []): DescribedField {
+  return { name, label: name, type, dataType: type, referenceTo, accessible: true } as DescribedField;
 }

@@ -1,4 +1,5 @@
-import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { type Org, startOrg } from "#org/org";
@@ -50,6 +51,21 @@ it("works without places within others for whom the office denies them", async (
   org.switches.mishaps = [];
   expect(device.questions).toEqual([]);
   expect(machines()).toEqual(["Control Panel No. 3001"]);
+});
+
+it("works without the field that says in which of them a machine stands", async () => {
+  const { doGet } = Http.prototype;
+  const asking = vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
+    const answer = (await doGet.apply(this, question)) as { fields?: { name: string }[] };
+    return { ...answer, fields: answer.fields?.filter(({ name }) => name !== "ZAVAZ__Sub_Location__c") };
+  } as typeof doGet);
+  for (const type of ["reset", "incremental"] as const) {
+    expect(await device.sync({ type, IBs: [MACHINE] })).toMatchObject({ type: "complete" });
+    const edit = { Id: MACHINE, Name: `After ${type}` };
+    await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values: edit }]);
+  }
+  asking.mockRestore();
+  expect(machines()).toContain("After incremental");
 });
 
 it("fetches another machine with its plan, and leaves what the technician has typed", async () => {
