@@ -73,6 +73,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   const name = () => inApplication(`SELECT Name FROM ${MACHINE.type} WHERE Id = '${MACHINE.Id}'`);
   await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, Name: "Typed here" });
   await expect.poll(name).toEqual([{ Name: "Typed here" }]);
+  await explorer.waitForTimeout(2000); // the org dates to the second, and the explorer knows what came in the same one
   await (await Office.open(org)).change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office" });
   await device.sync();
   await explorer.getByRole("button", { name: "Menu" }).click();
