@@ -1,6 +1,8 @@
 import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { storedStartOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import { deleteFrom, insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import type { AttributeInstance, Values } from "../requests.ts";
@@ -89,6 +91,7 @@ describe("a change", () => {
   const history = async () => (await findStored(MEASURED)).IbAttributesHistory.map((entry) => entry[PAYLOAD]);
 
   it("belongs to the entry of its day; the first one of a day begins another", async () => {
+    DatetimeUtil.setTimezone("Pacific/Pago_Pago"); // where the day begins at 11:00 UTC
     const [latest, earlier] = await history();
     const changedAt = (table: string, Id: string, time: string) =>
       device.run(update<string>(table, { LastModifiedDate: time }, { Id }));
@@ -96,7 +99,8 @@ describe("a change", () => {
     changedAt(HISTORY, last!.Id, new Date().toISOString());
     await type("{'today'}");
     expect(await history()).toEqual(["{'today'}", earlier]);
-    changedAt(HISTORY, last!.Id, String(last!["LastModifiedDate"]));
+    const today = storedStartOf(DatetimeUtil.getCurrentDatetime("YYYY-MM-DD"));
+    changedAt(HISTORY, last!.Id, DatetimeUtil.manipulateDatetime(today, "minutes", -1));
     changedAt(INSTANCE, "a6I000000000001EAA", new Date().toISOString()); // the office has been at it today
     await type("next day");
     await type("next day, again");

@@ -3,6 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { payloadColumn } from "../attribute-payload.ts";
@@ -89,13 +90,7 @@ export class UpdateTechnicalAttributeTemplateForIB extends Operation<Update> {
 function isOfToday(historyId: string, history: Values[]): boolean {
   const isWaiting = !history.at(-1)?.["LastModifiedDate"];
   const entry = history.find(({ Id }) => Id === historyId);
-  return isWaiting || dayOf(entry?.["LastModifiedDate"]) === DatetimeUtil.getCurrentDatetime(DAY);
-}
-
-const DAY = "YYYY-MM-DD";
-
-function dayOf(time: Values[string]): string {
-  return DatetimeUtil.getFormattedDatetime(time, DAY);
+  return isWaiting || copiedTo("date", entry?.["LastModifiedDate"]) === DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
 }
 
 async function newEntry(object: string, data: Values, machineId: string, origin: Values[string]): Promise<Edit> {

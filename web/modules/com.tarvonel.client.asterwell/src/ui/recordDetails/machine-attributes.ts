@@ -158,6 +158,8 @@ function apply({ section, position, label, value }: Change, { fields }: Payload)
   if (attribute) attribute.defaultValue = value;
 }
 
+/** The technician's day at a time of the org's, or today. */
 export function longDate(time?: Values[string]): string {
-  return time === undefined ? DatetimeUtil.getCurrentDatetime("LL") : DatetimeUtil.getFormattedDatetime(time, "LL");
+  if (time === undefined) return DatetimeUtil.getCurrentDatetime("LL");
+  return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(String(time)), "LL");
 }
