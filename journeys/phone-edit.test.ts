@@ -14,13 +14,9 @@ let page: Page;
 beforeAll(async () => {
   filled = await FilledDevice.start("phone");
   ({ device } = filled);
-  takePage();
+  ({ page } = device);
 });
 afterAll(() => filled.throwAway());
-
-function takePage(): void {
-  page = device.page;
-}
 
 const seen = (text: string | RegExp): Locator =>
   page.getByText(text, { exact: typeof text === "string" }).filter({ visible: true });
@@ -296,7 +292,7 @@ it("says what was lost when the phone goes off in the middle of an edit, and let
     await begin();
     await device.stop();
     await device.start();
-    takePage();
+    ({ page } = device);
     await seen('"Edit work order WO-00006" was closed before it was saved. The changes are lost.').waitFor();
     await button("OK").tap();
   }

@@ -27,7 +27,7 @@ import {
 } from "./unsaved-work.ts";
 
 /** Processes whose record is not stored before the page is saved. */
-const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
+const NEW_UNTIL_SAVED = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
 
 /** The page on which a record is edited through a process: what it does, however a device arranges it. */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
@@ -116,7 +116,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Files of a record that is still being made get lost with it. */
   #watchFiles({ data }: Event<{ request: { recordId: string } }>): void {
     const { fileOwnerId, additionalInfo } = this.deliveryEngine;
-    const isMade = MAKING.includes(this.pageModel.getProcessType()) && !additionalInfo.savedId;
+    const isMade = NEW_UNTIL_SAVED.includes(this.pageModel.getProcessType()) && !additionalInfo.savedId;
     if (!isMade || data?.request.recordId !== fileOwnerId) return;
     this.dataModel?.noteChange();
     this.watchInput();
