@@ -18,8 +18,7 @@ it.for(["finger", "keyboard"])(
     const press = (what: Locator) => (means === "finger" ? what.tap() : what.press("Enter"));
     const type = async (what: Locator, text: string) => {
       await press(what);
-      await what.fill(text);
-      await what.press("Tab");
+      await what.fill(text); // nobody leaves the last field
     };
     const product = explorer.getByLabel("Product", { exact: true });
     const open = async (tab: string) => {

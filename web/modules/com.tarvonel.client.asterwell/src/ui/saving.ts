@@ -12,6 +12,19 @@ export async function saving<Answer>(request: PromiseLike<Answer>, show: (answer
   }
 }
 
+/** Typing pauses for so long before it is saved. */
+const PAUSE = 500;
+
+/** Saves what is typed also while the cursor stays in its field: the battery may be empty before somebody leaves it. */
+export function saveWhileTyping(element: HTMLElement, save: () => void, signal: AbortSignal): void {
+  let waiting: ReturnType<typeof setTimeout>;
+  const wait = () => {
+    clearTimeout(waiting);
+    waiting = setTimeout(() => signal.aborted || save(), PAUSE);
+  };
+  element.addEventListener("input", wait, { signal });
+}
+
 /** Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. */
 export function saveOutOfSight(save: () => void, signal: AbortSignal): void {
   document.addEventListener("visibilitychange", save, { signal });

@@ -4,6 +4,7 @@ import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.
 import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Container, type ContainerOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
+import { saveWhileTyping } from "../saving.ts";
 import { dependentsOf } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, savesEnd } from "./edited-record.ts";
 import { pageFields } from "./page-fields.ts";
@@ -22,7 +23,10 @@ const LISTS = {
   IB: ["ibPriorityFields"],
 } as const;
 
-/** The fields of one kind of record, made once. Fires "edit" (record, names) when the technician has changed some. */
+/**
+ * The fields of one kind of record, made once. Fires "edit" (record, names) when the technician has changed some, and "typing"
+ * (record, names) when they pause in the midst of it.
+ */
 export class RecordView extends Container<RecordViewOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
 
@@ -33,6 +37,13 @@ export class RecordView extends Container<RecordViewOptions> {
   #fields: ShownField[] = [];
   #record?: EditedRecord;
   #isShowing = false;
+
+  protected override initialize(): void {
+    super.initialize();
+    saveWhileTyping(this.element, () => this.#readTyped(), this.lifetime);
+    // a text that was typed and taken back is no change to the browser
+    this.element.addEventListener("focusout", () => this.takeEdits(), { signal: this.lifetime });
+  }
 
   /** Nothing when the device doesn't have the record, or doesn't know what it consists of. */
   async read(id: string): Promise<EditedRecord | undefined> {
@@ -88,6 +99,17 @@ export class RecordView extends Container<RecordViewOptions> {
   /** Also what stands in a field that nobody has left yet. */
   takeEdits(): void {
     for (const field of this.#fields) this.#take(field);
+  }
+
+  #readTyped(): void {
+    const typed = this.#fields.filter((field) => field.isEdited);
+    if (!this.#record || typed.length === 0) return;
+    Object.assign(this.#record.values, ...typed.map((field) => field.readTyped()));
+    this.fire(
+      "typing",
+      this.#record,
+      typed.map(({ name }) => name),
+    );
   }
 
   /** The labels of fields whose text can't be stored. */

@@ -82,7 +82,8 @@ async function save({ record: edited, asRead = {}, isConfirmed }: SaveQuestion):
   const findings = (isBroken: boolean) => (isBroken ? [{ message: "Choose <b>another</b> name" }] : []);
   const [errors, warnings] = ["Bad", "New"].map((start) => findings(String(edited["Name"]).startsWith(start)));
   if (errors!.length > 0 || (warnings!.length > 0 && !isConfirmed)) return { errors, warnings, isSaved: false };
-  saved.push(Object.fromEntries(Object.entries(edited).filter(([name, value]) => value !== asRead[name])));
+  const changed = Object.entries(edited).filter(([name, value]) => value !== asRead[name]);
+  if (changed.length > 0) saved.push(Object.fromEntries(changed));
   stored.set(edited.Id, edited as StoredRecord);
   return { errors: [], warnings: [], isSaved: true };
 }
@@ -134,9 +135,25 @@ it("saves what was typed for the record that it was typed for", async () => {
   await record.refreshData(); // as after a sync
   await expect.element(page.getByRole("combobox", { name: "Status" })).toHaveValue("Retired!");
   await expect.element(wear).toHaveValue(3.5);
-  expect(saved).toEqual([{ Name: "Dosing pump" }]);
   await userEvent.tab();
   await expect.poll(() => saved).toEqual([{ Name: "Dosing pump" }, { Wear: 3.5 }]);
+});
+
+it("saves a text while the cursor stands behind it, and leaves it alone until the field is left", async () => {
+  const notes = field("Notes");
+  await userEvent.fill(notes, "Leaks ");
+  await expect.poll(() => saved).toEqual([{ Notes: "Leaks " }]);
+  stored.set("pump", { ...PUMP, Notes: "Leaks" } as StoredRecord); // the org has cut the blank
+  await record.refreshData();
+  await userEvent.keyboard("a lot");
+  await expect.element(notes).toHaveValue("Leaks a lot");
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Notes: "Leaks a lot" });
+  await userEvent.fill(notes, PUMP.Notes); // as before: no change to the browser
+  await userEvent.tab();
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Notes: PUMP.Notes });
+  stored.set("pump", { ...PUMP, Notes: "Tight" } as StoredRecord);
+  await record.refreshData();
+  await expect.element(notes).toHaveValue("Tight");
 });
 
 it("says what it can't store, and shows it in no other record", async () => {

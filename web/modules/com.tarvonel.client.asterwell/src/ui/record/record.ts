@@ -97,13 +97,15 @@ export class Record extends Container<RecordOptions> {
     if (known) return known;
     const view = RecordView.create({ nodeType, meta: this.meta });
     view.on("edit", (record: EditedRecord, names: string[]) => void this.#save(record, names));
+    view.on("typing", (record: EditedRecord, names: string[]) => void this.#save(record, names, true));
     this.#views.set(nodeType, view);
     return this.add<RecordView>(view);
   }
 
-  async #save(record: EditedRecord, names: string[]): Promise<void> {
+  async #save(record: EditedRecord, names: string[], isTyping = false): Promise<void> {
     const isTakenBack = record.isStored;
     const outcome = await record.save(names);
+    if (isTyping && !outcome.isSaved) return; // it may be half a word: the rules are heard when the field is left
     this.#tell(record, outcome, isTakenBack);
     if (!outcome.isSaved || !names.some(isPlace)) return;
     const hasMoved = this.tree.installedBase.place(record.id, record.values);

@@ -9,6 +9,8 @@ import type { RecordField } from "./record-field.ts";
 export class ShownField {
   readonly widget: RecordField;
   #known: Values[string];
+  /** Its text has been saved, and may go on: nobody has left the field yet. */
+  #isBeingTyped = false;
 
   constructor(
     private readonly info: PageField,
@@ -49,12 +51,14 @@ export class ShownField {
 
   #know(): void {
     this.#known = this.#value;
+    this.#isBeingTyped = false;
     this.widget.toggleCls("x-invalid", this.info.required && this.#known === "");
   }
 
   /** Whether the technician has changed it since, to something that can be stored. */
   get isEdited(): boolean {
-    return !this.info.readOnly && this.#value !== this.#known && !this.isUnusable;
+    const isChanged = this.#isBeingTyped || this.#value !== this.#known;
+    return !this.info.readOnly && isChanged && !this.isUnusable;
   }
 
   /** Whether the record can't take what was typed. */
@@ -66,6 +70,12 @@ export class ShownField {
   takeEdit(): Values {
     this.#know();
     return { ...this.widget.getCompanions?.(), [this.name]: this.#known };
+  }
+
+  /** What stands here so far. It still counts as edited, so that nothing else is shown under the cursor. */
+  readTyped(): Values {
+    this.#isBeingTyped = true;
+    return { [this.name]: this.#value };
   }
 
   get #value(): string | number {

@@ -1,7 +1,7 @@
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, define, Label } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";
-import { saveOutOfSight } from "../saving.ts";
+import { saveOutOfSight, saveWhileTyping } from "../saving.ts";
 import { application } from "../screen.ts";
 import { type Attribute, longDate, MachineAttributes } from "./machine-attributes.ts";
 import { SectionPanel } from "./section-panel.ts";
@@ -18,6 +18,7 @@ export class RecordDetails extends Container {
   protected override initialize(): void {
     super.initialize();
     saveOutOfSight(() => this.#takeEdits(), this.lifetime);
+    saveWhileTyping(this.element, () => this.#takeEdits(), this.lifetime);
     this.on("show", () => this.#machine && void this.showMachine(this.#machine));
   }
 
