@@ -24,13 +24,14 @@ export function enteredPage(secret: string, path: string): string {
   return page("Starting", `<script>localStorage.setItem("secret", "${secret}"); location.replace("${path}");</script>`);
 }
 
+/** Stands in the place of the page that was asked for, and leads to it. */
 export function noConnectionPage(): string {
   return page(
     "No connection",
     `<main class="klor-notice">
       <h1>No connection</h1>
       <p>You need a connection to sign in. Please try again once the network is restored.</p>
-      <a href="/">Try again</a>
+      <a href="">Try again</a>
     </main>`,
   );
 }

@@ -89,6 +89,9 @@ describe("the session", () => {
     await stage.page.getByRole("heading", { name: "No connection" }).waitFor();
     stage.container.switches.noNetwork = false;
     await stage.page.getByRole("link", { name: "Try again" }).click();
+    await stage.page.waitForFunction(() => "execute" in globalThis);
+    expect(new URL(stage.page.url()).pathname).toBe("/asterwell-index.html");
+    await stage.page.goto(stage.container.origin);
     await isOpen();
   });
 
