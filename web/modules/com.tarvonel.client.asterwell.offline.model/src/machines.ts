@@ -13,9 +13,21 @@ import { changeLog } from "./utils/sync-data.ts";
 /** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
   return readMachines(filters, [
-    `COALESCE(M.${packageName("Top_Level__c")}, '') = ''`,
+    `(COALESCE(M.${packageName("Top_Level__c")}, '') = '' OR ${isCutOff()})`,
     ...(accountId ? [ownedBy(accountId, "M")] : []),
   ]);
+}
+
+/**
+ * Asks whether the office has deleted what a machine was part of, while a record here or below waits for the technician. It
+ * would be out of reach, and never be sent.
+ */
+function isCutOff(): string {
+  const [machines, parent] = [objectOf("IB"), packageName("Parent__c")];
+  return `M.Id IN (WITH RECURSIVE waiting(Id) AS (
+      SELECT Id FROM ClientSyncLogTransient UNION SELECT Id FROM ClientSyncConflict
+      UNION SELECT machine.${parent} FROM waiting JOIN ${machines} AS machine ON machine.Id = waiting.Id)
+    SELECT Id FROM waiting) AND NOT EXISTS (SELECT 1 FROM ${machines} AS above WHERE above.Id = M.${parent})`;
 }
 
 /** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */

@@ -1,6 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -303,6 +305,17 @@ it("empties fields at the org, and removes here what is deleted there", async ()
     { ZAVAZ__Date_Installed__c: null, ZAVAZ__Wear__c: null },
   ]);
   expect([...waiting(), ...device.read(`SELECT Id FROM ${MACHINE} WHERE Id = '${part!["Id"]}'`)]).toEqual([]);
+});
+
+it("leaves within reach what the technician has typed into parts of a machine that the office has deleted", async () => {
+  const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
+  const below = { ZAVAZ__Parent__c: part!["Id"] as string, ZAVAZ__Top_Level__c: FILLER };
+  await make(MACHINE, "a0I_local_9_1", below); // waits for a name
+  await (await Office.open(org)).delete(MACHINE, FILLER);
+  await device.sync({ type: "incremental" });
+  const { ibs, transients } = await ask(GetTopLevelIBs, {});
+  expect(transients).toEqual(["a0I_local_9_1"]);
+  expect(ibs.map(({ Name }) => Name)).toEqual(["Dosing Pump No. 2001"]); // the kit is a part of it
 });
 
 it("deletes no new record that has got to the org in this very moment", async () => {
