@@ -74,7 +74,8 @@ it("lets records of a laptop's two applications refer to each other before the o
   await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, Name: "Typed here" });
   await expect.poll(name).toEqual([{ Name: "Typed here" }]);
   await explorer.waitForTimeout(2000); // the org dates to the second, and the explorer knows what came in the same one
-  await (await Office.open(org)).change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office" });
+  const office = await Office.open(org);
+  await office.change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office" });
   await device.sync();
   await explorer.getByRole("button", { name: "Menu" }).click();
   await explorer.getByText("Sync Data").click();
@@ -84,6 +85,18 @@ it("lets records of a laptop's two applications refer to each other before the o
   await conflicts.getByRole("button", { name: "Retry" }).click();
   await expect.poll(name).toEqual([{ Name: "From the office" }]);
   await expect.poll(() => inApplication(lock)).toEqual([]);
+
+  // the power went before the application had heard that its record is free again: it gets what it has left out meanwhile
+  await inApplication(`INSERT INTO InstallBaseLock (Id, Object_Name) VALUES ('${MACHINE.Id}', '${MACHINE.type}')`);
+  await office.change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office again" });
+  await explorer.waitForTimeout(2000); // else the org tells of it twice
+  await device.sync();
+  expect(await name()).toEqual([{ Name: "From the office" }]);
+  await explorer.getByRole("button", { name: "Menu" }).click();
+  await explorer.getByText("Sync Data").click();
+  await expect.poll(() => inApplication(lock)).toEqual([]);
+  await device.sync();
+  expect(await name()).toEqual([{ Name: "From the office again" }]);
 
   // the application's own sync takes the place of the one that the explorer has asked for
   await saveInApplication(page, PLACE, { Id: "a0S_local_3_1", Name: "Hall 5" });

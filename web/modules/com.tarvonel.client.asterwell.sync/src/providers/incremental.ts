@@ -1,6 +1,10 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { changeAtLaptop, updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
+import {
+  changeAtLaptop,
+  readFromLaptop,
+  updateOf,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/laptop";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
@@ -53,12 +57,17 @@ export class IncrementalSyncProvider extends SyncProvider {
     await changeAtLaptop((await Promise.all(restored)).flat());
   }
 
-  /** What was sent has come back, too. With changes that still wait, a record isn't as the org has it. */
+  /**
+   * What was sent has come back, too, or came with an earlier run, and the power went before the application beside this
+   * explorer heard of it. With changes that still wait, a record isn't as the org has it.
+   */
   async #noteUpdated(): Promise<void> {
+    const locked = await readFromLaptop("InstallBaseLock", ["Id", "Object_Name"], "Id").catch(() => []);
     const unsent = new Set((await execQuery<{ Id: string }>({ query: UNSENT_IDS })).map(({ Id }) => Id));
     const { inserted, updated } = this.sync.state;
-    for (const [objectName, ids] of Object.entries(inserted)) {
-      updated[objectName] = [...new Set(ids)].filter((id) => !unsent.has(id));
+    for (const objectName of new Set([...Object.keys(inserted), ...sentObjects()])) {
+      const held = locked.flatMap(({ Id, Object_Name }) => (Object_Name === objectName && Id ? Id : []));
+      updated[objectName] = [...new Set([...(inserted[objectName] ?? []), ...held])].filter((id) => !unsent.has(id));
     }
   }
 

@@ -1,16 +1,29 @@
 import { KLOR } from "#lib/utils";
 import { SyncEvent } from "../syncevent.ts";
 
-/** Downloads what the server has made of the records that this run has uploaded. */
+/** Their objects by their ids. */
+type LockedRecords = Record<string, string>;
+
+/** In the cache: what the last run has left out, since the installed-base explorer had it locked. */
+const LEFT_OUT = "LEFT_OUT_RECORDS";
+
+/**
+ * Downloads what the server has made of the records that this run has uploaded, and those that the explorer has freed since
+ * the last run. The server doesn't tell of their changes again.
+ */
 export class SyncFetchUpdatedRecords extends SyncEvent {
   protected override async perform(): Promise<void> {
     const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
     const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
-    const requests = Object.entries(uploaded).map(([value, ids]) => ({
-      value,
-      values: ids.filter((id) => !fetched[id]),
-    }));
+    const locked = (this._getState("IGNORE_OBJECTS") ?? {}) as LockedRecords;
+    const leftOut = KLOR.toObject<LockedRecords>((await this._getCache(LEFT_OUT)) || "{}");
+    const freed = Object.keys(leftOut).filter((id) => !locked[id]);
+    const requests = [...new Set([...Object.keys(uploaded), ...freed.map((id) => leftOut[id]!)])].map((value) => {
+      const ids = new Set([...(uploaded[value] ?? []), ...freed.filter((id) => leftOut[id] === value)]);
+      return { value, values: [...ids].filter((id) => !fetched[id]) };
+    });
     await this._commonSyncObjectRecords(requests, "update.incremental");
+    await this._setCache(LEFT_OUT, JSON.stringify(locked));
   }
 }
 

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncEvent } from "../syncevent.ts";
 
 /**
@@ -7,9 +8,9 @@ import { SyncEvent } from "../syncevent.ts";
  */
 export class PopulateIgnoreList extends SyncEvent {
   protected override async perform(): Promise<void> {
-    const query = "SELECT Id FROM InstallBaseLock";
-    const rows = this._isInitialSync() ? [] : await this._initSQLServiceRequest<{ Id: string }>({ query });
-    this._setState("IGNORE_OBJECTS", Object.fromEntries(rows.map(({ Id }) => [Id, true])));
+    const query = "SELECT * FROM InstallBaseLock";
+    const rows = this._isInitialSync() ? [] : await this._initSQLServiceRequest<Row<"InstallBaseLock">>({ query });
+    this._setState("IGNORE_OBJECTS", Object.fromEntries(rows.map(({ Id, Object_Name }) => [Id, Object_Name])));
   }
 }
 
