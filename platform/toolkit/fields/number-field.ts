@@ -65,8 +65,14 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
-  #keepDecimals({ data }: InputEvent): void {
-    if (data === "." || data === numberFormat.decimal) this.#mayGroup = data === numberFormat.group;
+  #keepDecimals(event: InputEvent): void {
+    const { data } = event;
+    if (data === "." || data === numberFormat.decimal) {
+      const isGroup = data === numberFormat.group;
+      const hasGrouped = this.#joinThousands(true);
+      if (isGroup && hasGrouped) return event.preventDefault();
+      this.#mayGroup = isGroup;
+    }
     if (data !== numberFormat.decimal || data === ".") return;
     const taken = new AbortController();
     const { signal } = taken;
@@ -149,12 +155,17 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     super.takeTyped();
   }
 
-  /** 1.234,56 must not become 1.23: where fewer decimals fit, the third digit behind the point tells that it groups. */
-  #joinThousands(): void {
+  /**
+   * 1.234,56 must not become 1.23: where fewer decimals fit, the third digit behind the point tells that it groups. Elsewhere
+   * the next sign does.
+   */
+  #joinThousands(isNextSign = false): boolean {
     const [whole = "", digits = ""] = this.input.value.split(".");
-    if (!this.#mayGroup || digits.length !== 3 || (this.getPrecision() ?? 3) >= 3) return;
+    const mayBeDecimals = !isNextSign && (this.getPrecision() ?? 3) >= 3;
+    if (!this.#mayGroup || digits.length !== 3 || mayBeDecimals) return false;
     this.#mayGroup = false;
     this.input.value = whole + digits;
+    return true;
   }
 
   /** What the field has no room for can't be typed, as in other fields. Cut when it is left, it would be another number unseen. */

@@ -57,6 +57,8 @@ describe("numbers", () => {
     ["klor.field.currency", "1.234.567,8", 1234567.8],
     ["klor.field.number", "1.234", 1234],
     ["klor.field.double", "1.234", 1.234],
+    ["klor.field.double", "1.234,5", 1234.5],
+    ["klor.field.double", "1.234.567,25", 1234567.25],
   ] as const)("in %s are taken as the device writes them: %s", async (xtype, typed, expected) => {
     Object.assign(numberFormat, { decimal: ",", group: "." });
     const field = show(xtype, {});
