@@ -70,8 +70,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (data === "." || data === numberFormat.decimal) {
       const isGroup = data === numberFormat.group;
       const hasGrouped = this.#joinThousands(true);
-      if (isGroup && hasGrouped) return event.preventDefault();
-      this.#mayGroup = isGroup;
+      if (isGroup && hasGrouped) event.preventDefault();
+      else this.#mayGroup = isGroup;
     }
     if (data !== numberFormat.decimal || data === ".") return;
     const taken = new AbortController();

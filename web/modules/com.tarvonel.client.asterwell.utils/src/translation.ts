@@ -45,9 +45,10 @@ export function translate(tag: string, english = englishTexts[tag as Tag]): stri
   return typeof text === "string" && text ? text : english;
 }
 
-/** Texts without a tag are translated under what they say in English. */
-export function translateWords(english: string): string {
-  return translate(english, english);
+/** Texts without a tag are translated under what they say in English. Their values come into the places named "{{name}}". */
+export function translateWords(english: string, values?: Record<string, string>): string {
+  const text = translate(english, english);
+  return values ? KLOR.string.substitute(text, values) : text;
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.utils.translation").Class("Translation", Translation);

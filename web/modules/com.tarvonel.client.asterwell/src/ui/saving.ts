@@ -1,3 +1,4 @@
+import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { application } from "./screen.ts";
 
 /** Shows what has been saved. The screen stands still until then; when nothing could be saved, the technician hears of it. */
@@ -23,6 +24,11 @@ export function saveWhileTyping(element: HTMLElement, save: () => void, signal: 
     waiting = setTimeout(() => signal.aborted || save(), PAUSE);
   };
   element.addEventListener("input", wait, { signal });
+}
+
+/** What the technician is told of a record, or of fields in it. */
+export function unsaved(name: string): string {
+  return translateWords("{{name}} could not be saved.", { name });
 }
 
 /** Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. */

@@ -6,6 +6,7 @@ import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SaveQuestion, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";
+import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
@@ -156,14 +157,15 @@ it("saves a text while the cursor stands behind it, and leaves it alone until th
   await expect.element(notes).toHaveValue("Tight");
 });
 
-it("says what it can't store, and shows it in no other record", async () => {
+it("says what it can't store in the technician's language, and shows it in no other record", async () => {
+  globalThis.$TR = Object.assign(new Translation(), { "{{name}} could not be saved.": "Nicht gespeichert: {{name}}" });
   const parts = page.getByRole("spinbutton", { name: "Parts" });
   await userEvent.fill(parts, "1.5");
   await record.refreshData();
   await expect.element(parts).toHaveValue(1.5);
   await record.showNode(node("seal"));
   await expect.element(parts).toHaveValue(null);
-  await expect.element(page.getByText("Pump: Parts could not be saved.")).toBeVisible();
+  await expect.element(page.getByText("Nicht gespeichert: Pump: Parts")).toBeVisible();
   expect(saved).toEqual([]);
 });
 

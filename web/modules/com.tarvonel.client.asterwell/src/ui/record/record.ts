@@ -2,14 +2,14 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { alert, confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
-import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Container, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { isPlace } from "../ibtree/plant-tree.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
-import { saveOutOfSight } from "../saving.ts";
+import { saveOutOfSight, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, savesEnd } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
@@ -76,7 +76,10 @@ export class Record extends Container<RecordOptions> {
     view.setHidden(!record);
     const name = record?.name || node.text;
     this.information.showName(name, node.nodeType);
-    if (!record) return application().showQuickMessage("error", `${name} is not available on this device.`);
+    if (!record) {
+      const message = translateWords("{{name}} is not available on this device.", { name });
+      return application().showQuickMessage("error", message);
+    }
     view.showRecord(record, isSame);
     this.tree.installedBase.rename(record.id, name);
   }
@@ -119,7 +122,7 @@ export class Record extends Container<RecordOptions> {
   /** A record that has left the screen asks by itself. */
   #tell(record: EditedRecord, { isSaved }: SaveOutcome, isTakenBack = false): void {
     if (isSaved) this.#settle(record, isTakenBack);
-    else if (!record.findings) application().showQuickMessage("error", `${record.name} could not be saved.`);
+    else if (!record.findings) application().showQuickMessage("error", unsaved(record.name));
     else if (record === this.#record) this.#hold(record, record.findings);
   }
 
@@ -207,7 +210,7 @@ export class Record extends Container<RecordOptions> {
 function tellOfLoss(fields: string[], { name }: EditedRecord): Promise<void> {
   return alert({
     title: translate("GRLENS001_TAG057"),
-    message: `${name}: ${fields.join(", ")} could not be saved.`,
+    message: unsaved(`${name}: ${fields.join(", ")}`),
   });
 }
 

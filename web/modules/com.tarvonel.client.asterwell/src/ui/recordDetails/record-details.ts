@@ -1,7 +1,7 @@
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, define, Label } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";
-import { saveOutOfSight, saveWhileTyping } from "../saving.ts";
+import { saveOutOfSight, saveWhileTyping, unsaved } from "../saving.ts";
 import { application } from "../screen.ts";
 import { type Attribute, longDate, MachineAttributes } from "./machine-attributes.ts";
 import { SectionPanel } from "./section-panel.ts";
@@ -107,7 +107,7 @@ export class RecordDetails extends Container {
     try {
       await storing;
     } catch {
-      application().showQuickMessage("error", `The attributes of ${machine.text} could not be saved.`);
+      application().showQuickMessage("error", unsaved(`${machine.text}: ${translate("GRLENS001_TAG148")}`));
     }
   }
 
