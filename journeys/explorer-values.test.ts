@@ -41,11 +41,12 @@ it.for(["finger", "keyboard"])(
     await type(explorer.getByLabel("Remark ()"), `It's "tight"`);
     const stored = "SELECT * FROM ZAVAZ__SM_IB_Attributes_Template_Instance__c";
     await expect.poll(() => page.evaluate(read, stored)).toContain("tight");
+    await explorer.getByLabel("Pressure (bar)").fill("4.8"); // and nobody has left the field
     await page.reload(); // the battery is empty
     await device.isOpen();
 
     await open("Detail");
-    await expect.poll(() => explorer.getByLabel("Pressure (bar)").inputValue()).toBe("4.75");
+    await expect.poll(() => explorer.getByLabel("Pressure (bar)").inputValue()).toBe("4.8");
     expect(await explorer.getByLabel("Remark ()").inputValue()).toBe(`It's "tight"`);
     await press(explorer.getByRole("tab", { name: "Overview" }));
     expect(await product.inputValue()).toBe("Dosing Pump P-4");

@@ -13,6 +13,7 @@ import type { GuestApplication } from "#toolkit/touch/popups";
 import type { LaunchMessage } from "../launch-message.ts";
 import { Root as Metamodel } from "../metamodel/root.ts";
 import type { Record } from "../ui/record/record.ts";
+import { MachineAttributes } from "../ui/recordDetails/machine-attributes.ts";
 import { Root } from "../ui/root/root.ts";
 import { Blocks } from "./blocks.ts";
 import { closeTopmost } from "./close-topmost.ts";
@@ -129,6 +130,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   async finish(): Promise<void> {
     (document.activeElement as HTMLElement | null)?.blur();
     await this.#root?.down<Record>("asterwell.record")?.finish();
+    await MachineAttributes.savesEnd();
     const end = Date.now() + PATIENCE;
     do await new Promise((pass) => setTimeout(pass, 20));
     while (isWriting() && Date.now() < end);

@@ -48,8 +48,17 @@ interface Change {
   value: Attribute["defaultValue"];
 }
 
+/** Changes that the device hasn't got yet. */
+export interface UnsavedAttributes {
+  machine: IBNode;
+  changes: Change[];
+}
+
 /** One after the other: a change builds on what the one before has left, and nobody reads in between. */
 const inTurn = createQueue();
+
+/** The latest save of each machine's, until it ends. */
+const saves = new Map<MachineAttributes, Promise<void>>();
 
 /** What is measured at a machine, and how it was on an earlier day. It stays that machine's when the screen shows another. */
 export class MachineAttributes {
@@ -81,6 +90,23 @@ export class MachineAttributes {
     }
   }
 
+  /** Of all machines. What could not be stored isn't among them: the technician has heard of it. */
+  static get unsaved(): UnsavedAttributes[] {
+    return [...saves.keys()].map((each) => ({ machine: { ...each.machine, children: [] }, changes: each.#unsaved }));
+  }
+
+  /** Ends when all that was typed so far is stored, or can't be. */
+  static async savesEnd(): Promise<void> {
+    await Promise.allSettled(saves.values());
+  }
+
+  /** Stores what an earlier page had no time for. */
+  static finish({ machine, changes }: UnsavedAttributes): Promise<void> {
+    const attributes = new MachineAttributes(machine, { row: {} as Found["row"], payload: { fields: [] } });
+    attributes.#unsaved = changes;
+    return attributes.store();
+  }
+
   /** Whether somebody else has changed them meanwhile. */
   async areOutdated(): Promise<boolean> {
     const now = await inTurn(() => find(this.machine)).catch(() => undefined);
@@ -93,7 +119,11 @@ export class MachineAttributes {
     const position = this.sections[section]!.technicalAttributes.indexOf(attribute);
     attribute.defaultValue = value;
     this.#unsaved.push({ section, position, label: attribute.label, value });
-    return this.store();
+    const end = this.store();
+    saves.set(this, end);
+    const forget = () => saves.get(this) === end && saves.delete(this);
+    end.then(forget, forget);
+    return end;
   }
 
   /** Puts what was typed among the values that the device has now: a sync may have brought others. */
