@@ -245,6 +245,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await button("Discard Changes").tap();
   await expect.poll(depth).toBe(page1);
 
+  await page.waitForTimeout(SECOND_TAP); // the next question has its answer in the same place
   await tapAndPressBack(["Add"], 1);
   await expect.poll(depth).toBe(page1 + 1); // the new line has opened under the question
   await button("Discard Changes").tap();
