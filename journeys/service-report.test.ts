@@ -97,6 +97,9 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
     org.switches.mishaps = [{ kind: "answer lost", on, times: 1 }];
     await device.sync();
   }
+  await page.locator("#resetAppButton:enabled").tap(); // the order itself has gone up
+  await page.getByText("1 record has changes that were never sent").waitFor();
+  await button("No").tap();
   await button("Process Now").tap();
   await button("Start Sync").tap();
   await page.getByText("0 Report(s) queued").waitFor();

@@ -37,11 +37,11 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
   }
 }
 
-/** Counts the records with changes that were never sent. */
+/** Counts the records with changes that were never sent, or with a finished document that the server hasn't made yet. */
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
   protected override async perform(): Promise<number | null> {
     try {
-      return (await execQuery({ query: UNSENT_IDS })).length;
+      return (await execQuery({ query: `${UNSENT_IDS} UNION SELECT record_id FROM QuillsheetHTML` })).length;
     } catch {
       return null;
     }
