@@ -116,6 +116,25 @@ it("saves what was typed between a warning and its confirmation, also if the pag
   expect([error, stored]).toEqual([undefined, [{ ZAVAZ__City__c: "Husum" }]]);
 });
 
+it("makes sums of what a sync has brought while the page was open, and keeps what was changed there", async () => {
+  const office = await Office.open(org);
+  await save(await technician.open("WO_EDIT", WORK_ORDER)); // now the lines have their totals
+  expect(await technician.sync()).toBe(true);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const grid = page.grid("Parts");
+  const [, deleted, changed] = grid.lines.map(({ Id }) => Id!);
+  page.type("ZAVAZ__City__c", "Husum");
+  grid.edit(0, { ZAVAZ__Actual_Quantity2__c: 2 });
+  await office.change(LINE, { Id: changed!, ZAVAZ__Actual_Quantity2__c: 4, ZAVAZ__Actual_Price2__c: 10 });
+  await office.delete(LINE, deleted!);
+  await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__City__c: "Kappeln", ZAVAZ__Zip__c: "24376" });
+  expect(await technician.sync()).toBe(true);
+  await save(page);
+  const fields = "ZAVAZ__City__c, ZAVAZ__Zip__c, ZAVAZ__Estimated_Total__c";
+  const stored = technician.device.read(`SELECT ${fields} FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`);
+  expect(stored).toEqual([{ ZAVAZ__City__c: "Husum", ZAVAZ__Zip__c: "24376", ZAVAZ__Estimated_Total__c: 65 }]);
+});
+
 it("keeps a checklist half answered through a failed save and a sync, and completes it once", async () => {
   const answers = {
     Q1: { key: "Yes", value: "Yes" },

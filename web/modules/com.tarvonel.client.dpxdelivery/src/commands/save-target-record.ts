@@ -43,6 +43,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     save.data = data;
     if (!this.takeInput(save, responder)) return;
     if (!(await this.#resolveLookups(save))) return;
+    await save.deliveryEngine.catchUp();
     if (!this.#computeFields(save, responder) || !this.#checkRules(save, responder)) return;
     this.complete(save);
     await this.#runEvent("Before Save", save);

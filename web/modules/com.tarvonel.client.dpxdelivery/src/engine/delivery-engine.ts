@@ -9,6 +9,7 @@ import type {
   LookupDisplayFields,
   PageLayoutDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/take-news";
 import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -97,6 +98,8 @@ export class DeliveryEngineImpl extends TellingEngine {
   #isLoading = false;
   /** Loads, and readings of a page's data: what comes back for an earlier one is not shown any more. */
   #errands = 0;
+  /** Others may have changed the records since they were read. */
+  #isOutdated = false;
 
   static addEngine(engine: DeliveryEngineImpl): void {
     DeliveryEngineImpl.engines.push(engine);
@@ -118,6 +121,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     }
     this.application?.setApplicationStateHandler(this);
     this.application?.setApplicationErrorHandler(this);
+    this.#syncs?.bind("SYNC_STOPPED", this.#noteSync, this);
     DeliveryEngineImpl.addEngine(this);
   }
 
@@ -126,6 +130,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#isDestroyed = true;
     this.#begin();
     this.#leavePage();
+    this.#syncs?.unbindContext(this);
     DeliveryEngineImpl.removeEngine(this);
     // the engine that is left takes over what this one did for the console
     const successor = DeliveryEngineImpl.engines.at(-1) ?? null;
@@ -266,9 +271,11 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!page || this.#isLoading) return;
     const isCurrent = this.#begin();
     const isWanted = () => isCurrent() && !page.getDataModel().hasUnsavedInput();
+    this.#isOutdated = false;
     try {
       const data = await (reading ?? this.#readPageData(page));
       if (isWanted()) this.onGetPageDataCompleted(data);
+      else this.#isOutdated = true;
     } catch (reason) {
       this.#logger.error(reason);
       if (isWanted()) this.#fail(textOf(reason));
@@ -277,7 +284,22 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#isClosed || this.#isLoading) this.#releaseRecords();
   }
 
-  #readPageData(page: DPXPageMetaModel): PromiseLike<DPXDeliveryData> {
+  /** For a save: sums must not be made of what others have changed since. What was changed on the page stays. */
+  async catchUp(): Promise<void> {
+    const page = this.#page;
+    if (!this.#isOutdated || page?.getProcessType() !== "STANDALONE EDIT") return;
+    this.#isOutdated = false;
+    try {
+      const stored = await this.#readPageData(page, true);
+      if (isFailure(stored.getError())) throw stored.getError();
+      await takeNews(page.getDataModel().getData()!, stored);
+      page.getDataModel().executeBinding(true);
+    } catch (reason) {
+      this.#logger.error(reason); // the page is saved with what it has
+    }
+  }
+
+  #readPageData(page: DPXPageMetaModel, refreshData = false): PromiseLike<DPXDeliveryData> {
     const type = page.getProcessType();
     const isChecklist = type === "CHECKLIST";
     return request(this, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
@@ -285,7 +307,7 @@ export class DeliveryEngineImpl extends TellingEngine {
       targetId: this.additionalInfo.savedId ?? (isChecklist ? this.additionalInfo.targetId : undefined),
       processId: this.processId,
       qualify: !(isChecklist && this.additionalInfo.qualify === false),
-      refreshData: false,
+      refreshData,
       objectNameMap: this.#objectNameMap,
       lookupDisplayFieldMap: this.#lookupDisplayFieldMap,
       layout: page.getRawPageMetaData(),
@@ -420,6 +442,14 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   // What happens elsewhere
+
+  get #syncs() {
+    return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
+  }
+
+  #noteSync(this: DeliveryEngineImpl): void {
+    this.#isOutdated = true;
+  }
 
   appDataHasBeenUpdated({ engine, changedData = [] }: DataChange): void {
     if (engine === this) {
