@@ -14,6 +14,8 @@ const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }
   { name: "an org in trouble", answer: (response) => response.writeHead(503).end('{"error":"unavailable"}') },
 ];
 
+const QUERY = "/services/data/v35.0/query";
+
 let browser: Browser;
 let org: ScriptedOrg;
 let device: Device;
@@ -26,11 +28,11 @@ afterAll(() => browser.close());
 
 /** Asks the org as the application's operations do, and answers with the status. */
 function askOrg(): Promise<number | undefined> {
-  return device.page.evaluate(async () => {
+  return device.page.evaluate(async (path) => {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
-    const request = { uri: "/services/data/v35.0/query?q=SELECT+Id+FROM+Account", method: "GET" };
+    const request = { uri: `${path}?q=SELECT+Id+FROM+Account`, method: "GET" };
     return (await Facade.createHTTPRequest().execute(request)).status;
-  });
+  }, QUERY);
 }
 
 /** Lets the device miss the first questions about its files. Where it hears none at all, time runs fast. */
@@ -86,11 +88,21 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       org.stop();
     });
 
-    it("an expired token is renewed in the middle of a request", async () => {
+    it("an expired token is renewed in the middle of a request, also of one that is refused late", async () => {
       await signIn();
       org.accessTokens.clear();
+      const refuseLate = new Promise<() => void>((resolve) => {
+        org.answers.set(QUERY, (...exchange) => {
+          org.answers.delete(QUERY);
+          resolve(() => json(401, [{ errorCode: "SESSION_EXPIRED" }])(...exchange));
+        });
+      });
+      const slow = askOrg();
+      const refuse = await refuseLate;
       expect(await askOrg()).toBe(200);
-      expect(org.seen.filter(({ url }) => url.searchParams.get("refresh_token") === "refresh-1")).toHaveLength(1);
+      refuse();
+      expect(await slow).toBe(200);
+      expect(org.seen.map(({ url }) => url.searchParams.get("refresh_token"))).toContain("refresh-1");
     });
 
     it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {

@@ -30,11 +30,12 @@ let isSigningOut = false;
 export async function executeHTTP(method: string, parameters: HttpParameters): Promise<HttpReply | undefined> {
   if (isSigningOut) return undefined;
   const request = requestOf(method.toLowerCase(), parameters);
+  const { session_id: token } = credentials();
   try {
     const answer = await HTTP.setSalesforceRequest(request);
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer, request);
 
-    const renewed = (await isSessionSound()) ? "not now" : await OAUTH.renewSession();
+    const renewed = await renewSession(token);
     if (renewed === "revoked" && mayInterrupt()) return void (await signOutOnce());
     return replyOf(renewed === "renewed" ? await HTTP.setSalesforceRequest(request) : answer, request);
   } catch (error) {
@@ -76,6 +77,12 @@ function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmReque
   const Answer = { ResponseHeaders: headers, ResponseBody: body, StatusCode: status };
   const Status = status >= 200 && status < 300;
   return Status && actionType !== "download" ? { Status, Answer } : { Status, Result: JSON.stringify(Answer) };
+}
+
+/** While a request waits for its refusal, another one may have got a fresh token already. */
+async function renewSession(refusedToken: string): ReturnType<typeof OAUTH.renewSession> {
+  if (credentials().session_id !== refusedToken) return "renewed";
+  return (await isSessionSound()) ? "not now" : OAUTH.renewSession();
 }
 
 /** A request can be refused for reasons of its own. Only the identity service knows that the token is at fault. */
