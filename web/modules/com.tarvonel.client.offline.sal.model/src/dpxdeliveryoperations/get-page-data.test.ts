@@ -101,8 +101,9 @@ describe("a page", () => {
     device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('001000000000004AAA', 'Old Mill Bakery')");
     const data = await open("WO_VIEW", FULL_ORDER, {
       lookupDisplayFieldMap: {
-        head: { ZAVAZ__Company__c: "BillingCity", ZAVAZ__Contact__c: "" },
-        details: { DL_WO_VIEW_PARTS: { ZAVAZ__Product__c: "Family", RecordTypeId: "" } },
+        // technicians may not see the last field of each
+        head: { ZAVAZ__Company__c: "BillingCity", ZAVAZ__Site__c: "", ZAVAZ__Contact__c: "Nickname__c" },
+        details: { DL_WO_VIEW_PARTS: { ZAVAZ__Product__c: "Family", ZAVAZ__Account__c: "Nickname__c" } },
       },
     });
     const reference = (fieldapiname: string, fieldvalue: object) => ({ [fieldapiname]: { fieldapiname, fieldvalue } });

@@ -1,6 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import type { DisplayFields } from "../../utils/data/reading-statement.ts";
+import { type DisplayFields, knownDisplayFields } from "../../utils/data/reading-statement.ts";
 import { evaluate } from "../../utils/expressions/evaluate.ts";
 import { shareDescribe } from "../../utils/meta-data/describes.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
@@ -29,7 +29,8 @@ export class LineReader {
     { target_object_name: table, parent_column }: ProcessComponent,
     { sorting = [], expressionId, displayFields }: LinesWanted,
   ): Promise<OfflineRecord[]> {
-    const references = namedReferences((await shareDescribe(table)).fields, displayFields);
+    const { fields } = await shareDescribe(table);
+    const references = namedReferences(fields, await knownDisplayFields(fields, displayFields));
     const rowsInOrder = (order: string) => {
       const isLine = `MAIN.${sqlName(parent_column)} IN (${sqlLiteral(allIdsOf(this.parentId))})`;
       const query = `SELECT * FROM ${sqlName(table)} AS MAIN WHERE ${isLine}${order}`;

@@ -9,7 +9,13 @@ import { OfflineRecord } from "../records/record.ts";
 import { sqlName } from "../statements.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import type { StoredRow } from "./compare-rows.ts";
-import { buildQuery, type DisplayFields, type ReferenceColumn, referenceColumns } from "./reading-statement.ts";
+import {
+  buildQuery,
+  type DisplayFields,
+  knownDisplayFields,
+  type ReferenceColumn,
+  referenceColumns,
+} from "./reading-statement.ts";
 
 export interface ReadRequest {
   /** Becomes the server's id, where it has given one meanwhile. */
@@ -62,7 +68,8 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   request.Id = id;
   const condition = `MAIN.Id IN (${sqlLiteral(allIdsOf(id))})`;
   const references = referenceColumns(fields);
-  const row = await readRow(withNames(buildQuery(condition, table, fields, "", lookupDisplayFieldMap), references));
+  const displayFields = await knownDisplayFields(fields, lookupDisplayFieldMap);
+  const row = await readRow(withNames(buildQuery(condition, table, fields, "", displayFields), references));
   const values = joinReferences(row, references);
   const stored = Object.fromEntries(Object.keys(values).map((column) => [column, row[column]!]));
   const record = OfflineRecord.ofRow(stored, table, values);

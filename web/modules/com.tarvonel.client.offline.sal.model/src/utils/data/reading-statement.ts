@@ -1,4 +1,4 @@
-import type { DescribedField } from "../meta-data/describes.ts";
+import { type DescribedField, shareFields } from "../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
 import { sqlName } from "../statements.ts";
 
@@ -7,6 +7,20 @@ const MOST_JOINS = 50;
 
 /** Which field of the referenced record stands for it, by the name of the reference field. */
 export type DisplayFields = Record<string, string>;
+
+/** Leaves out those that the device doesn't have: technicians need not see every field that lookups are configured with. */
+export async function knownDisplayFields(
+  fields: readonly DescribedField[],
+  displayFields: DisplayFields = {},
+): Promise<DisplayFields> {
+  const known = fields.map(async ({ name, referenceTo }): Promise<[string, string][]> => {
+    const [column, referred] = [displayFields[name], referenceTo?.at(-1)];
+    if (!column || !referred || column === getNameField(referred)) return [];
+    const columns = await shareFields(referred);
+    return columns.some((each) => each.name === column) ? [[name, column]] : [];
+  });
+  return Object.fromEntries((await Promise.all(known)).flat());
+}
 
 /** A reference field, with the column under which the name of the referenced record is read. */
 export interface ReferenceColumn {
