@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { type Expression, parseExpression } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { type Call, type Expression, parseExpression } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { functions } from "./functions.ts";
 
 declare module "#lib/utils" {
@@ -46,7 +46,16 @@ export class FormulaFieldEngine extends BaseObject {
     }
     const run = functions.get(expression.name);
     if (!run) throw new Error(`There is no function ${expression.name}`);
-    return run(...expression.operands.map((operand) => this.#valueOf(operand)));
+    return run(...this.#operandsOf(expression));
+  }
+
+  /** Formulas also ask whether a check box is "true" or "false". */
+  #operandsOf({ name, operands }: Call): unknown[] {
+    const values = operands.map((operand) => this.#valueOf(operand));
+    if (!/[$.](NOT)?EQUAL$/.test(name) || !values.some((value) => typeof value === "string")) return values;
+    return values.map((value, index) =>
+      typeof value === "boolean" && "path" in operands[index]! ? `${value}` : value,
+    );
   }
 
   /** Once, however many lines there are. */

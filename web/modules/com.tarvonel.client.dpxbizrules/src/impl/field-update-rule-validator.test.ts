@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 import "#lib/framework";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
+import { KLOR, wrap } from "#lib/utils";
 import { FieldUpdateRuleValidator } from "./field-update-rule-validator.ts";
 import type { RuleEntry, RuleSets, RulesRequest } from "./rules.ts";
 
@@ -13,6 +13,7 @@ const fields = {
     Day: "date",
     Note: "string",
     Contact: "reference",
+    Urgent: "boolean",
   },
   Line: { Quantity: "double", Price: "currency", Total: "currency" },
 };
@@ -122,6 +123,8 @@ it.each<[string, object, string, string, unknown, unknown]>([
     "Ann",
     "Ann",
   ],
+  ["an empty check box is not ticked", { Urgent: wrap("Urgent", "false") }, "Note", "$IF($D.H.Urgent,1,2)", 2, "2"],
+  ["a ticked one is not 'false'", { Urgent: true }, "Note", "$IF($EQUAL($D.H.Urgent,'false'),1,2)", 2, "2"],
   ["a number in a text has no noise", {}, "Note", "$MULTIPLY(3,1.1)", 3 * 1.1, "3.3"],
 ])("in formulas %s", (_, values, field, formula, found, stored) => {
   const rules = { header: { id: "H", key: "h1", rules: formulas([field, formula]) } };

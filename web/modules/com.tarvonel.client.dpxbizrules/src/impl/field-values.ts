@@ -6,8 +6,9 @@ const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
 /** In memory a number has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
 const SIGNIFICANT_DIGITS = 15;
 
-/** A stored value as formulas see it: times on the user's clock, without seconds. */
+/** A stored value as formulas see it: times on the user's clock, without seconds, and check boxes as truth values. */
 export function forFormulas(value: unknown, type: string | undefined): unknown {
+  if (type === "boolean") return String(value).toLowerCase() === "true";
   if (!isTime(value, type)) return textOrDay(value, type);
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
 }
