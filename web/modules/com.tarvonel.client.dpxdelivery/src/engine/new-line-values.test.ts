@@ -14,6 +14,7 @@ const LINE_TYPES = {
   Billable: "boolean",
   Start: "datetime",
   End: "datetime",
+  Due: "datetime",
   Note: "string",
   Name: "string",
 };
@@ -54,12 +55,19 @@ it("gives new lines what the open page knows", async () => {
   const midnight = `${DatetimeUtil.getCurrentDatetime("YYYY-MM-DD")} 00:00:00`;
   const start = DatetimeUtil.manipulateDatetime(midnight, "hours", -5);
   const line = await add(
-    { __new: true, RecordTypeId: wrapped("", "Usage"), ZAVAZ__Product__c: "01t", Billable: wrapped("false") } as never,
+    {
+      __new: true,
+      RecordTypeId: wrapped("", "Usage"),
+      ZAVAZ__Product__c: "01t",
+      Billable: wrapped("false"),
+      Due: wrapped("2026-12-30 19:00:00"),
+    } as never,
     {
       mappedValues: [
         { key: "RecordTypeId", value: "Usage" },
         { key: "ZAVAZ__Product__c", value: "Pump" },
         { key: "Billable", value: "true" },
+        { key: "Due", value: "2026-12-31" },
         { key: "Missing", value: "x" },
       ],
       mappedLiterals: [
@@ -77,6 +85,7 @@ it("gives new lines what the open page knows", async () => {
     RecordTypeId: pair("012", "Verbrauch"),
     ZAVAZ__Product__c: pair("01t", "Pump"),
     Billable: pair("true"),
+    Due: pair("2026-12-30 19:00:00"),
     Start: pair(start),
     End: pair(start),
     Account: ACME,

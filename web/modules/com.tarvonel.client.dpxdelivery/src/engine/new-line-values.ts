@@ -50,7 +50,9 @@ class NewLine {
   fill({ mappedValues, mappedLiterals }: MappedInfo): void {
     for (const { key: field, value } of mappedValues) {
       const held = pairOf(this.line[field]);
-      const isDone = isEmpty(held.value) || (held.value === value && this.#typeOf(field) !== "reference");
+      const type = this.#typeOf(field);
+      // the line has the moment that a day's text stands for
+      const isDone = isEmpty(held.value) || type === "datetime" || (held.value === value && type !== "reference");
       if (!isDone) this.#set(field, this.#namedPair(field, value, held));
     }
     // what is copied from the line itself may be one of the others
