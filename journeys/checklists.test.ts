@@ -191,3 +191,15 @@ it("lets finished checklists be read, and nothing else", async () => {
   await goBack();
   await page.getByRole("button", { name: "Actions" }).waitFor();
 });
+
+it("leads from a checklist that the office has refused to its order", async () => {
+  await page.evaluate(() => {
+    const query = `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+      SELECT Id, 'update', 'error', 'No access', '' FROM ZAVAZ__Checklist__c LIMIT 1`;
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await tap("Tools");
+  await tap("Resolve");
+  await tap("View");
+  await page.locator(".dpx-console-titlebar", { hasText: "WO-00001" }).waitFor();
+});

@@ -12,7 +12,7 @@ export interface DetailedConflict extends Conflict {
   object_name?: string;
   label?: string;
   key_prefix: string;
-  /** The record whose name is shown. */
+  /** The record that shows what this is about. */
   detailId: string;
   /** False where no record could be read. */
   nameValue: string | false;
@@ -40,17 +40,21 @@ export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
 }
 
 async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
-  const detailId = String(conflict.parent_id || conflict.Id).split(",")[0]!;
+  const { object_name = "" } = conflict;
+  const id = String(conflict.parent_id || conflict.Id).split(",")[0]!;
   const error_message = conflict.error_message?.replace("Error: ", "");
   const label = conflict.label ?? undefined; // of an object that the device doesn't know
-  return { ...conflict, label, error_message, detailId, nameValue: await nameOf(detailId, conflict.object_name) };
+  const record = object_name ? await readRecord(id, object_name) : undefined;
+  const nameValue = record ? (record[MetaData.getNameField(object_name)] ?? "") : false;
+  // a checklist has no page of its own to look at
+  const served = record?.[KLOR.getCustomFieldName("What_Id")];
+  const isChecklist = object_name === KLOR.getCustomObjectName("Checklist");
+  return { ...conflict, label, error_message, detailId: (isChecklist && served) || id, nameValue };
 }
 
-async function nameOf(id: string, objectName?: string): Promise<string | false> {
-  if (!objectName) return false;
+async function readRecord(id: string, objectName: string): Promise<Record<string, string> | undefined> {
   const query = `SELECT * FROM ${sqlName(objectName)} WHERE Id = ${sqlLiteral(id)}`;
-  const [record] = (await read<Record<string, string>>(query)) ?? [];
-  return record ? (record[MetaData.getNameField(objectName)] ?? "") : false;
+  return (await read<Record<string, string>>(query))?.[0];
 }
 
 async function read<Found extends object>(query: string): Promise<Found[] | null> {

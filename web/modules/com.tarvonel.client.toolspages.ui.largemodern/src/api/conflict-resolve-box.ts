@@ -103,7 +103,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
 
   #showRecord(): void {
     recordOpener()
-      ?.showRecord({ key: this.settings.record.Id })
+      ?.showRecord({ key: this.settings.record.detailId })
       .done(() => this.#close());
   }
 
