@@ -50,6 +50,8 @@ export interface RunState {
   LAST_SYNC_TIME_UPDATE?: string;
   LAST_SYNC_TIME_PRICE?: string;
   LastDataSyncTime?: string;
+  /** When the office has last changed the configuration that the run brings, by the server's clock. */
+  CONFIGURATION_TIME?: string;
   /** Files on their way to the server, with those that a stopped run has left there. */
   UPLOADS?: Set<Promise<void>>;
   /** Another run waits until this one has nothing on its way. */

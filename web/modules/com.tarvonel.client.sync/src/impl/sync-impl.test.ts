@@ -2,9 +2,11 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { KLOR } from "#lib/utils";
 import { Data, FieldSet, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
+import { isConfigurationOld } from "./configuration-age.ts";
 
 interface Dialog {
   syncType?: string;
@@ -212,6 +214,20 @@ it("keeps to its schedule after the device's clock was a year ahead", async () =
   const started = device.hears("SYNC_STARTED");
   device.synchronizer.scheduleBackgroundSync();
   await started;
+});
+
+it("tells an old configuration from the office's last one, whatever the device's clock says", async () => {
+  const inHours = (hours: number) => momentAt(Date.now() + hours * 3600 * 1000);
+  await open();
+  for (const type of ["CONFIG", "INITIAL"] as const) {
+    org.switches.newerConfiguration = inHours(type === "CONFIG" ? -3 : 3);
+    void device.synchronizer.performSync(type);
+    await device.hears("SYNC_STOPPED");
+    expect(await isConfigurationOld(device.manager)).toBe(false);
+    org.switches.newerConfiguration = inHours(type === "CONFIG" ? -2 : 4);
+    expect(await isConfigurationOld(device.manager)).toBe(true);
+  }
+  org.switches.newerConfiguration = undefined;
 });
 
 it("begins nothing beside a purge that waits for the connection, and lets it be cancelled", async () => {

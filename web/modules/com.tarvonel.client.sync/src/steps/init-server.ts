@@ -12,7 +12,7 @@ export class SyncInitServer extends SyncEvent {
       return;
     }
     await this.#announceRun();
-    if (this._isConfigSync()) await this.refreshUserInfo();
+    if (this._isConfigSync()) await Promise.all([this.refreshUserInfo(), this.#noteConfigurationTime()]);
     else if (this._isDataSync()) await this.#completeUserInfo();
   }
 
@@ -49,6 +49,13 @@ export class SyncInitServer extends SyncEvent {
     const { USAGE_LOGGING_ENABLED = "never", TOOLS_SERVER_URL } = this._serviceDataToObject(reply);
     this._setState("USAGE_LOGGING_ENABLED", USAGE_LOGGING_ENABLED);
     if (TOOLS_SERVER_URL) this._setState("TOOLS_SERVER_URL", String(TOOLS_SERVER_URL));
+  }
+
+  /** Asked before the download: what the office changes from now on may be missing from it. */
+  async #noteConfigurationTime(): Promise<void> {
+    const data = { eventType: "SYNC", eventName: "SYNC_CONFIG_LMD" };
+    const reply = await this._initHTTPServiceRequest({ methodName: "MetaSyncRequest", data, canFail: true });
+    this._setState("CONFIGURATION_TIME", reply?.valueMap?.[0]?.value as string | undefined);
   }
 
   async #completeUserInfo(): Promise<void> {

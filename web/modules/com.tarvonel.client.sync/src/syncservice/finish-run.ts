@@ -74,9 +74,9 @@ function announce(manager: SyncService, { type, startedAt }: Run, syncData?: obj
   const now = DatetimeUtil.getTimestampWithSaveFormat();
   Cache.writeToDBCache(`SYNC_STATUS.${syncType}`, status);
   Cache.writeToDBCache(`LAST_SYNC_TIME.${syncType}`, now);
-  if (type === "CONFIG" && !hasFailed) {
-    Cache.writeToDBCache("LAST_SYNC_TIME.CONFIG_SUCCESS", now);
-    void checkEncryption(manager.logger);
+  if ((type === "INITIAL" || type === "CONFIG") && !hasFailed) {
+    Cache.writeToDBCache("LAST_SYNC_TIME.CONFIG_SUCCESS", state.CONFIGURATION_TIME ?? now);
   }
+  if (type === "CONFIG" && !hasFailed) void checkEncryption(manager.logger);
   manager.dispatchEvent("SYNC_STOPPED", { syncType: type });
 }
