@@ -4,6 +4,7 @@ import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
+import { SetupTableInDBExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import type { StepParent } from "../api.ts";
@@ -63,17 +64,21 @@ function addAccounts(times: Record<string, string>): void {
 const accounts = () => device.read<{ Name: string }>("SELECT Name FROM Account ORDER BY Name").map(({ Name }) => Name);
 
 describe("what is old and no longer wanted goes", () => {
-  const stays = ["atWork", "conflict", "justSaved", "listed", "parent", "saving", "timeless", "young"];
+  const stays = ["answered", "atWork", "conflict", "justSaved", "listed", "parent", "saving", "timeless", "young"];
 
-  beforeEach(() => {
+  beforeEach(async () => {
     addAccounts({ old: OLD, young: YOUNG, timeless: "" });
-    for (const name of stays.slice(0, 6)) addAccounts({ [name]: OLD });
+    for (const name of stays.slice(0, 7)) addAccounts({ [name]: OLD });
     const change = { operation: "update", record_type: "master" } as const;
     device.run(insertInto("ClientSyncLog", { Id: account("atWork"), parent_id: "", ...change }));
     device.run(insertInto("ClientSuccSyncLog", { Id: account("justSaved"), change_type: "client", ...change }));
     device.run(insertInto("ClientSuccSyncLog", { Id: "a0L1", parent_id: account("parent"), ...change }));
     device.run(insertInto("ClientWriteIntent", { Id: account("saving"), object_name: "Account", operation: "update" }));
     device.run(insertInto("ClientSyncConflict", { Id: account("conflict"), operation: "update" }));
+    device.run("CREATE TABLE ZAVAZ__Checklist__c (Id TEXT, ZAVAZ__What_Id__c TEXT)");
+    await new SetupTableInDBExtension().perform();
+    device.run(`INSERT INTO ZAVAZ__Checklist__c VALUES ('a5C_local_1_1', '${account("answered")}')`);
+    device.run(insertInto("ClientSyncLog", { Id: "a5C_local_1_1", record_type: "master", operation: "insert" }));
   });
 
   it("and everything else stays", async () => {

@@ -28,6 +28,7 @@ const EXCLUDED_OF_PACKAGE = [
 export async function purgeOldRecords(step: SyncEvent, days: number): Promise<void> {
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  const pending = `${PENDING_IDS}${answeredHere(step)}`;
   const tables = await step._initSQLServiceRequest<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${sqlLiteral(excluded)})
       AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
@@ -39,11 +40,19 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
       object_name === lines ? `AND ifnull(${sqlName(orders)}, '') NOT IN (SELECT Id FROM ${sqlName(orders)})` : "";
     await deleteBesidesKept(step, object_name, [
       `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL} ${isStray}
-        AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${PENDING_IDS})`,
+        AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${pending})`,
       `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
         AND Id NOT IN (${KEPT_IDS})`,
     ]);
   }
+}
+
+/** Records for which a checklist is being answered: it can be reached only through them. */
+function answeredHere(step: SyncEvent): string {
+  const checklists = KLOR.getCustomObjectName("Checklist");
+  if (!step._isTableInDatabase(checklists)) return "";
+  const recordId = sqlName(KLOR.getCustomObjectName("What_Id"));
+  return ` UNION SELECT ${recordId} FROM ${sqlName(checklists)} WHERE ${recordId} <> '' AND Id IN (${PENDING_IDS})`;
 }
 
 /** Stored times are GMT. What has no readable time is not old. */
