@@ -7,6 +7,9 @@ import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/event
 import { getCalendarData } from "./event-data.ts";
 import { whileUnattended } from "./unattended.ts";
 
+/** By its clock all screens write their times, until the page starts anew. */
+const ZONE = deviceZone();
+
 /** The technician's appointments: the first thing that they see in the morning. */
 export abstract class CalendarView extends View {
   /** What was opened from here; whatever it was, it may have changed an event. */
@@ -41,8 +44,12 @@ export abstract class CalendarView extends View {
     whileUnattended(() => this.#keepUp(), this.lifetime);
   }
 
-  /** In the morning a device that was left on shows the new day, and later the present hour. Whoever looked ahead stays there. */
+  /**
+   * In the morning a device that was left on shows the new day, and later the present hour. Whoever looked ahead stays there.
+   * After a journey into another time zone everything goes by the clock there.
+   */
   #keepUp(): void {
+    if (deviceZone() !== ZONE && mayInterrupt()) KLOR.reloadPage();
     const before = this.#today;
     this.#today = userNow();
     this.keepUp(before);
@@ -103,4 +110,13 @@ export abstract class CalendarView extends View {
     const type = syncManager().getSyncType();
     if (type !== "CONFIG" && type !== "LOCATION") this.onUpdateDateCompleted();
   }
+}
+
+function deviceZone(): string {
+  return new Intl.DateTimeFormat().resolvedOptions().timeZone;
+}
+
+/** Whether nobody loses anything when the page goes now. */
+function mayInterrupt(): boolean {
+  return !syncManager().getIsRunning() && dispatchEvent(new Event("interrupt", { cancelable: true }));
 }
