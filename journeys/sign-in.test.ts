@@ -176,9 +176,11 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
 
     it("signing out ends every session at the org, also without a word from it", async () => {
       await signIn();
-      org.answers.set("/services/oauth2/revoke", (response) => response.destroy());
+      org.answers.set("/services/oauth2/revoke", () => {});
+      const begun = Date.now();
       await device.signOut();
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
+      expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine
       expect(org.seen.map(({ url }) => url.searchParams.get("token"))).toContain("refresh-1");
       await device.stop();
       await device.start();

@@ -51,7 +51,10 @@ interface ServerError {
 }
 
 const PATIENCE = 30_000;
-/** A start with an older token waits no longer for a fresh one: the first request that needs it gets it anyway. */
+/**
+ * A start with an older token waits no longer for a fresh one: the first request that needs it gets it anyway. Nor does
+ * signing out: the technician could go on working meanwhile, and lose it.
+ */
 const SHORT_PATIENCE = 3000;
 const NO_GROUP_PROFILE =
   "Profile : Your Salesforce Profile is not associated with any active Tarvonel Group Profile. Please contact your Tarvonel administrator to resolve this.";
@@ -292,7 +295,7 @@ async function signOut(): Promise<void> {
 
 async function revoke({ loginUrl, refreshToken }: Connection): Promise<void> {
   const uri = `${loginUrl}/services/oauth2/revoke?token=${encodeURIComponent(refreshToken)}`;
-  if (refreshToken) await HTTP.sendRequest({ uri, timeout: PATIENCE });
+  if (refreshToken) await HTTP.sendRequest({ uri, timeout: SHORT_PATIENCE });
 }
 
 function parse<T>(text: string): T | undefined {
