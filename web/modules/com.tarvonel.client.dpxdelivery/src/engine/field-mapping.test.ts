@@ -16,6 +16,7 @@ const ROWS = [
   { Target: "Day", Fixed: "Today" },
   { Target: "Due", Source: "Closed" },
   { Target: "Start", Fixed: "Today" },
+  { Target: "Visit", Source: "Delivered" },
 ];
 
 const layout = {
@@ -54,11 +55,13 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Day: "date",
     Due: "date",
     Start: "datetime",
+    Visit: "datetime",
   };
   const chosen = {
     Id: "01t1",
     Id__key: { key: "01t1", value: "Pump P-1" },
     Closed: "2026-12-23 21:30:00",
+    Delivered: "2026-12-24",
     BillingCity: "",
     ShippingCity: "Oslo",
     Family: "Pumpe",
@@ -85,6 +88,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Day: same(day),
     Due: same("2026-12-24"),
     Start: same(DatetimeUtil.manipulateDatetime(`${day} 00:00:00`, "hours", -5)),
+    Visit: same("2026-12-23 19:00:00"),
   });
   expect(mappings.getFieldList("M1")).toEqual([
     "BillingCity",
@@ -96,5 +100,6 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     "Agent",
     "Id",
     "Closed",
+    "Delivered",
   ]);
 });

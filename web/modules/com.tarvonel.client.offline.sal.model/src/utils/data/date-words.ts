@@ -32,8 +32,13 @@ export function meaningFor(type: string | null | undefined, word: string): strin
   return type === "datetime" ? storedMomentOf(word) : momentOf(word);
 }
 
-/** A value that is copied to a field of this type. A point in time becomes the day on which the technician lives it. */
+/**
+ * A value that is copied to a field of this type. A point in time becomes the day on which the technician lives it, a day the
+ * moment at which theirs begins.
+ */
 export function copiedTo<T>(type: string | null | undefined, value: T): T | string {
-  const isMoment = type === "date" && typeof value === "string" && /^\d{4}-\d\d-\d\d[T ]\d/.test(value);
+  if (typeof value !== "string") return value;
+  if (type === "datetime" && /^\d{4}-\d\d-\d\d$/.test(value)) return storedStartOf(value);
+  const isMoment = type === "date" && /^\d{4}-\d\d-\d\d[T ]\d/.test(value);
   return isMoment ? DatetimeUtil.convertToTimezone(value).slice(0, "YYYY-MM-DD".length) : value;
 }
