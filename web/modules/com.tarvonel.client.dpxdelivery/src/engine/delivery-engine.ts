@@ -100,6 +100,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   #errands = 0;
   /** Others may have changed the records since they were read. */
   #isOutdated = false;
+  #catchingUp?: Promise<void>;
 
   static addEngine(engine: DeliveryEngineImpl): void {
     DeliveryEngineImpl.engines.push(engine);
@@ -287,8 +288,13 @@ export class DeliveryEngineImpl extends TellingEngine {
   /** For a save: sums must not be made of what others have changed since. What was changed on the page stays. */
   async catchUp(): Promise<void> {
     const page = this.#page;
-    if (!this.#isOutdated || page?.getProcessType() !== "STANDALONE EDIT") return;
+    if (!this.#isOutdated || page?.getProcessType() !== "STANDALONE EDIT") return this.#catchingUp;
     this.#isOutdated = false;
+    this.#catchingUp = this.#takeNews(page); // a second save must not write before it has ended
+    return this.#catchingUp;
+  }
+
+  async #takeNews(page: DPXPageMetaModel): Promise<void> {
     try {
       const stored = await this.#readPageData(page, true);
       if (isFailure(stored.getError())) throw stored.getError();
