@@ -118,11 +118,20 @@ export class StepChangeLog extends StepRecordNames {
     return Object.fromEntries(rows.map((row) => [row.Id, row]));
   }
 
-  /** Stores a refusal for one record or several. The technician has to decide anew what becomes of it. */
+  /**
+   * Stores a refusal for one record or several. The technician has to decide anew what becomes of it, unless they have given
+   * it up while the server was refusing it once more.
+   */
   async _insertUpdateSyncConflict(
     values: Partial<Omit<SyncConflict, "Id">> & { Id: string | string[] },
   ): Promise<void> {
-    for (const Id of [values.Id].flat()) await this.#store("ClientSyncConflict", { ...values, Id, override_flag: "" });
+    const reason = sqlLiteral(values.error_message ?? "");
+    for (const Id of [values.Id].flat()) {
+      const query = `UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${sqlLiteral(Id)}
+        AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND coalesce(error_message, '') = ${reason})`;
+      await this._initSQLServiceRequest({ query });
+      await this.#store("ClientSyncConflict", { ...values, Id }, { override_flag: "" });
+    }
   }
 
   async _insertUpdateSyncRecord(values: LogRow): Promise<void> {
@@ -192,11 +201,16 @@ export class StepChangeLog extends StepRecordNames {
     return old?.["Id"] ? valuesForServer(old, describe, { isInsert: false, isOld: true, remoteIds }) : {};
   }
 
-  /** Both tables hold one row per record. */
-  async #store(table: "ClientSyncConflict" | "ClientSyncLog", row: SyncRecord): Promise<void> {
+  /** Both tables hold one row per record. `initial` is for new ones. */
+  async #store(
+    table: "ClientSyncConflict" | "ClientSyncLog",
+    row: SyncRecord,
+    initial: SyncRecord = {},
+  ): Promise<void> {
     const query = `SELECT 1 FROM ${table} WHERE Id = {{Id}}`;
     const known = await this._initSQLServiceRequest({ query, binds: { Id: row["Id"] } });
-    const statement = known.length > 0 ? SQLSchema.getUpdateQuery(table, row) : SQLSchema.getInsertQuery(table, row);
+    const statement =
+      known.length > 0 ? SQLSchema.getUpdateQuery(table, row) : SQLSchema.getInsertQuery(table, { ...row, ...initial });
     await this._initSQLServiceRequest({ query: statement });
   }
 }

@@ -398,7 +398,7 @@ describe("a new record", () => {
     await device.save("Event", { Id: "00U000000000001EAA", Subject: "Visit", WhatId: Id });
     await device.sync();
     expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
-    decide("CLIENT_DELETE");
+    await duringSync(async () => decide("CLIENT_DELETE")); // while the server refuses it once more
     await device.sync();
     expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`), ...device.device.files]).toEqual([]);
     expect(device.read("SELECT WhatId FROM Event WHERE Subject = 'Visit'")).toEqual([{ WhatId: "" }, { WhatId: "" }]);
