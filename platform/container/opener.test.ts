@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isDocument, mailLink, outsideLink } from "#container/opener";
+import { isDocument, mailLink, outsideLink, phoneLink } from "#container/opener";
 
 it.each([
   "https://maps.example/?q=a b",
@@ -11,6 +11,12 @@ it.each(["www.acme.example/visits?at=10:30", "pump.example:8080/state", "192.168
   "opens %s as a web page",
   (link) => expect(outsideLink(link)).toBe(`http://${link}`),
 );
+
+it.each([
+  ["+49 (0)431 12-0", "+49431120"],
+  ["(0431) 12 ext. 7", "043112,7"],
+  ["(0) 431 12", "043112"],
+])("calls %s by dialling %s", (phone, dialled) => expect(phoneLink(phone)).toBe(`tel:${dialled}`));
 
 it("addresses a mail so that every mail program reads it", () => {
   expect(mailLink("ann@acme.example", "Pump & seal", "")).toBe(

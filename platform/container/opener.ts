@@ -51,12 +51,19 @@ export function outsideLink(link: string): string {
 }
 
 export function textMessageLink(phone: string, message: string): string {
-  return `sms:${phone.replace(/[^\d+]/g, "")}?body=${encodeURIComponent(message)}`;
+  return `sms:${fromAbroad(phone).replace(/[^\d+]/g, "")}?body=${encodeURIComponent(message)}`;
 }
 
 /** An extension is dialled after a pause. */
 export function phoneLink(phone: string): string {
-  return `tel:${phone.replace(/(ext|x)\D*(?=\d)/i, ",").replace(/[^\d+*#,;]/g, "")}`;
+  return `tel:${fromAbroad(phone)
+    .replace(/(ext|x)\D*(?=\d)/i, ",")
+    .replace(/[^\d+*#,;]/g, "")}`;
+}
+
+/** In "+49 (0)431 12" the zero is for callers at home; behind the country's number it reaches nobody. */
+function fromAbroad(phone: string): string {
+  return phone.replace(/^(\s*(?:\+|00)[\d\s]*)\(0\)/, "$1");
 }
 
 export function mailLink(address: string, subject: string, message: string): string {
