@@ -86,6 +86,12 @@ describe("a condition", () => {
     ["looks for one of several choices", { Skills: "Gas;Water" }, ["Skills", "in", "Power;Water"], true],
     ["takes any text", { Note: `It's "5 \\ 6"),1` }, ["Note", "eq", `It's "5 \\ 6"),1`], true],
     ["compares with another field", { Status: "Open", Note: "Open" }, ["Status", "eq", "Note", "Field Value"], true],
+    [
+      "also with one that technicians may not see any more",
+      { End: "2026-12-22 23:15:00", Hidden: "2026-12-22 22:15:00" },
+      ["End", "lt", "Hidden", "Field Value"],
+      false,
+    ],
   ])("%s", (_, record, condition, expected) => {
     expect(isBroken(record, [condition])).toBe(expected);
   });

@@ -21,8 +21,9 @@ export function comparisonFor(condition: object, types: Readonly<Record<string, 
   const kind = packageField(condition, "Parameter_Type__c");
   const isLiteral = kind === "Value" || kind === "Constant";
 
-  const type = types[field] ?? "";
-  const otherType = isLiteral ? typeOfLiteral(operand, type, kind) : (types[operand ?? ""] ?? "");
+  // the device may still hold a field that the technician may not see any more: it is read like the one beside it
+  const type = types[field] ?? (isLiteral ? undefined : types[operand ?? ""]) ?? "";
+  const otherType = isLiteral ? typeOfLiteral(operand, type, kind) : (types[operand ?? ""] ?? type);
   const compared = [type, otherType];
   const comparesDays = ORDERED.includes(operator) && compared.includes("date") && compared.includes("datetime");
 
