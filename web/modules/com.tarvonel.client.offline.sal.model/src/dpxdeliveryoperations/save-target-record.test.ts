@@ -345,6 +345,7 @@ describe("what a new order changes in the records that it is made from", () => {
         { source_field_name: "ZAVAZ__Longitude__c", display_value: "x", action: "Increase" },
         { source_field_name: "ID", display_value: "x" },
         { source_field_name: "Unknown", display_value: "x" },
+        { display_value: "x" },
       ],
       7,
     ],

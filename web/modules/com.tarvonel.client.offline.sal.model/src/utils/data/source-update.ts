@@ -96,6 +96,7 @@ export function changeField(
   { source_field_name: field, action }: Pick<SourceUpdate, "source_field_name" | "action">,
   valueFor: (type: string) => unknown,
 ): void {
+  if (!field) return; // the office has begun a line and not finished it
   if (field.toLowerCase() === "id") {
     const message = "Source Update: Cannot mapping into id field. Please remove the mapping!";
     return void KLOR.getLoggingService().getLogger().error(message);
