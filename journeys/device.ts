@@ -171,14 +171,14 @@ export class Device {
     await visible(step).tap();
   }
 
-  /** A data sync as the schedule starts it. */
-  sync(): Promise<void> {
-    return this.page.evaluate(async () => {
+  /** A sync as the schedule starts it. */
+  sync(type: "ONECALLSYNC" | "PURGE" = "ONECALLSYNC"): Promise<void> {
+    return this.page.evaluate(async (type) => {
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
       const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
-      manager.startSync({ type: "ONECALLSYNC" });
+      manager.startSync({ type });
       await isOver;
-    });
+    }, type);
   }
 
   /** Saves a work order as the screens do, and leaves it to the next sync. */

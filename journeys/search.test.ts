@@ -160,15 +160,16 @@ it("takes neither words nor results away when a sync ends", async () => {
   await expect.poll(names).toHaveLength(3);
   await keyword().press("End");
   await keyword().pressSequentially("2 and mo");
-  await page.evaluate(async () => {
-    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
-    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
-    manager.startSync({ type: "ONECALLSYNC" });
-    await isOver;
-  });
+  await tablet.sync();
   await keyword().pressSequentially("re");
   expect(await keyword().inputValue()).toBe("WO-00092 and more");
   expect(await names()).toHaveLength(3);
+
+  const download = row("WO-00091").getByRole("button", { name: "Download" });
+  await download.tap();
+  await download.waitFor({ state: "detached" });
+  await tablet.sync("PURGE");
+  await download.waitFor(); // it is at the office only, as before
 });
 
 it("takes nothing off the device by an old configuration", async () => {

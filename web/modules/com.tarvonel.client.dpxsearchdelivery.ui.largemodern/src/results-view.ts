@@ -152,7 +152,7 @@ export class ResultsView extends SearchView {
   /** The technician goes on working with the search as it stands; only its results follow. */
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
-    if (!this.finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
+    if (!this.finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE" && type !== "PURGE")) return;
     if (!this.isHidden()) void this.finder.refresh();
     forgetFolding();
   }
