@@ -1,4 +1,4 @@
-import type { Browser, Locator } from "playwright-core";
+import type { Browser, Locator, Request } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { Device } from "./device.ts";
@@ -135,6 +135,18 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Sync Data Now").tap();
   await button("Start Sync").tap();
   await dataSyncHasSucceeded(); // the tools stay
+
+  // whoever goes on to something else while the server is slow isn't interrupted there
+  const isQuestion = (request: Request) => Boolean(request.postData()?.includes("SYNC_CONFIG_LMD"));
+  await page.route("**/apexrest/**", async (route) => {
+    if (isQuestion(route.request())) await button("Calendar").tap();
+    await route.continue();
+  });
+  const isAnswered = page.waitForResponse((response) => isQuestion(response.request()));
+  await button("Purge Data Now").tap();
+  await isAnswered;
+  await goToTools();
+  expect(await questions.count()).toBe(0);
 });
 
 it("serves who has only a keyboard", async () => {

@@ -133,6 +133,11 @@ export class HomeView extends View implements ToolActions {
     for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
+  /** Who has gone on to a record meanwhile may be typing there: what would close it doesn't begin any more. */
+  get #isInView(): boolean {
+    return this.application.getCurrentView() === this;
+  }
+
   #refreshSoon(): void {
     setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
   }
@@ -206,6 +211,7 @@ export class HomeView extends View implements ToolActions {
     const isOld = await this.#waitForServer(async () =>
       (await isConnected()) ? isConfigurationOld(syncManager()) : undefined,
     );
+    if (!this.#isInView) return false;
     if (isOld === undefined) {
       this.#storeStatus("PURGE", "No Connectivity");
       this.#refreshSoon();
@@ -255,6 +261,7 @@ export class HomeView extends View implements ToolActions {
       confirm: { tag: "IPAD006_TAG224", text: "Yes" },
     });
     if (!isConfirmed || !(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
+    if (!this.#isInView) return false;
     await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset
     this.changeView({
       view: "resetapp",
@@ -270,7 +277,7 @@ export class HomeView extends View implements ToolActions {
   async #waitForServer<Answer>(ask: () => Promise<Answer | undefined>): Promise<Answer | undefined> {
     for (;;) {
       const answer = await this.#wait(ask);
-      if (answer !== undefined) return answer;
+      if (answer !== undefined || !this.#isInView) return answer;
       const choice = await KLOR.Msg.alert({
         title: translate("IPAD011_TAG008", "Connection Error"),
         text: translate(
@@ -334,7 +341,7 @@ export class HomeView extends View implements ToolActions {
     const [hasSucceeded, postponed] = [this.#hasSucceeded, this.#postponed];
     this.#hasSucceeded = false;
     this.#postponed = undefined;
-    if (postponed && this.application.getCurrentView() === this) return void this.#openProgress(postponed);
+    if (postponed && this.#isInView) return void this.#openProgress(postponed);
     if (hasSucceeded && (type === "PURGE" || type === "CONFIG")) this.#announceEnd(type);
     if (type === "CONFIG") setTimeout(() => this.isDestroyed || this.ready(), SETTLED);
     else this.#refreshSoon();
