@@ -177,10 +177,19 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     it("signing out ends every session at the org, also without a word from it", async () => {
       await signIn();
       org.answers.set("/services/oauth2/revoke", () => {});
+      const told: string[] = [];
+      device.page.on("dialog", (dialog) => {
+        told.push(dialog.message());
+        void dialog.dismiss();
+      });
       const begun = Date.now();
       await device.signOut();
+      org.accessTokens.clear();
+      org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
+      void askOrg().catch(() => undefined); // the page goes away under it
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
       expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine
+      expect(told).toEqual([]);
       expect(org.seen.map(({ url }) => url.searchParams.get("token"))).toContain("refresh-1");
       await device.stop();
       await device.start();

@@ -3,6 +3,7 @@ import { ask, reasonOf } from "./bridge.ts";
 import { credentials } from "./credentials.ts";
 import { FILEIO, type Reply } from "./file.ts";
 import { KLORPlugin } from "./general-plugin.ts";
+import { signOut } from "./http-commands.ts";
 import { OAUTH } from "./sign-in.ts";
 
 export type DeviceReply = Reply & { Permission?: string };
@@ -94,7 +95,7 @@ export const miscellaneous: Record<string, Execute> = {
   },
 
   async SIGNOUT() {
-    await OAUTH.signOut();
+    await signOut();
     return undefined;
   },
 

@@ -43,6 +43,12 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
   }
 }
 
+/** From now on nobody waits for answers, nor has to hear that the session is over. */
+export function signOut(): Promise<void> {
+  isSigningOut = true;
+  return OAUTH.signOut();
+}
+
 function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
   const { Uri, RequestBody, RequestMethod, HttpRequestHeaders, FileName = "" } = parameters;
   const headers = JSON.parse(HttpRequestHeaders || "[]") as Header[];
@@ -97,7 +103,6 @@ function mayInterrupt(): boolean {
 
 async function signOutOnce(): Promise<void> {
   if (isSigningOut) return;
-  isSigningOut = true;
   alert("Your remote access has been revoked. Please navigate back to the home screen to logout and re-authenticate.");
-  await OAUTH.signOut();
+  await signOut();
 }
