@@ -1,6 +1,6 @@
 import type { Accessors } from "../core/configurable.ts";
 import type { Field } from "./field.ts";
-import { formatNumber, numberFormat } from "./number-format.ts";
+import { formatNumber, numberFormat, readNumber } from "./number-format.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 export interface NumberFieldOptions extends TextFieldOptions {
@@ -36,8 +36,12 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #isInvalid = false;
   /** The 0 that a tap into the field has put aside. */
   #hasHiddenZero = false;
-  /** Whether the last point was typed by somebody who writes 1.234 for a thousand and more. */
-  #mayGroup = false;
+  /** As what the point in the input was typed: a comma, for instance, which may group thousands. */
+  #sign = ".";
+  /** What has grouped the thousands that were typed. The input shows none of it. */
+  #group = "";
+  /** The last digits that the field had no room for. */
+  #refused = "";
 
   protected updateMinValue(min: number): void {
     this.input.min = String(min);
@@ -62,18 +66,19 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     // a browser counts the number up and down when somebody only wants to scroll the page
     this.input.addEventListener("wheel", () => this.input.blur(), { passive: true, signal: this.lifetime });
     this.input.addEventListener("beforeinput", (event) => this.#keepDecimals(event), { signal: this.lifetime });
+    this.input.addEventListener("paste", (event) => this.#paste(event), { signal: this.lifetime });
   }
 
   /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
   #keepDecimals(event: InputEvent): void {
     const { data } = event;
-    if (data === "." || data === numberFormat.decimal) {
-      const isGroup = data === numberFormat.group;
-      const hasGrouped = this.#joinThousands(true);
-      if (isGroup && hasGrouped) event.preventDefault();
-      else this.#mayGroup = isGroup;
+    if (data !== "." && data !== ",") return;
+    if (this.#joinThousands(data)) {
+      event.preventDefault();
+      return;
     }
-    if (data !== numberFormat.decimal || data === ".") return;
+    if (!this.input.value.includes(".")) this.#sign = data;
+    if (data === ".") return;
     const taken = new AbortController();
     const { signal } = taken;
     const insert = () => {
@@ -85,6 +90,15 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     // on a busy device the next digit comes before any timer
     this.input.addEventListener("keydown", insert, { signal });
     setTimeout(insert);
+  }
+
+  /** The browser would drop the comma here too. */
+  #paste(event: ClipboardEvent): void {
+    const text = event.clipboardData?.getData("text") ?? "";
+    if (!/[.,]/.test(text)) return;
+    event.preventDefault();
+    this.#forgetSigns();
+    document.execCommand("insertText", false, readNumber(text, this.getPrecision()));
   }
 
   /** Shows all decimals, unless somebody is typing. What can't be changed reads like any other number on the screen. */
@@ -156,29 +170,43 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   /**
-   * 1.234,56 must not become 1.23: where fewer decimals fit, the third digit behind the point tells that it groups. Elsewhere
-   * the next sign does.
+   * Often only the next sign tells whether the one before it has grouped thousands: 1.234,56 must not become 1.23. Answers
+   * whether the next sign groups too.
    */
-  #joinThousands(isNextSign = false): boolean {
-    const [whole = "", digits = ""] = this.input.value.split(".");
-    const mayBeDecimals = !isNextSign && (this.getPrecision() ?? 3) >= 3;
-    if (!this.#mayGroup || digits.length !== 3 || mayBeDecimals) return false;
-    this.#mayGroup = false;
-    this.input.value = whole + digits;
-    return true;
+  #joinThousands(next = ""): boolean {
+    const [whole = "", decimals] = this.input.value.split(".");
+    if (/^\D?\d{0,3}$/.test(whole)) this.#group = "";
+    if (decimals === undefined && !(next && this.#group)) return false;
+    const start = this.#group ? whole.replace(/\B(?=(\d{3})+$)/g, this.#group) : whole;
+    const end = decimals === undefined ? "" : this.#sign + decimals;
+    const read = readNumber(start + end + (next && this.#refused + next), this.getPrecision());
+    const isGrouped = /^[^.]*\.?$/.test(read);
+    if (isGrouped && decimals !== undefined) {
+      this.input.value = read.replace(".", "");
+      this.#group = this.#sign;
+    }
+    return isGrouped && !read.endsWith(".");
+  }
+
+  #forgetSigns(): void {
+    this.#sign = numberFormat.decimal;
+    this.#group = "";
+    this.#refused = "";
   }
 
   /** What the field has no room for can't be typed, as in other fields. Cut when it is left, it would be another number unseen. */
   #refuseDigits(): void {
     const typed = this.input.value;
     const fixed = textOf(this.__fixValue(typed));
-    if (typed.startsWith(fixed) && fixed.length < typed.length) this.input.value = fixed;
+    const isTooLong = typed.startsWith(fixed) && fixed.length < typed.length;
+    if (isTooLong) this.input.value = fixed;
+    this.#refused = isTooLong ? this.#refused + typed.slice(fixed.length) : "";
   }
 
   /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */
   protected override handleFocus(): void {
     super.handleFocus();
-    this.#mayGroup = false;
+    this.#forgetSigns();
     if (this.getValue() !== 0 || this.getReadOnly()) return;
     this.#hasHiddenZero = true;
     this.input.value = "";

@@ -17,3 +17,33 @@ export function formatNumber(value: unknown, decimals: number): string {
   const grouped = whole.replace(/\B(?=(\d{3})+$)/g, numberFormat.group);
   return rest ? `${grouped}${numberFormat.decimal}${rest}` : grouped;
 }
+
+/**
+ * A number as somebody writes it, with a point before its decimals and no other sign. People keep to the signs of their own
+ * language on any device: one that can't group thousands begins the decimals.
+ */
+export function readNumber(written: string, precision?: number | null): string {
+  const text = written.replace(/e(?![-+]?\d)|[^-+\d.,e]/gi, "");
+  const [, before = text, sign, decimals = ""] = /^(.*)([.,])(.*)$/.exec(text) ?? [];
+  if (!sign) return text;
+  const mayGroup = sign === numberFormat.group || (sign === "," && numberFormat.decimal === ".");
+  const whole = before.replace(/[.,]/g, "");
+  const [first, ...groups] = before.split(/[.,]/);
+  if (groups.length > 0) {
+    const isAgain = before.includes(sign);
+    // in India 1,50,000 is a number too
+    const isGrouped = groups.every(
+      ({ length }) => length === 3 || (length === 2 && isAgain && sign === "," && mayGroup),
+    );
+    if (!isGrouped || !canBeGrouped(first)) return readNumber(before + decimals, precision);
+    return isAgain ? whole + decimals : `${whole}.${decimals}`;
+  }
+  // where three decimals fit, a German 1.234 may be either
+  const isGroup = (precision ?? 3) < 3 ? /^\d{3}/.test(decimals) : sign === "," && /^\d{3}$/.test(decimals);
+  return mayGroup && isGroup && canBeGrouped(first) ? whole + decimals : `${whole}.${decimals}`;
+}
+
+/** Neither 0,500 nor 1234,567 is a thousand and more. */
+function canBeGrouped(start = ""): boolean {
+  return /^[-+]?[1-9]\d{0,2}$/.test(start);
+}

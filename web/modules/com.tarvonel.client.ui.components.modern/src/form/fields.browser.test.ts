@@ -50,22 +50,39 @@ describe("numbers", () => {
     expect(heard.mock.calls).toEqual([["-1234.67"]]);
   });
 
+  const german = { decimal: ",", group: "." };
+  const english = { decimal: ".", group: "," };
   it.each([
-    ["klor.field.currency", "12,5", 12.5],
-    ["klor.field.currency", "12.5", 12.5],
-    ["klor.field.currency", "1.234,567", 1234.56],
-    ["klor.field.currency", "1.234.567,8", 1234567.8],
-    ["klor.field.number", "1.234", 1234],
-    ["klor.field.double", "1.234", 1.234],
-    ["klor.field.double", "1.234,5", 1234.5],
-    ["klor.field.double", "1.234.567,25", 1234567.25],
-  ] as const)("in %s are taken as the device writes them: %s", async (xtype, typed, expected) => {
-    Object.assign(numberFormat, { decimal: ",", group: "." });
-    const field = show(xtype, {});
-    await userEvent.click(field.input);
-    await userEvent.keyboard(typed); // in a hurry, and the browser may not know the comma
-    Object.assign(numberFormat, { decimal: ".", group: "," });
-    expect(field.getValue()).toBe(expected);
+    [german, "klor.field.currency", "12,5", 12.5],
+    [german, "klor.field.currency", "12.5", 12.5],
+    [german, "klor.field.currency", "0.500", 0.5],
+    [german, "klor.field.currency", "1.234,567", 1234.56],
+    [german, "klor.field.currency", "1.234.567,8", 1234567.8],
+    [german, "klor.field.number", "1.234", 1234],
+    [german, "klor.field.double", "1.234", 1.234],
+    [german, "klor.field.double", "1.234,5", 1234.5],
+    [german, "klor.field.double", "1.234.567,25", 1234567.25],
+    [german, "klor.field.currency", "1,234.56", 1234.56],
+    [english, "klor.field.currency", "1,5", 1.5],
+    [english, "klor.field.currency", "1,500", 1500],
+    [english, "klor.field.double", "1,500", 1500],
+    [english, "klor.field.double", "0,125", 0.125],
+    [english, "klor.field.currency", "1,234,567.89", 1234567.89],
+    [english, "klor.field.currency", "1.234,56", 1234.56],
+    [english, "klor.field.currency", "1,50,000", 150000],
+  ] as const)("with the signs %o in %s are taken for what is meant: %s", async (signs, xtype, written, expected) => {
+    const usual = { ...numberFormat };
+    Object.assign(numberFormat, signs);
+    const typed = show(xtype, {});
+    await userEvent.click(typed.input);
+    await userEvent.keyboard(written); // in a hurry, and the browser may not know the comma
+    const pasted = show(xtype, {});
+    pasted.input.focus();
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", written);
+    pasted.input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+    Object.assign(numberFormat, usual);
+    expect([typed.getValue(), pasted.getValue()]).toEqual([expected, expected]);
   });
 
   it.each(["5.5", "5-"])("that are none, such as %s, can be cleared", async (typed) => {
