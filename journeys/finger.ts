@@ -17,8 +17,8 @@ export async function holdAndDrag(page: Page, appointment: Locator, distance = 0
 }
 
 /** Holds whatever stands there, and drops it some pixels further down. */
-export function dragFrom(page: Page, from: Point, distance: number): Promise<void> {
-  return draw(page, from, { x: 0, y: distance }, HOLD);
+export function dragFrom(page: Page, from: Point, distance: number, hold = HOLD): Promise<void> {
+  return draw(page, from, { x: 0, y: distance }, hold);
 }
 
 /** Draws a finger across the middle of the screen: to the left with a negative distance. */

@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
+import { dragFrom } from "./finger.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
 /** "Update", "Save" and "Actions" share a corner, where a tap so soon after a screen has changed is taken for a mistake. */
@@ -187,6 +188,14 @@ it("asks about each warning once, and lists issues where there are several", asy
   await button("Save").last().tap();
   await isHome();
   await seen("Critical").waitFor();
+});
+
+it("takes a finger that slides a little off a button for a tap", async () => {
+  await edit(3);
+  const { x, y, width } = (await button("Cancel").boundingBox())!;
+  await dragFrom(page, { x: x + width / 2, y: y + 20 }, -30, 0);
+  await button("Discard Changes").tap();
+  await isHome();
 });
 
 it("keeps the field in sight that is being filled in, when the phone is turned or its keyboard comes up", async () => {
