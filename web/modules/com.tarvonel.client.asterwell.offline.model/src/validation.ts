@@ -37,14 +37,17 @@ function ruleEntry({ header, details }: ValidationRule, sequence: number): RuleE
   return { aliasName: null, sequence, message: header.errorMessage, ruleInfo: { bizRule, bizRuleDetails } };
 }
 
-/** By field. What nobody knows goes by its id. */
+/** By field, also of others that lead to the same record: a rule may compare two. What nobody knows goes by its id. */
 async function namesOfReferences(meta: PageFieldInfo[], record: Values, rules: ValidationRule[]): Promise<Values> {
   const compared = new Set(
     rules.flatMap(({ details }) => details.flatMap(({ fieldType, field }) => (fieldType === "REFERENCE" ? field : []))),
   );
   const references = meta.filter(({ name }) => compared.has(name) && record[name]);
-  const names = await Promise.all(references.map(async (field) => [field.name, await nameOf(field, record)] as const));
-  return Object.fromEntries(names);
+  const found = references.map(async (field) => [record[field.name], await nameOf(field, record)] as const);
+  const names = new Map(await Promise.all(found));
+  return Object.fromEntries(
+    Object.entries(record).flatMap(([field, id]) => (names.has(id) ? [[field, names.get(id)]] : [])),
+  );
 }
 
 /** The device knows more names than records. */

@@ -87,15 +87,19 @@ it("speaks of references by name", async () => {
     `SELECT Name FROM ZAVAZ__Site__c WHERE Id = '${stored()["ZAVAZ__Site__c"]}'`,
   );
   const condition = { field: "ZAVAZ__Site__c", operator: "eq", parameterType: "Value", fieldType: "REFERENCE" };
-  const rule = (value: string) => ({
+  const rule = (value: string, other = {}) => ({
     header: { objectName: MACHINE, errorMessage: "Not there", messageType: "Error" },
-    details: [{ ...condition, value }],
+    details: [{ ...condition, value, ...other }],
   });
   const changes = { ZAVAZ__Status__c: "Retired" };
   const objection = { messages: ["Not there"], isSaved: false };
   expect(await save({ changes, rules: [rule(site!.Name)] })).toEqual(objection);
   device.run(`DELETE FROM ZAVAZ__Site__c WHERE Name = '${site!.Name}'`); // its name is known all the same
   expect(await save({ changes, rules: [rule(site!.Name)] })).toEqual(objection);
+  const [machine, whole] = ["ZAVAZ__Parent__c", "ZAVAZ__Top_Level__c"];
+  const twice = { [machine]: "a0I000000000004EAA", [whole]: "a0I000000000004EAA" };
+  const same = rule(whole, { field: machine, parameterType: "Field Value" });
+  expect(await save({ changes: twice, rules: [same] })).toEqual(objection);
   expect(await save({ changes, rules: [rule("Elsewhere")] })).toEqual({ messages: [], isSaved: true });
 });
 
