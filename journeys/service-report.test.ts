@@ -142,6 +142,25 @@ it("keeps a document open until it is signed and stored", async () => {
   await file("Service Report").waitFor();
 });
 
+it("has nobody sign twice because of the back key or an empty battery, unless the text has changed", async () => {
+  await openReport("tablet");
+  await sign("Customer");
+  await device.page.evaluate(() => document.dispatchEvent(new Event("backbutton")));
+  await button("Stay").tap();
+  await device.stop();
+
+  await device.start();
+  await device.isOpen();
+  await device.takeStep(1, "Service report");
+  await place("Customer").locator("img").waitFor();
+  expect(await button("Done").isEnabled()).toBe(true);
+  await device.editOrder("WO-00001", "Company", "001000000000002AAA");
+  await device.takeStep(1, "Service report");
+  await file("Customer: Harbour Clinic").waitFor();
+  await place("Customer").getByText("(tap to sign)").waitFor();
+  expect(await button("Done").isDisabled()).toBe(true);
+});
+
 it("opens a document again that another one has pushed aside", async () => {
   await openReport("tablet");
   const { page } = device;

@@ -7,7 +7,7 @@ import { findImage } from "./dpxopdocdeliveryutils/document-images.ts";
 import { readDocumentMetadata, readTemplate } from "./dpxopdocdeliveryutils/document-template.ts";
 import { documentUser } from "./dpxopdocdeliveryutils/document-user.ts";
 import { finishDocument } from "./dpxopdocdeliveryutils/finish-document.ts";
-import { removeOrphanSignatures } from "./dpxopdocdeliveryutils/signatures.ts";
+import { findSignatures, removeOrphanSignatures } from "./dpxopdocdeliveryutils/signatures.ts";
 
 export const NOT_STORED = 'The document "{{name}}" could not be stored';
 
@@ -19,6 +19,7 @@ export class DocumentUtils extends BaseObject {
   readonly submitQuery = findImage;
   readonly captureSignature = captureSignature;
   readonly onCaptureHtmlSignatureComplete = keepDrawn;
+  readonly findSignatures = findSignatures;
   /** Screens ask for it before a document opens and after it has closed. */
   readonly clearOrphanSignatures = removeOrphanSignatures;
   readonly finalize = finishDocument;

@@ -42,6 +42,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   /** The template's first style element, as it is written and as it is filled. */
   styleNodeValue = "";
   __processedStyleNodeValue = "";
+  /** What people read before they sign, but for the present time. */
+  text = "";
 
   readonly #eventBus = new EngineEventBus("DPXOPDOCDeliveryEngineEventBus");
   readonly #returnUrl = KLOR.getUrlParameter("KLOR_retURL");
@@ -151,6 +153,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
       if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
+      this.text = page.textContent.replaceAll(user.Now, "");
       page.hidden = false;
     };
   }

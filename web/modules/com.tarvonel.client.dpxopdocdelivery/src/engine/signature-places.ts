@@ -5,6 +5,9 @@ import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
 /** Where people sign in a document. */
 export class SignaturePlaces {
+  /** Where somebody has signed, by the names of the places. */
+  readonly signed = new Set<string>();
+
   constructor(private readonly engine: DeliveryEngineImpl) {}
 
   /** Lets somebody sign where the page was tapped. The second half of a double tap would bring a second pad. */
@@ -33,8 +36,22 @@ export class SignaturePlaces {
     const screen = this.engine.getOptions().addReplaceCapturedSignature;
     if (screen) screen.handler.call(screen.context, signature, fileName, place);
     else if (path) place.prepend(createPicture(signature, fileName));
-    if (path) this.engine.__signaturesPending.removeItem(uniqueName);
-    else this.engine.__signaturesPending.restoreItem(uniqueName);
+    if (path) {
+      this.signed.add(uniqueName);
+      this.engine.__signaturesPending.removeItem(uniqueName);
+    } else {
+      this.signed.delete(uniqueName);
+      this.engine.__signaturesPending.restoreItem(uniqueName);
+    }
+  }
+
+  /** Shows what was signed earlier. */
+  showAgain(signatures: readonly CapturedSignature[]): void {
+    for (const signature of signatures) {
+      const place = this.engine.getRoot().querySelector(`[signature-name="${CSS.escape(signature.uniqueName)}"]`);
+      const [width, height] = [place?.getAttribute("imgWidth") ?? "", place?.getAttribute("imgHeight") ?? ""];
+      this.show({ ...signature, width, height });
+    }
   }
 }
 

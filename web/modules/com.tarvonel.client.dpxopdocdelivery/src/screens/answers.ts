@@ -55,7 +55,7 @@ function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callbac
 /** Removes what was signed for documents that nobody has finished. */
 class PurgeOrphanSignatures extends Operation<Purge> {
   protected override async perform(request: Ask<Purge>): Promise<Answer<Purge>> {
-    await new DocumentUtils().clearOrphanSignatures();
+    await new DocumentUtils().clearOrphanSignatures(request.except);
     return request;
   }
 

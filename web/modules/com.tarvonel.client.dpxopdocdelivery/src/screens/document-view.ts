@@ -3,8 +3,10 @@ import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
-import type { DeliveryEngineImpl, DocumentOptions } from "../engine.ts";
+import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
+import { SignedDraft } from "./signed-draft.ts";
 import { confineStyle } from "./template-style.ts";
 
 /** A document that takes longer may never come. */
@@ -14,6 +16,7 @@ const PATIENCE = 15_000;
 export abstract class DocumentView extends View {
   protected root?: HTMLElement;
   #engine?: DeliveryEngineImpl;
+  #draft?: SignedDraft;
   #freeStyle?: () => void;
   /** From Done until the document is stored, or could not be. */
   #isFinishing = false;
@@ -37,7 +40,9 @@ export abstract class DocumentView extends View {
     const waiting = setTimeout(() => this.#showWaysOut(), PATIENCE);
     await holdLandscape();
     this.#placeRoot();
-    await this.#purgeSignatures();
+    const { KLOR_processId: processId = "", KLOR_recordId: recordId = "" } = this.getOptions() as DocumentLaunch;
+    this.#draft = new SignedDraft({ processId, recordId });
+    await this.#purgeSignatures(this.#draft.document);
     if (!this.#isLeaving && !this.isDestroyed) await this.#fill();
     clearTimeout(waiting);
   }
@@ -69,8 +74,8 @@ export abstract class DocumentView extends View {
   }
 
   /** What was signed and never finished goes, also what a screen has left that nobody closed. */
-  async #purgeSignatures(): Promise<void> {
-    const purge = request(this.application, "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", { handler() {} });
+  async #purgeSignatures(except?: DocumentKey): Promise<void> {
+    const purge = request(this.application, "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", { handler() {}, except });
     await withFallback(purge, () => undefined);
   }
 
@@ -87,6 +92,8 @@ export abstract class DocumentView extends View {
       requestFailed: here(this.requestFailed),
       ...this.signatureHooks,
     });
+    if (this.root!.hidden || this.#isLeaving) return; // there is no document
+    engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text));
   }
 
   /** For places to sign that look otherwise than the engine makes them. */
@@ -138,8 +145,25 @@ export abstract class DocumentView extends View {
     return true;
   }
 
-  exit(): void {
-    if (!this.#isFinishing) void this.#leave();
+  /** Nobody likes to sign twice: the back key is easily hit. */
+  async exit(): Promise<void> {
+    if (this.#isFinishing || this.#isLeaving) return;
+    const isAgreed = (await this.askToGiveUp()) ?? true;
+    if (isAgreed && !this.isDestroyed) await this.#leave();
+  }
+
+  override askToGiveUp(): PromiseLike<boolean> | undefined {
+    if (this.#isLeaving || !this.#engine?.signaturePlaces.signed.size) return undefined;
+    const ui = "klor-button-square";
+    const answer = KLOR.Msg.confirm({
+      title: translate("TODO", "Discard Signatures?"),
+      text: translate("TODO", "This document is not finished. If you leave it now, it has to be signed again."),
+      buttons: [
+        { text: translate("TODO", "Stay"), itemId: "STAY", ui, cls: "x-main-button" },
+        { text: translate("TODO", "Discard Signatures"), itemId: "DISCARD", ui, cls: "x-destroys" },
+      ],
+    });
+    return answer.then((button) => button === "DISCARD");
   }
 
   /** The document lay sideways. */
@@ -151,6 +175,7 @@ export abstract class DocumentView extends View {
     if (this.#isLeaving) return;
     this.#isLeaving = true;
     this.blockApplication();
+    this.#draft?.forget();
     await this.#purgeSignatures();
     await this.turnBack();
     if (this.isDestroyed) return;

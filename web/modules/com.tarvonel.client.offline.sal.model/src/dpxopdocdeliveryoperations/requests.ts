@@ -91,10 +91,14 @@ export interface SpecialField {
 export type DisplayTag =
   "DPX004_TAG003" | "DPX004_TAG006" | "DPX004_TAG009" | "DPX004_TAG010" | "DPX004_TAG011" | "DPX004_TAG012";
 
-/** The place in the document, and what may be signed there once. */
-export interface SignaturePlace {
+/** A document that is being made. */
+export interface DocumentKey {
   processId: string;
   recordId: string;
+}
+
+/** The place in the document, and what may be signed there once. */
+export interface SignaturePlace extends DocumentKey {
   uniqueName: string;
   /** As in a style: "96px". */
   imgHeight: string;
@@ -178,8 +182,11 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: CapturedSignature;
     };
     "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE": { ask: SignatureDialogRequest; answer: DrawnSignature };
-    /** Removes the signatures that belong to no finished document. */
-    "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES": { ask: { handler(): void }; answer: { handler(): void } };
+    /** Removes the signatures that belong to no finished document, nor to the one that is named. */
+    "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES": {
+      ask: { handler(): void; except?: DocumentKey };
+      answer: { handler(): void };
+    };
     /** Not answered: the document calls back itself when it is stored. */
     "DPXOPDOCDELIVERY.FINALIZE": { ask: FinishedDocument };
     "DPXOPDOCDELIVERY.NOTIFY_DATA_CHANGE": { ask: { processId: string; recordId: string } };

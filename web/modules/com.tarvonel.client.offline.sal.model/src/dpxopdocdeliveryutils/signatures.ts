@@ -1,7 +1,7 @@
 /** Signatures that were drawn for a document which isn't finished yet: a picture in the upload folder and a row for each. */
 import { type Outcome, withFallback } from "#lib/utils";
 import { bindSqlValues } from "#lib/utils/sql-literal";
-import type { SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
+import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
 import { answer } from "../utils/answer.ts";
@@ -39,14 +39,30 @@ export async function keepSignature(place: Place, data: string, isBase64Encoded:
   });
 }
 
-export function removeSignature({ processId, recordId, uniqueName }: Place): Outcome<void> {
-  const condition = "process_id = ? AND record_id IN (?) AND unique_id = ?";
-  return removeUnbound(bindSqlValues(condition, [processId, allIdsOf(recordId), uniqueName]));
+export function removeSignature({ uniqueName, ...document }: Place): Outcome<void> {
+  return removeUnbound(`${isIn(document)} AND ${bindSqlValues("unique_id = ?", [uniqueName])}`);
+}
+
+/** What was signed in a document that isn't finished. */
+export async function findSignatures(document: DocumentKey): Promise<CapturedSignature[]> {
+  const query = `SELECT name, unique_id FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${isIn(document)}`;
+  const rows = await execQuery<Row<"QuillsheetSignature">>({ query });
+  return Promise.all(
+    rows.map(async ({ name, unique_id: uniqueName }) => {
+      const file = `{UploadDirectory}/${name}`;
+      const { data: info } = await Facade.createFileRequest().execute({ operation: "INFO", file });
+      return { uniqueName, path: info.FilePath };
+    }),
+  );
 }
 
 /** Removes the signatures of all documents that were given up. */
-export function removeOrphanSignatures(): Outcome<void> {
-  return removeUnbound("1 = 1");
+export function removeOrphanSignatures(except?: DocumentKey): Outcome<void> {
+  return removeUnbound(except ? `NOT (${isIn(except)})` : "1 = 1");
+}
+
+function isIn({ processId, recordId }: DocumentKey): string {
+  return bindSqlValues("process_id = ? AND record_id IN (?)", [processId, allIdsOf(recordId)]);
 }
 
 /** The rows go first: a document that is just being finished may have taken its signatures meanwhile. */
