@@ -4,6 +4,8 @@ import { writeRemaining } from "./remaining-time.ts";
 
 export interface CountdownOptions extends LabelOptions {
   deadline: Date;
+  /** Called each time that the time is written. */
+  tick(): void;
 }
 
 /** Shows how much time is left, second by second, until there is none or the label is gone. */
@@ -15,6 +17,7 @@ export class Countdown extends KLORLabel<CountdownOptions> {
 
   #tick(): void {
     if (this.isDestroyed) return;
+    this.settings.tick();
     const left = Math.max(this.settings.deadline.getTime() - Date.now(), 0);
     this.setText(writeRemaining(Math.ceil(left / 1000)));
     if (left > 0) setTimeout(() => this.#tick(), left % 1000 || 1000);

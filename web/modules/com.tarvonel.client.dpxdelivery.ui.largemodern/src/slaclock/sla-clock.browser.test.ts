@@ -32,14 +32,21 @@ function show(fields: Record<string, string>, commitment = "Customer Commitment"
 }
 
 const remaining = () => document.getElementById("page-resolution_remain")!.textContent;
+const deadlineText = () => document.getElementById("page-resolution")!.textContent;
 
 it("counts down to the deadline, and no further", () => {
   vi.useFakeTimers({ now: NOW });
   show({ Resolution_Customer_By: "2026-06-17 11:00:00" });
   expect(remaining()).toBe("1 day 02:00:00");
   vi.advanceTimersByTime(1000);
-  expect(remaining()).toBe("1 day 01:59:59");
-  vi.advanceTimersByTime(48 * 3_600_000);
+  expect([remaining(), deadlineText()]).toEqual(["1 day 01:59:59", expect.stringMatching(/^Tomorrow/)]);
+  const sleep = (hours: number) => {
+    vi.setSystemTime(NOW + hours * 3_600_000);
+    vi.advanceTimersByTime(1000);
+  };
+  sleep(24);
+  expect(deadlineText()).toMatch(/^Today/);
+  sleep(48);
   expect(remaining()).toBe("0 days 00:00:00");
   expect(vi.getTimerCount()).toBe(0);
 });

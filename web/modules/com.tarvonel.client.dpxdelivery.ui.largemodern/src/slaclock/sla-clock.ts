@@ -47,11 +47,13 @@ export class SlaClock extends BaseObject {
 
     const id = this.#idOf(promised);
     const remaining = { id: `${id}_remain`, cls: "dpx-sla-remain" };
+    const until = label("dpx-sla-deadline", isKnown ? writeDeadline(deadline) : "", id);
+    const tick = () => until.setText(writeDeadline(deadline)); // "Tomorrow" is right until midnight
     return [
       label("dpx-sla-kind", translate("TODO", promised)),
-      label("dpx-sla-deadline", isKnown ? writeDeadline(deadline) : "", id),
+      until,
       isKnown && isRunning
-        ? Countdown.create({ ...remaining, deadline: DatetimeUtil.parseGMTDate(deadline) })
+        ? Countdown.create({ ...remaining, deadline: DatetimeUtil.parseGMTDate(deadline), tick })
         : KLORLabel.create({ ...remaining, text: isKnown ? writeRemaining(secondsBetween(stopped, deadline)) : "" }),
     ];
   }
