@@ -315,6 +315,9 @@ describe("floating components", () => {
     const style = "position: fixed; inset: 0; width: 100%";
     const button = viewport().element.appendChild(Object.assign(document.createElement("button"), { style }));
     const question = make(Badge.create({ centered: true, modal: true, width: 100, height: 40 }));
+    const tick = question.element.appendChild(
+      Object.assign(document.createElement("input"), { type: "checkbox", style }),
+    );
     question.element.addEventListener("click", () => {
       tapped("question");
       question.hide();
@@ -325,7 +328,7 @@ describe("floating components", () => {
     });
     const tapTwice = () => userEvent.dblClick(document.body, { position: { x: innerWidth / 2, y: innerHeight / 2 } });
     await tapTwice();
-    expect(tapped.mock.calls).toEqual([["button"]]);
+    expect([tapped.mock.calls, tick.checked]).toEqual([[["button"]], false]);
     await new Promise((resolve) => setTimeout(resolve, 400));
     await tapTwice();
     expect(tapped.mock.calls).toEqual([["button"], ["question"]]);
@@ -334,13 +337,17 @@ describe("floating components", () => {
 
   it.each([
     { finger: "trembles", after: 80, taps: ["button"] },
+    { finger: "trembles over a slider", after: 80, taps: ["button"], type: "range" },
     { finger: "taps twice", after: 180, taps: ["button", "way back"] },
-  ])("have an entry for whoever taps twice: a finger that $finger reaches $taps", async ({ after, taps }) => {
+  ])("have an entry for whoever taps twice: a finger that $finger reaches $taps", async ({ after, taps, type }) => {
     await pause(300); // else these would count as further taps of the finger before
     const tapped: string[] = [];
     const style = "position: fixed; inset: 0; width: 100%";
     const button = viewport().element.appendChild(Object.assign(document.createElement("button"), { style }));
     const menu = make(Badge.create({ centered: true, modal: true, width: 100, height: 40, cls: "x-second-tap" }));
+    const slider = Object.assign(document.createElement("input"), { type, value: "0", style });
+    slider.addEventListener("input", () => tapped.push("slider"));
+    if (type) menu.element.append(slider);
     menu.element.addEventListener("click", () => tapped.push("way back"));
     button.addEventListener("click", () => {
       tapped.push("button");

@@ -20,13 +20,19 @@ export function missDoubleTaps(signal: AbortSignal): void {
     last = { touch, layer: isMissed ? last!.layer : layer }; // a third one is no better
     if (!isMissed) return;
     touch.stopImmediatePropagation();
-    swallowClick();
+    touch.preventDefault();
+    window.addEventListener("touchstart", holdSlider, { signal: swallowClick(), capture: true, passive: false });
   };
   window.addEventListener("pointerdown", onTouch, { signal, capture: true });
   const onKey = () => {
     last = undefined; // who has typed in between means each tap
   };
   window.addEventListener("keydown", onKey, { signal, capture: true });
+}
+
+/** A slider goes to where it is touched, before there is a click. */
+function holdSlider(start: TouchEvent): void {
+  if ((start.target as Element).matches("input[type=range]")) start.preventDefault();
 }
 
 function isUnmeant(second: PointerEvent, first: PointerEvent): boolean {

@@ -45,14 +45,20 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
   }
 }
 
-/** Keeps the click from everybody with which the touch under way ends, or from everybody but one element. */
-export function swallowClick(owner?: HTMLElement): void {
+/**
+ * Keeps the click from everybody with which the touch under way ends, or from everybody but one element. Answers until when: the
+ * next touch.
+ */
+export function swallowClick(owner?: HTMLElement): AbortSignal {
   const touch = new AbortController();
   const swallow = (click: MouseEvent) => {
-    if (click.detail > 0 && !owner?.contains(click.target as Node)) click.stopPropagation();
+    if (click.detail === 0 || owner?.contains(click.target as Node)) return;
+    click.stopPropagation();
+    click.preventDefault(); // ticks and links need nobody who listens
   };
   window.addEventListener("click", swallow, { capture: true, signal: touch.signal });
   window.addEventListener("pointerdown", () => touch.abort(), { capture: true, once: true });
+  return touch.signal;
 }
 
 function follow(
