@@ -241,7 +241,7 @@ it("makes one new order out of an old one, however often Save is tapped, and add
       [table, where] as const,
     );
   await edit(1, "Follow-up order");
-  await button("Parts (5)").waitFor();
+  await expect.poll(() => field("City").inputValue()).toBe("Kiel"); // the order below has parts, too
   await button("Save").dblclick();
   await isHome();
   expect(await count("", "Id LIKE '%_local_%' AND ZAVAZ__City__c = 'Kiel'")).toBe(1);
