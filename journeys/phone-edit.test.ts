@@ -199,21 +199,34 @@ it("takes a finger that slides a little off a button for a tap", async () => {
 });
 
 it("keeps the field in sight that is being filled in, when the phone is turned or its keyboard comes up", async () => {
-  await edit(3);
   const upright = page.viewportSize()!;
-  for (const size of [
-    { width: upright.height, height: upright.width },
-    { width: upright.width, height: upright.height / 2 },
-  ]) {
-    await page.setViewportSize(size);
-    const isInSight = () =>
-      field("City").evaluate((field) => {
-        const { x, y, width, height } = field.getBoundingClientRect();
-        return document.elementFromPoint(x + width / 2, y + height / 2) === field;
-      });
-    await expect.poll(isInSight).toBe(true);
-  }
-  await page.setViewportSize(upright);
+  const staysInSight = async (label: string) => {
+    for (const size of [
+      { width: upright.height, height: upright.width },
+      { width: upright.height, height: upright.width / 2 },
+      { width: upright.width, height: upright.height / 2 },
+      { width: 360, height: 320 },
+    ]) {
+      await page.setViewportSize(size);
+      const isInSight = () =>
+        field(label).evaluate((field) => {
+          const { x, y, width, height } = field.getBoundingClientRect();
+          return document.elementFromPoint(x + width / 2, y + height / 2) === field;
+        });
+      await expect.poll(isInSight).toBe(true);
+    }
+    await page.setViewportSize(upright);
+  };
+  await edit(3);
+  await staysInSight("City");
+  await button(/^Parts/).tap();
+  await button("Seal Kit SK-1").tap();
+  await field("Actual Price").tap();
+  await staysInSight("Actual Price");
+  await button("Cancel").last().tap();
+  await button("Discard Changes").tap();
+  await button("Save").waitFor();
+  await page.waitForTimeout(SECOND_TAP);
   await leave();
 });
 
