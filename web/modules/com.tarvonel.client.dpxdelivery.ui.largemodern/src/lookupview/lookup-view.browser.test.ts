@@ -136,8 +136,9 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
   answer(answerWith([BEN]));
   await new Promise((done) => setTimeout(done, 50));
   expect(rows()).toEqual(["Anna"]);
-  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => answerWith([BEN]));
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => ({ ...answerWith([BEN]), hasFailedOnline: true }));
   await tap("Search");
+  await expect.element(page.getByText("The online search failed.")).toBeVisible();
   await expect.poll(rows).toEqual(["Ben"]);
 });
 

@@ -156,12 +156,13 @@ describe("at the server", () => {
     });
   });
 
-  it("finds nothing without a connection, or when the server fails", async () => {
+  it("finds nothing without a connection, or when the server fails, and says so", async () => {
     device.isConnected = false;
-    expect(await namesFor(ONLINE)).toHaveLength(3);
+    expect(await lookUp(ONLINE)).toMatchObject({ data: { length: 3 }, hasFailedOnline: true });
     device.isConnected = true;
+    expect(await lookUp(ONLINE)).toMatchObject({ data: { length: 5 }, hasFailedOnline: false });
     device.refused = "getLookupData";
-    expect(await namesFor(ONLINE)).toHaveLength(3);
+    expect(await lookUp(ONLINE)).toMatchObject({ data: { length: 3 }, hasFailedOnline: true });
   });
 
   it("uses filters that only the server can read, and the device tells which", async () => {

@@ -45,6 +45,8 @@ export interface LookupAnswer {
   /** One search with one entry of details. */
   namesearchinfo: { namedSearch: { namedSearchHdr: object; namedSearchDetails: { fields: LookupColumn[] }[] }[] };
   data: FoundRecord[];
+  /** The server should have been searched, too, and could not be. */
+  hasFailedOnline?: boolean;
   /** All filters of the search, whether they applied or not. */
   advFilters: LookupFilter[];
 }

@@ -37,8 +37,13 @@ export abstract class RecordLookup extends TransactionView {
 
   renderData(outcome: Outcome): void {
     if (this.isDestroyed) return;
-    if ("error" in outcome) this.tellFailure();
-    else this.showRows(this.lookup!.getResultData());
+    if ("error" in outcome) {
+      this.tellFailure();
+      return;
+    }
+    this.showRows(this.lookup!.getResultData());
+    if (!outcome.hasFailedOnline) return;
+    KLOR.Msg.toast({ text: translate("TODO", "The online search failed. These are the results on this device.") });
   }
 
   protected abstract showRows(rows: Record<string, unknown>[]): void;

@@ -11,7 +11,7 @@ import { searchServer } from "./server-search.ts";
 /** Answers nothing where the configured search is incomplete. Fails when the device has no describe of the object. */
 export async function lookUp(
   asked: LookupQuestion,
-): Promise<{ search: NamedSearch; records: FoundRecord[] } | undefined> {
+): Promise<{ search: NamedSearch; records: FoundRecord[]; hasFailedOnline: boolean } | undefined> {
   const question = { ...asked, KeyWord: asked.KeyWord?.trim() }; // keyboards add a blank to the words they suggest
   const { ObjectName, RecordId, searchOnlineRecord } = question;
   const { fields } = await shareDescribe(ObjectName);
@@ -25,7 +25,9 @@ export async function lookUp(
   if (rows.length < limit && isInInstalledBase(ObjectName)) {
     rows.push(...(await searchInstalledBase(statement, ObjectName)));
   }
-  if (searchOnlineRecord) rows.push(...(await searchServer(question, search, filters)));
+  const online = searchOnlineRecord ? await searchServer(question, search, filters) : [];
+  rows.push(...(online ?? []));
   logger().info("Lookup results retrieved");
-  return { search, records: merge(rows, limit).map((row) => toFoundRecord(row, search.brought)) };
+  const records = merge(rows, limit).map((row) => toFoundRecord(row, search.brought));
+  return { search, records, hasFailedOnline: !online };
 }

@@ -15,26 +15,27 @@ interface Reply {
   message?: string | null;
 }
 
-/** Finds records that are not on the device. Without a connection, and after any failure, there are none. */
+/** Finds records that are not on the device. Answers nothing without a connection, and after any failure. */
 export async function searchServer(
   question: LookupQuestion,
   search: NamedSearch,
   filters: Filters,
-): Promise<FoundRow[]> {
+): Promise<FoundRow[] | undefined> {
   try {
     const { data: isConnected } = await Facade.createConnectivityRequest().execute();
-    if (String(isConnected).toLowerCase() !== "true") return [];
+    if (String(isConnected).toLowerCase() !== "true") return undefined;
     const lookupRequest = await requestFor(question, search, filters);
     const { data } = await Facade.createHTTPRequest().execute<Reply>({
       url: `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/DPXDeliveryServiceIntf/getLookupData/9.0/`,
       method: "POST",
       data: { lookupRequest },
     });
+    if (typeof data !== "object") throw "This network may want the technician to log in first.";
     if (data.message) logger().error(data.message);
     return (data.records ?? []).map((row) => toStoredRow(row, search.brought));
   } catch (reason) {
     logger().error(`The server was not searched: ${reason}`);
-    return [];
+    return undefined;
   }
 }
 
