@@ -34,4 +34,11 @@ describe("a period", () => {
     const monday = PERIODS.WEEK.getCellDate(new Date(2026, 2, 29), 48 + 19);
     expect([format(monday), monday.getHours(), monday.getMinutes()]).toEqual(["2026-03-30", 9, 30]);
   });
+
+  it("begins each day of a month at its own midnight, also after a Sunday that has none", () => {
+    process.env["TZ"] = "Atlantic/Azores";
+    const sunday = PERIODS.MONTH.getStartDate(new Date(2027, 3, 1), 0);
+    const [first, second] = [0, 1].map((day) => PERIODS.MONTH.getCellDate(sunday, day));
+    expect([first!.getHours(), second!.getHours()]).toEqual([1, 0]);
+  });
 });

@@ -47,7 +47,7 @@ const month: Period = {
     const before = (firstOfMonth(date).getDay() - weekStart + 7) % 7;
     return Math.ceil((before + lastOfMonth(date).getDate()) / 7) * 7;
   },
-  getCellDate: addDays,
+  getCellDate: midnightOf,
   getDeltaDate: addMonths,
   getMinMax: (date) => ({ min: firstOfMonth(date), max: lastOfMonth(date) }),
   dateAttributeFormat: "YYYY-MM-DD",
@@ -62,6 +62,11 @@ function slotOf(start: Date, index: number): Date {
   const date = addDays(start, Math.floor(index / SLOTS_PER_DAY));
   date.setHours(0, (index % SLOTS_PER_DAY) * SLOT_MINUTES);
   return date;
+}
+
+/** A day's own: where clocks go forward at midnight, it begins an hour later than the others. */
+function midnightOf(start: Date, index: number): Date {
+  return startOfDay(addDays(start, index));
 }
 
 function firstOfMonth(date: Date): Date {
