@@ -109,6 +109,14 @@ FM-20 No. 1003
 Main Building
   Ward 3
     FM-20 No. 1002`);
+  // it may also be nobody's place
+  device.run("INSERT INTO ZAVAZ__Site__c (Id, Name) VALUES ('st', 'Store')");
+  device.run("INSERT INTO ZAVAZ__Sub_Location__c (Id, Name) VALUES ('ra', 'Rack')");
+  set(6, { Site: "st" });
+  set(7, { Site: "", Sub_Location: "ra" });
+  const tree = `\n${await treeOf(DAIRY)}`;
+  expect(tree).toContain("\nStore\n  FM-20 No. 1003");
+  expect(tree).toContain("\nRack\n  Spare Pump No. 2002");
 });
 
 it("shows the places of a customer without machines", async () => {

@@ -24,7 +24,7 @@ const PARENTS: Record<Exclude<NodeType, "ACCOUNT">, [field: string, nodeType: No
 
 /**
  * Puts each record below the one that it belongs to, places before machines. What belongs to a customer is at the top, and so
- * is what would be nowhere: the office has deleted its place, or put that into itself.
+ * is what would be nowhere: its place is nobody's, or the office has deleted that, or put it into itself.
  */
 export function plantTree(
   { accounts, locations, sublocations, ibs }: TreeRecords,
@@ -46,11 +46,10 @@ export function plantTree(
   };
   const placed = [...grow("LOCATION", locations), ...grow("SUBLOCATION", sublocations), ...grow("IB", ibs)];
   for (const [record, node] of placed) {
-    const [parentType, parentId] = parentOf(record, node.nodeType) ?? [];
-    if (!parentType) continue;
-    const known = nodes.get(`${parentType} ${parentId}`);
+    const place = parentOf(record, node.nodeType)?.join(" ") ?? "nothing";
+    const known = nodes.get(place);
     const isMisplaced = !known || standsIn(known, node);
-    if (isMisplaced) warn(`${node.nodeType} ${node.id} can't stand in ${parentType} ${parentId}`);
+    if (isMisplaced) warn(`${node.nodeType} ${node.id} can't stand in ${place}`);
     const parent = isMisplaced ? customers[0]?.[1] : known;
     if (!parent) continue;
     parents.set(node, parent);
