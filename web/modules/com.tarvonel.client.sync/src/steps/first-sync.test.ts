@@ -120,6 +120,7 @@ it("still knows the technician after a sync in which the server did not answer w
 it.each([
   ["configuration", "CONFIG", "DPX_METADATA", "SFProcess"],
   ["appointments", "INITIAL", "EVENT_SYNC", "Event"],
+  ["records", "INITIAL", "TX_FETCH", "Account"],
 ] as const)("calls no sync a success to which the server has sent no %s", async (_, type, on, table) => {
   org.switches.mishaps = [{ kind: "nothing to say", on }];
   await sync(type);

@@ -18,7 +18,7 @@ export function judgeReply(request: ServerRequest, response: ServiceResponse, st
   const { protocol, uri } = request;
   const reply = KLOR.toObject(response.data);
   const isService = protocol === "APEXREST" || protocol === "REST";
-  if (isService && typeof reply === "string") {
+  if (isService && (typeof reply === "string" || isSilent(request, reply))) {
     const message = `${step} Response data structure: invalid`;
     return { isConnectionError: false, message, errorData: [{ errorMsg: message }], isReason: true };
   }
@@ -54,6 +54,11 @@ export function judgeFailure(request: ServerRequest, response: ServiceResponse):
 
 export function isFailure(verdict: ServerReply | Failure): verdict is Failure {
   return typeof verdict === "object" && "isConnectionError" in verdict; // the answer of a SOAP service is text
+}
+
+/** Even a server that has nothing to tell says that all went well. Taken for that, an empty answer would leave out records for good. */
+function isSilent(request: ServerRequest, reply: unknown): boolean {
+  return bodyOf(request).eventType === "SYNC" && Object.keys(reply ?? {}).length === 0;
 }
 
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
