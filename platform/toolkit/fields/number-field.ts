@@ -66,12 +66,18 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     // a browser counts the number up and down when somebody only wants to scroll the page
     this.input.addEventListener("wheel", () => this.input.blur(), { passive: true, signal: this.lifetime });
     this.input.addEventListener("beforeinput", (event) => this.#keepDecimals(event), { signal: this.lifetime });
-    this.input.addEventListener("paste", (event) => this.#paste(event), { signal: this.lifetime });
+    const paste = (event: ClipboardEvent) => this.#takeWhole(event, event.clipboardData?.getData("text") ?? "");
+    this.input.addEventListener("paste", paste, { signal: this.lifetime });
   }
 
   /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
   #keepDecimals(event: InputEvent): void {
     const { data } = event;
+    // a phone's keyboard brings what was dictated or copied in one piece
+    if (data && data.length > 1 && event.cancelable && readNumber(data, this.getPrecision()) !== data) {
+      this.#takeWhole(event, data);
+      return;
+    }
     if (data !== "." && data !== ",") return;
     if (this.#joinThousands(data)) {
       event.preventDefault();
@@ -93,8 +99,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   /** The browser would drop the comma here too. */
-  #paste(event: ClipboardEvent): void {
-    const text = event.clipboardData?.getData("text") ?? "";
+  #takeWhole(event: Event, text: string): void {
     if (!/[.,]/.test(text)) return;
     event.preventDefault();
     this.#forgetSigns();

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { numberFormat } from "#toolkit/fields/number-format";
@@ -81,8 +81,11 @@ describe("numbers", () => {
     const clipboardData = new DataTransfer();
     clipboardData.setData("text/plain", written);
     pasted.input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+    const dictated = show(xtype, {});
+    dictated.input.focus();
+    await cdp().send("Input.insertText" as never, { text: written } as never);
     Object.assign(numberFormat, usual);
-    expect([typed.getValue(), pasted.getValue()]).toEqual([expected, expected]);
+    expect([typed, pasted, dictated].map((field) => field.getValue())).toEqual([expected, expected, expected]);
   });
 
   it.each(["5.5", "5-"])("that are none, such as %s, can be cleared", async (typed) => {
