@@ -12,6 +12,8 @@ export type ShownField = Pick<DPXPageField, "fieldName" | "fieldLabel" | "dataty
 /** Of a heading, on average. */
 const CHARACTER = 7.5;
 const PADDING = 16;
+/** Has room for "12,345.67". */
+const AMOUNT = 108;
 
 /** With which field a type is edited; all others are texts. */
 const EDITORS: Record<string, string | undefined> = {
@@ -42,8 +44,9 @@ export class ColumnDefFactory {
     const renderer = this.#rendererOf(field);
     return {
       ...headingOf(field),
-      minWidth: widthOf(field.fieldLabel),
-      ...(isNumber(field) ? { align: "right", flex: 1 } : { flex: 2 }),
+      ...(isNumber(field)
+        ? { align: "right", flex: 1, minWidth: Math.max(AMOUNT, widthOf(field.fieldLabel)) }
+        : { flex: 2, minWidth: widthOf(field.fieldLabel) }),
       ...(renderer && { renderer }),
       ...column,
     };

@@ -32,6 +32,15 @@ it("leads on from records and web addresses, and from nothing else that looks li
   expect(links[0]!.href).toBe("https://www.dairy.example/");
 });
 
+it("shows an amount in one line, however many columns there are", () => {
+  const amounts = ["Net", "Tax", "Sum"].map((name) => ({ ...field(name, "currency"), scale: 2 }));
+  const columns = amounts.map((each) => new ColumnDefFactory().createColumnDefinition(each));
+  const grid = show("klor.grid", { columns, data: [{ Net: 12345.67 }], autoHeight: true, width: 200 });
+  const text = document.createRange();
+  text.selectNodeContents(grid.element.querySelector(".x-row .x-lines")!);
+  expect([text.toString().trim(), text.getClientRects().length]).toEqual(["12,345.67", 1]);
+});
+
 it("takes what is typed into a line when the field is left, and not before", async () => {
   const store = Store.create({ data: [{ Quantity: 3 }, { Quantity: 1 }] });
   const columns = [new ColumnDefFactory().createColumnDefinitionWidget(field("Quantity", "percent"))];
