@@ -40,7 +40,10 @@ it("brings places and whole trees of products, and later only what has changed",
 
   const since = [{ key: "GEARLENS_LAST_SYNC", value: first.time }];
   expect(await download(since)).toMatchObject({ places: [], products: [] });
-  expect((await device.sync("GET_DELETE_GEARLENS_DATA", since)).valueMap).toEqual([]);
+  expect((await device.sync("GET_DELETE_GEARLENS_DATA", since)).valueMap).toEqual([
+    { key: "CALL_BACK", value: "false" },
+    { key: "LAST_INDEX", value: "1" },
+  ]);
 });
 
 it("brings what can be and was measured", async () => {

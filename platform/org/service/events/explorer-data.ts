@@ -38,12 +38,11 @@ export const explorerData: SyncEvent = (call) => {
 export const deletedExplorerData: SyncEvent = (call) => {
   const since = readMoment(textOf(call.request.valueMap, "GEARLENS_LAST_SYNC") ?? "");
   const objects = [PRODUCT, SITE, "ZAVAZ__Sub_Location__c", "Account", "Product2"];
-  return {
-    valueMap: objects.flatMap((key) => {
-      const deleted = deletedAmong([key], since, call.crm).map(({ Id }) => ({ Id }));
-      return deleted.length > 0 ? { key, value: JSON.stringify(deleted) } : [];
-    }),
-  };
+  const lists = objects.flatMap((key) => {
+    const deleted = deletedAmong([key], since, call.crm).map(({ Id }) => ({ Id }));
+    return deleted.length > 0 ? { key, value: JSON.stringify(deleted) } : [];
+  });
+  return { valueMap: [...lists, ...positionOf("false", "1")] };
 };
 
 /** Later requests of a run don't repeat since when they ask. */

@@ -9,6 +9,9 @@ import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
 /** Fields by which an installed product names what has to be there with it. The last one leads to installed products. */
 const REFERENCES = ["Company", "Product", "Site", "Top_Level"];
 
+/** Entries of an answer that are no tables. */
+const PLACES = ["CALL_BACK", "LAST_INDEX", "LEVEL", "GEARLENS_LAST_SYNC"];
+
 /** The places that the technician's work orders name. */
 export class GrvFirstLevelLocationDataBase extends SyncGrvInitial {
   protected readonly action: DownloadAction = "insert";
@@ -91,10 +94,9 @@ export class GrvDeletedGearlensData extends SyncGrvInitial {
     ];
     await this._askForPages("GET_DELETE_GEARLENS_DATA", question, async (entries) => {
       // all of them are read before the first is deleted: a broken answer deletes nothing
-      const gone = Object.entries(entries).map(([table, entry]): [string, string[]] => [
-        table,
-        recordsIn(entry).map(({ Id }) => Id),
-      ]);
+      const gone = Object.entries(entries)
+        .filter(([key]) => !PLACES.includes(key))
+        .map(([table, entry]): [string, string[]] => [table, recordsIn(entry).map(({ Id }) => Id)]);
       for (const [table, ids] of gone) await this._deleteGoneRecords(table, ids);
       const deleted = new Map(gone);
       const products = deleted.get(KLOR.getCustomObjectName("Installed_Product")) ?? [];
