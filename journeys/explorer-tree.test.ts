@@ -64,7 +64,7 @@ it("stays as the technician has left it when a sync brings changes", async () =>
   await expect.poll(tree).toEqual(left.with(2, "..FM-20 No. 1099"));
   filled.org.happen("a part of a machine is scrapped");
   await filled.device.sync();
-  await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099"]);
+  await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099", "Seal Kit"]); // which was in it
   await explorer.getByText("Select an item from the tree").waitFor();
 });
 
@@ -91,7 +91,7 @@ it("says when an order has no customer, and shows the first one's tree", async (
   await open(5);
   await explorer.getByText("The selected record does not have an account").waitFor();
   await button("Ok").tap();
-  await expect.poll(tree).toEqual(["Northfield Plant"]);
+  await expect.poll(tree).toEqual(["Northfield Plant", "Seal Kit"]);
 });
 
 it("shows new records as before when they get their ids from a sync that fails later", async () => {

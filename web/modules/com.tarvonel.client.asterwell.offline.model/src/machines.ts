@@ -19,15 +19,11 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
 }
 
 /**
- * Asks whether the office has deleted what a machine was part of, while a record here or below waits for the technician. It
- * would be out of reach, and never be sent.
+ * Asks whether the device doesn't have what a machine is part of: the office has deleted that, or taken the machine out and left
+ * it the name of the topmost. It would be out of reach.
  */
 function isCutOff(): string {
-  const [machines, parent] = [objectOf("IB"), packageName("Parent__c")];
-  return `M.Id IN (WITH RECURSIVE waiting(Id) AS (
-      SELECT Id FROM ClientSyncLogTransient UNION SELECT Id FROM ClientSyncConflict
-      UNION SELECT machine.${parent} FROM waiting JOIN ${machines} AS machine ON machine.Id = waiting.Id)
-    SELECT Id FROM waiting) AND NOT EXISTS (SELECT 1 FROM ${machines} AS above WHERE above.Id = M.${parent})`;
+  return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
 }
 
 /** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */

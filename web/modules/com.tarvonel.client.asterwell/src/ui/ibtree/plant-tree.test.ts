@@ -114,9 +114,11 @@ Main Building
   device.run("INSERT INTO ZAVAZ__Sub_Location__c (Id, Name) VALUES ('ra', 'Rack')");
   set(6, { Site: "st" });
   set(7, { Site: "", Sub_Location: "ra" });
+  set(3, { Parent: "" }); // taken out, and still said to be the topmost machine's
   const tree = `\n${await treeOf(DAIRY)}`;
   expect(tree).toContain("\nStore\n  FM-20 No. 1003");
   expect(tree).toContain("\nRack\n  Spare Pump No. 2002");
+  expect(tree).toContain("\n    Seal Kit");
 });
 
 it("shows the places of a customer without machines", async () => {
