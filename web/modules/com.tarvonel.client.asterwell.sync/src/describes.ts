@@ -7,13 +7,13 @@ import type {
   ObjectDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 
-/** What the org's records of an object are made of. Not every technician may see places within others: they work without. */
+/** What the org's records of an object are made of. Not every technician may see products, or places within others. */
 export async function askDescribe(http: Http, name: string): Promise<ObjectDescribe> {
-  const canBeRefused = name === packageName("Sub_Location__c");
+  const canBeRefused = ["Product2", packageName("Sub_Location__c")].includes(name);
   try {
     return await http.doGet<ObjectDescribe>(`${dataApi()}/sobjects/${name}/describe`, { canBeRefused });
   } catch (error) {
-    if (error instanceof RequestFailed) return hiddenPlaces(name);
+    if (error instanceof RequestFailed) return hiddenRecords(name);
     throw error;
   }
 }
@@ -23,7 +23,7 @@ export function isHidden(describe: ObjectDescribe): boolean {
 }
 
 /** The table stays empty. Whoever looks for what hangs on what goes through it all the same. */
-function hiddenPlaces(name: string): ObjectDescribe {
+function hiddenRecords(name: string): ObjectDescribe {
   const fields = [fieldOf("Id", "id"), fieldOf("Name", "string"), referenceTo("Account", "Account__c")];
   return withLinks({ name, label: name, queryable: false, fields, recordTypeInfos: [] });
 }

@@ -38,10 +38,9 @@ it("fills an empty database with a machine and all that belongs to it", () => {
   ]);
 });
 
-it("works without places within others for whom the office denies them", async () => {
-  const places = "ZAVAZ__Sub_Location__c";
+it.each(["ZAVAZ__Sub_Location__c", "Product2"])("works without %s for whom the office denies them", async (hidden) => {
   const withPlace = "a0I000000000005EAA";
-  org.switches.mishaps = [`${places}/describe`, `FROM ${places}`].map((on) => ({ kind: "forbidden", on }));
+  org.switches.mishaps = [`${hidden}/describe`, `FROM ${hidden}`].map((on) => ({ kind: "forbidden", on }));
   const types: SyncType[] = ["incremental", "initial", "config", "ib"];
   for (const type of types) {
     const values = { Id: HALL, ZAVAZ__City__c: `Before ${type}` };
