@@ -11,7 +11,7 @@ export interface ListedChecklist extends ShownChecklist {
   targetId?: string;
 }
 
-/** All that a record has of one kind of checklist. */
+/** A row for one kind of checklist; where several are open, one for each. */
 export interface ChecklistKind {
   /** The one to go on with or to start, or else the one that was finished last. */
   latest: ListedChecklist;
@@ -32,11 +32,12 @@ export function completedAmong(checklists: ListedChecklist[]): ListedChecklist[]
 
 export function kindsAmong(checklists: ListedChecklist[]): ChecklistKind[] {
   const processes = [...new Set(checklists.map(({ sfProcessId }) => sfProcessId))];
-  return processes.map((process) => {
+  return processes.flatMap((process) => {
     const ofProcess = checklists.filter(({ sfProcessId }) => sfProcessId === process);
     const completed = completedAmong(ofProcess);
-    const latest = ofProcess.findLast(({ status }) => status !== "Completed") ?? completed[0]!;
-    return { latest, completed };
+    // two technicians may have begun one each, and nobody's answers may get out of reach
+    const open = ofProcess.filter(({ status }) => status !== "Completed");
+    return (open.length > 0 ? open : completed.slice(0, 1)).map((latest) => ({ latest, completed }));
   });
 }
 

@@ -4,35 +4,32 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 
 type Answers = Record<string, unknown>;
 
-interface Content {
-  /** Never saved so far. What was begun anew must not get the answers of one that is finished. */
-  isNew: boolean;
-  answers: Answers;
-}
-
 /** What was answered since the last save. */
 export class AnswerDraft {
-  readonly #draft = new Draft<Content>(
-    () => `CHECKLIST_ANSWERS.${currentIdOf(this.engine.getSourceRecordId())}.${this.engine.processId}`,
-  );
+  /** Whose answers were written down last. */
+  #owner?: string;
+  readonly #draft = new Draft<Answers>(() => `CHECKLIST_ANSWERS.${currentIdOf(this.#owner)}.${this.engine.processId}`);
 
-  constructor(private readonly engine: DeliveryEngineImpl) {}
+  constructor(private readonly engine: DeliveryEngineImpl) {
+    this.#owner = this.#findOwner();
+  }
 
-  get #isNew(): boolean {
+  /** The checklist. One that was never saved has no id yet, and goes by the record that it is for. */
+  #findOwner(): string | undefined {
     const { savedId, targetId } = this.engine.additionalInfo;
-    return !(savedId ?? targetId);
+    return savedId ?? targetId ?? this.engine.getSourceRecordId();
   }
 
   /** Answers nothing when the last save has everything. */
   async read(): Promise<Answers | undefined> {
-    const content = await this.#draft.read();
-    return content?.isNew === this.#isNew ? content.answers : undefined;
+    return (await this.#draft.read()) ?? undefined;
   }
 
   write(answers: () => Answers | undefined): void {
     this.#draft.write(() => {
       const given = answers();
-      return given && { isNew: this.#isNew, answers: given };
+      if (given) this.#owner = this.#findOwner();
+      return given;
     });
   }
 
