@@ -1,9 +1,10 @@
 import { beforeAll, expect, it } from "vitest";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { StepGroup, SyncType } from "../api.ts";
+import type { RequestState, StepGroup, SyncType } from "../api.ts";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { RUNS } from "../syncservice/runs.ts";
+import { Office } from "../testing/office.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 const ATTRIBUTES = "ZAVAZ__SM_Product_Attributes__c";
@@ -65,6 +66,20 @@ it("follows changes of the installed base with each data sync, around what waits
   expect(
     device.read(`SELECT Name, ZAVAZ__Status__c AS status FROM ZAVAZ__Installed_Product__c WHERE Id = '${MACHINE}'`),
   ).toEqual([{ Name: "FM-20 No. 1099", status: "Removed" }]);
+});
+
+it("leaves no appointment without its order while a data sync goes on, or waits for a connection", async () => {
+  const withShortId = () => column("SELECT Id FROM ZAVAZ__KLOR_Event__c WHERE length(ZAVAZ__WhatId__c) = 15");
+  await (await Office.open(org)).change("ZAVAZ__KLOR_Event__c", { Id: "a0E000000000001EAA", Name: "Visit" });
+  const seen: unknown[][] = [];
+  const look = ({ data }: { data?: unknown }) => {
+    if ((data as RequestState).requestEventName === "PRICE_CALC_DATA") seen.push(withShortId());
+  };
+  device.manager.bind("SYNC_EVENT_REQUEST_STARTED", look);
+  await sync("ONECALLSYNC");
+  device.manager.unbind("SYNC_EVENT_REQUEST_STARTED", look);
+  expect(column("SELECT Name FROM ZAVAZ__KLOR_Event__c")).toContain("Visit");
+  expect(seen[0]).toEqual([]);
 });
 
 it("reports places, and keeps them until the server has them", async () => {

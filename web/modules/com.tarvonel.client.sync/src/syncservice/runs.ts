@@ -24,6 +24,7 @@ const dataSync = (prices: string): StepGroup[] => [
   ...UPLOAD,
   ["SyncFetchUpdatedRecords"],
   ["SyncGetAdvDownloadCriteriaIncremental"],
+  ["UpdateTarvonelEvents"], // appointments lack their orders until then, also while the run waits for a connection
   [prices],
   ["SyncChecklistIncremental"],
   ["SyncGrvSettingsLocalDb"],
@@ -32,7 +33,6 @@ const dataSync = (prices: string): StepGroup[] => [
   ["GrvDeletedGearlensData"],
   ["SyncGrvGetLocalTopLevelIbs"],
   ["GrvProductAttributeDataIncremental", "GrvIBAttributeDataInitialIncremental"],
-  ["UpdateTarvonelEvents"],
 ];
 
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */
