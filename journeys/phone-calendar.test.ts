@@ -145,30 +145,33 @@ it("says when the org has no page for new events", async () => {
   await button("OK").tap();
 });
 
-it("starts anew in another time zone, but only when nobody is at it or has something open to edit", async () => {
-  await page.evaluate(() => {
-    const { resolvedOptions } = Intl.DateTimeFormat.prototype;
-    Intl.DateTimeFormat.prototype.resolvedOptions = function () {
-      return { ...resolvedOptions.call(this), timeZone: "America/New_York" };
-    };
-  });
-  const starts = (minutes: number) =>
-    page.evaluate((minutes) => {
-      const { now } = Date;
-      const { reloadPage } = KLOR;
-      let count = 0;
-      KLOR.reloadPage = () => void count++;
-      Date.now = () => now() + minutes * 60_000;
-      document.dispatchEvent(new Event("visibilitychange"));
-      Date.now = now;
-      KLOR.reloadPage = reloadPage;
-      return count;
-    }, minutes);
-  expect(await starts(5)).toBe(0);
-  expect(await starts(20)).toBe(1);
+it("starts anew where clocks show another time, but only when nobody is at it or has something open to edit", async () => {
+  const starts = (timeZone: string, minutes: number) =>
+    page.evaluate(
+      ([timeZone, minutes]) => {
+        const { now } = Date;
+        const write = Date.prototype.toLocaleString;
+        const { reloadPage } = KLOR;
+        let count = 0;
+        KLOR.reloadPage = () => void count++;
+        Date.now = () => now() + minutes * 60_000;
+        Date.prototype.toLocaleString = function (locale?: Intl.LocalesArgument, options?: Intl.DateTimeFormatOptions) {
+          return write.call(this, locale, { timeZone, ...options });
+        };
+        document.dispatchEvent(new Event("visibilitychange"));
+        Date.now = now;
+        Date.prototype.toLocaleString = write;
+        KLOR.reloadPage = reloadPage;
+        return count;
+      },
+      [timeZone, minutes] as const,
+    );
+  expect(await starts("America/New_York", 5)).toBe(0);
+  expect(await starts("Europe/Copenhagen", 20)).toBe(0);
+  expect(await starts("America/New_York", 20)).toBe(1);
   await phone.takeStep(3, "Edit work order");
   await button("Save").waitFor();
-  expect(await starts(20)).toBe(0);
+  expect(await starts("America/New_York", 20)).toBe(0);
 });
 
 /** Rolls the slots of a time, and leaves the others where they stand. */

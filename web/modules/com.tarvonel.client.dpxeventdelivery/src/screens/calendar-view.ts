@@ -8,7 +8,7 @@ import { getCalendarData } from "./event-data.ts";
 import { whileUnattended } from "./unattended.ts";
 
 /** By its clock all screens write their times, until the page starts anew. */
-const ZONE = deviceZone();
+const ZONE = new Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 /** The technician's appointments: the first thing that they see in the morning. */
 export abstract class CalendarView extends View {
@@ -49,7 +49,7 @@ export abstract class CalendarView extends View {
    * After a journey into another time zone everything goes by the clock there.
    */
   #keepUp(): void {
-    if (deviceZone() !== ZONE && mayInterrupt()) KLOR.reloadPage();
+    if (isClockAnother() && mayInterrupt()) KLOR.reloadPage();
     const before = this.#today;
     this.#today = userNow();
     this.keepUp(before);
@@ -112,8 +112,10 @@ export abstract class CalendarView extends View {
   }
 }
 
-function deviceZone(): string {
-  return new Intl.DateTimeFormat().resolvedOptions().timeZone;
+/** Over most borders clocks go on as before, and the technician stays where they were. */
+function isClockAnother(): boolean {
+  const now = new Date();
+  return now.toLocaleString("en") !== now.toLocaleString("en", { timeZone: ZONE });
 }
 
 /** Whether nobody loses anything when the page goes now. */
