@@ -4,6 +4,9 @@ import { KLOR } from "#lib/utils";
 import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/edited-line";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import { viewport } from "#toolkit/toolkit";
+import "../editview.ts";
+import { EditDetailsView } from "../editview/edit-details-view.ts";
 import { showPage } from "../testing/page-on-screen.ts";
 import type { DetailSection } from "./detail-section.ts";
 
@@ -67,6 +70,21 @@ it("opens and removes the line that was tapped, however the lines are sorted", a
   await remove(0);
   expect([products(), left()]).toEqual([["Valve"], ["Valve"]]);
   expect(view.opened).toHaveLength(1);
+});
+
+it("adds one line for whoever taps twice to get the next one", async () => {
+  const { view, engine, model } = await showLines();
+  vi.spyOn(engine, "getPageMetaData").mockReturnValue(model);
+  await screen.getByText("Pump").click();
+  const dialog = EditDetailsView.create({ deliveryEngine: engine, options: view.opened[0]!.options });
+  viewport().add(dialog);
+  dialog.ready();
+  const add = vi.fn(() => []);
+  engine.answer("DPXDELIVERY.ADD_RECORDS", add);
+  dialog.update(false, "AddNew");
+  await vi.waitFor(() => expect([add.mock.calls.length, dialog.isApplicationBlocked()]).toEqual([1, false]));
+  dialog.update(false, "AddNew");
+  expect([add.mock.calls.length, dialog.isApplicationBlocked()]).toEqual([1, false]);
 });
 
 it("gives the page what was changed in a line, and nothing else", async () => {

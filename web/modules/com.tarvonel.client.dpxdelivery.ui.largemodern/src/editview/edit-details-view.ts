@@ -9,9 +9,14 @@ import type { DialogConfig } from "#toolkit/touch/popups";
 
 type Way = "Previous" | "Next" | "AddNew";
 
+/** Between two taps of a finger that taps twice out of habit. */
+const HABIT = 300;
+
 /** Edits one line after the other in a dialog over its page. */
 export class EditDetailsView extends LinePage implements LineGrid {
   issueIndicator!: IssueIndicator;
+  /** A new line has just been asked for: a second tap means the same one. */
+  #isAdding = false;
 
   override getDialogConfig(): DialogConfig {
     return { hideOnMaskTap: true, height: "auto", maskTapHandler: () => void this.cancel() };
@@ -112,7 +117,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
 
   /** Takes what was changed over into the line, if it is valid, and goes on. */
   update(isDone: boolean, way?: Way): void {
-    if (this.isBusy) return;
+    if (this.isBusy || (way === "AddNew" && this.#isAdding)) return;
     this.issueIndicator.hide();
     const errors = this.confirmChanges();
     if (errors.length > 0) {
@@ -121,8 +126,14 @@ export class EditDetailsView extends LinePage implements LineGrid {
       return;
     }
     if (isDone) this.done();
-    else if (way === "AddNew") void this.sectionModel.addNew(this);
+    else if (way === "AddNew") void this.#addNext();
     else this.#goTo(this.line.rowIndex + (way === "Next" ? 1 : -1));
+  }
+
+  async #addNext(): Promise<void> {
+    this.#isAdding = true;
+    await this.sectionModel.addNew(this);
+    setTimeout(() => (this.#isAdding = false), HABIT);
   }
 
   #goTo(rowIndex: number): void {
