@@ -61,3 +61,10 @@ it("brings the records of an object that technicians have not seen before", asyn
   await run("CONFIG");
   expect(stock()).toEqual(before);
 });
+
+it("comes to its end when the technician may no longer see an object of the installed base", async () => {
+  org.switches.mishaps = [{ kind: "forbidden", on: "ZAVAZ__Sub_Location__c" }];
+  await run("CONFIG");
+  org.switches.mishaps = [];
+  expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
+});

@@ -34,14 +34,15 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     if (!this.getGrvSetting()) return;
     const own = [...PACKAGE_OBJECTS, ...(this.getTechAttrSetting() ? ATTRIBUTE_OBJECTS : [])];
-    const tables = [...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))];
-    this._setState(DESCRIBED, tables);
+    const wanted = [...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))];
     const described = await Promise.all(
-      tables.map((name) =>
+      wanted.map((name) =>
         this._isInitialSync() ? this._ensureSObjectTempTableExists(name) : this._ensureSObjectDescribeExists(name),
       ),
     );
-    if (described.every(Boolean)) await runExtension(this, "SFObjectFieldPopulateExtension", { tables });
+    const tables = wanted.filter((_, place) => described[place]); // the technician may not see the others
+    this._setState(DESCRIBED, tables);
+    await runExtension(this, "SFObjectFieldPopulateExtension", { tables });
   }
 }
 
