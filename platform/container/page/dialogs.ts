@@ -72,7 +72,14 @@ async function confirmed(content: HTMLElement): Promise<boolean> {
   form.append(content, menu);
   dialog.append(form);
   content.querySelector("input")?.focus();
+  const isOpen = new AbortController();
+  const leave = (event: Event) => {
+    event.stopImmediatePropagation(); // the page below stays as it is
+    dialog.close();
+  };
+  document.addEventListener("backbutton", leave, { capture: true, signal: isOpen.signal });
   await new Promise((resolve) => dialog.addEventListener("close", resolve, { once: true }));
+  isOpen.abort();
   dialog.remove();
   return dialog.returnValue === "ok";
 }

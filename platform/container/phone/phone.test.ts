@@ -111,6 +111,11 @@ it("cuts the page off with the device, and tells it of the back key", async () =
   expect(await ask()).toEqual(["none", 0]);
 
   await stage.page.evaluate(() => document.addEventListener("backbutton", () => messages.push("back")));
+  const scan = call("BarcodeScanner", "scan");
+  await stage.page.getByText("Type the code").waitFor();
+  stage.container.pressBack(); // leaves the camera only
+  await scan;
+  expect(await stage.page.evaluate(() => messages.includes("back"))).toBe(false);
   stage.container.pressBack();
   await stage.page.waitForFunction(() => messages.includes("back"));
 });
