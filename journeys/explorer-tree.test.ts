@@ -94,12 +94,6 @@ it("says when an order has no customer, and shows the first one's tree", async (
   await expect.poll(tree).toEqual(["Northfield Plant", "Seal Kit"]);
 });
 
-it("shows the machine of an order also when somebody else pays for the work", async () => {
-  await filled.device.editOrder("WO-00002", "ZAVAZ__Company__c", "001000000000002AAA");
-  await open(2);
-  await expect.poll(tree).toEqual(["Northfield Plant", ".[FM-20 No. 1002]"]);
-});
-
 it("shows new records as before when they get their ids from a sync that fails later", async () => {
   await open(1);
   const act = async (node: string, action: string) => {

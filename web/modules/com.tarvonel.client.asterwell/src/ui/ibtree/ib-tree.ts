@@ -211,14 +211,8 @@ export class IBTree extends Container<ScreenOptions> {
       const node = await this.#reader.find(id);
       if (node && this.#view.uncoverNode(node)) found.push(node);
     }
-    const owner = found.length === 0 ? await ownerOf(wanted[0]) : undefined;
     if (load !== this.#latestLoad) return; // the next one chooses
     this.#wanted = undefined;
-    // who has ordered the work may be somebody else
-    if (this.#head.turnTo(owner)) {
-      if (this.#filters.launch) this.#filters.launch.accountId = owner;
-      return this.#load({ wanted });
-    }
     const first = wanted.length === 0 ? this.installedBase.top[0] : found[0];
     if (first) {
       this.#view.selectNode(first);
@@ -257,12 +251,6 @@ export class IBTree extends Container<ScreenOptions> {
     this.#selected = node;
     this.fire("node_selected", node);
   }
-}
-
-/** The customer whom a machine names. */
-async function ownerOf(machineId = ""): Promise<string | undefined> {
-  const [machine] = machineId ? await ask("ASTERWELL.GET_ALL_PARENT_IBS", { record: { Id: machineId } }) : [];
-  return machine?.account || undefined;
 }
 
 async function isOnDevice({ id, nodeType }: IBNode): Promise<boolean> {

@@ -41,13 +41,6 @@ export class TreeHead extends Container {
     return this.accountId;
   }
 
-  /** False when it is in use already, or the device doesn't have it. */
-  turnTo(accountId?: string): boolean {
-    if (accountId === this.accountId || !this.#accounts?.some(({ Id }) => Id === accountId)) return false;
-    this.accountId = accountId;
-    return true;
-  }
-
   /** The name of the customer, who may have no machines yet. */
   showAccount(known: StoredRecord[], { launch }: TreeFilters): string {
     const name = String(known.find(({ Id }) => Id === this.accountId)?.["Name"] ?? "");
