@@ -159,6 +159,17 @@ it("has nobody sign twice because of the back key or an empty battery, unless th
   await file("Customer: Harbour Clinic").waitFor();
   await place("Customer").getByText("(tap to sign)").waitFor();
   expect(await button("Done").isDisabled()).toBe(true);
+
+  await sign("Customer");
+  await device.showRecord("a0W000000000003EAA"); // as from a notice of the sync
+  await file("WO-00003").first().waitFor();
+  await button("Tools").last().tap();
+  await button("Discard Signatures").tap();
+  await button("Sync Data Now").waitFor();
+  await device.takeStep(1, "Service report");
+  await place("Customer").getByText("(tap to sign)").waitFor();
+  await expect.poll(() => device.page.locator(".opdoc-view > .x-mask").count()).toBe(0); // it is there for good
+  expect(await button("Done").isDisabled()).toBe(true);
 });
 
 it("opens a document again that another one has pushed aside", async () => {

@@ -153,7 +153,8 @@ export abstract class DocumentView extends View {
   }
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
-    if (this.#isLeaving || !this.#engine?.signaturePlaces.signed.size) return undefined;
+    const isHere = this.element.contains(this.root ?? null); // a later document takes the place, and the signatures go
+    if (this.#isLeaving || !isHere || !this.#engine?.signaturePlaces.signed.size) return undefined;
     const ui = "klor-button-square";
     const answer = KLOR.Msg.confirm({
       title: translate("TODO", "Discard Signatures?"),
@@ -163,7 +164,11 @@ export abstract class DocumentView extends View {
         { text: translate("TODO", "Discard Signatures"), itemId: "DISCARD", ui, cls: "x-destroys" },
       ],
     });
-    return answer.then((button) => button === "DISCARD");
+    return answer.then((button) => {
+      const isAgreed = button === "DISCARD";
+      if (isAgreed) this.#draft?.forget(); // whoever asks may close the view without leaving it
+      return isAgreed;
+    });
   }
 
   /** The document lay sideways. */
