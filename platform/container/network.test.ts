@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout } from "node:timers/promises";
@@ -14,6 +15,24 @@ async function ask(timeout: number, answer: (response: ServerResponse) => Promis
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   return new Network(url, allOff()).request({ url, method: "GET", timeout }, async (_, chunks) => textOf(chunks));
 }
+
+it("lets a large file take its time on a slow line, and says how long it is", async () => {
+  const body = "x".repeat(30_000_000);
+  server = createServer(async (request, response) => {
+    let length = 0;
+    for await (const chunk of request) {
+      const isLater = Math.floor((length + chunk.length) / 1_000_000) > Math.floor(length / 1_000_000);
+      length += chunk.length;
+      if (isLater) await setTimeout(60);
+    }
+    response.end(`${length} of ${request.headers["content-length"]}`);
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const request = { url, method: "POST", body, timeout: 1000 };
+  const answer = new Network(url, allOff()).request(request, async (_, chunks) => textOf(chunks));
+  expect(await answer).toBe("30000000 of 30000000");
+});
 
 it("waits for a long answer that comes slowly, and not for one that only drips", async () => {
   const piece = "x".repeat(1000);

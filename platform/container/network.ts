@@ -1,4 +1,5 @@
 import { networkInterfaces } from "node:os";
+import { ReadableStream } from "node:stream/web";
 import type { Connection } from "#container/page/bridge-types";
 import type { Reception } from "#container/page/wire";
 import type { Switches } from "#container/switches";
@@ -44,7 +45,7 @@ export class Network {
     const patience = new Patience(timeout);
     const signal = until ? AbortSignal.any([patience.signal, until]) : patience.signal;
     try {
-      const response = await fetch(url, { method, headers, body: body || undefined, signal });
+      const response = await fetch(url, { method, ...contentOf({ headers, body }, patience), signal });
       return await read(response, patience.watch(response.body));
     } catch (error) {
       if (patience.signal.aborted) throw new NoAnswer("Request Timeout");
@@ -70,6 +71,25 @@ function hasAddress(): boolean {
 
 /** The request has no status: the network or the other side is gone. */
 export class NoAnswer extends Error {}
+
+/** Bytes. A file, which a slow line carries for longer than anybody is silent. */
+const LONG_BODY = 1_000_000;
+const PIECE = 64 * 1024;
+
+/** A long body goes in pieces, so that it counts as silence only when they get stuck. */
+function contentOf({ headers, body = "" }: Pick<HttpRequest, "headers" | "body">, patience: Patience) {
+  if (body.length < LONG_BODY) return { headers, body: body || undefined };
+  const content = Buffer.from(body);
+  return {
+    headers: { ...headers, "Content-Length": String(content.length) },
+    body: ReadableStream.from(patience.watch(piecesOf(content))) as BodyInit,
+    duplex: "half",
+  };
+}
+
+async function* piecesOf(content: Buffer): AsyncIterable<Uint8Array> {
+  for (let start = 0; start < content.length; start += PIECE) yield content.subarray(start, start + PIECE);
+}
 
 /** Bytes a second. What comes more slowly than this counts as silence. */
 const LEAST_SPEED = 100;
