@@ -23,13 +23,13 @@ it("lets a large file take its time on a slow line, and says how long it is", as
     for await (const chunk of request) {
       const isLater = Math.floor((length + chunk.length) / 1_000_000) > Math.floor(length / 1_000_000);
       length += chunk.length;
-      if (isLater) await setTimeout(60);
+      if (isLater) await setTimeout(150);
     }
     response.end(`${length} of ${request.headers["content-length"]}`);
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const request = { url, method: "POST", body, timeout: 1000 };
+  const request = { url, method: "POST", body, timeout: 3000 };
   const answer = new Network(url, allOff()).request(request, async (_, chunks) => textOf(chunks));
   expect(await answer).toBe("30000000 of 30000000");
 });
