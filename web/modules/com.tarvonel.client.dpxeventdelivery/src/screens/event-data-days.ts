@@ -3,11 +3,15 @@ import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 
 type Timed = CalendarEvent & { start: string; end: string };
 
+/** An event that lasts longer is shown only so many days around today. Mostly somebody has mistyped its year. */
+const REACH = 400;
+
 /** The parts of an event, one for each day on which it takes place. Its times are texts, and so compare like the times. */
 export function splitIntoDays(event: Timed): CalendarEvent[] {
-  const { id, start, end } = event;
-  if (dayOf(start) === dayOf(end)) return [{ ...event, multiDayEvent: false, multiDayEventIndex: 0 }];
+  if (dayOf(event.start) === dayOf(event.end)) return [{ ...event, multiDayEvent: false, multiDayEventIndex: 0 }];
 
+  const { id } = event;
+  const [start, end] = shownTimes(event);
   const parts: Timed[] = [];
   for (let from = start; from < end; from = startOfNextDay(from)) {
     const midnight = startOfNextDay(from);
@@ -15,6 +19,13 @@ export function splitIntoDays(event: Timed): CalendarEvent[] {
   }
   const multiDayEvent = parts.length > 1;
   return parts.map((part, index) => ({ ...part, multiDayEvent, multiDayEventIndex: multiDayEvent ? index + 1 : 0 }));
+}
+
+function shownTimes({ start, end }: Timed): [start: string, end: string] {
+  if (DatetimeUtil.getDurationBetween(start, end).asDays() <= REACH) return [start, end];
+  const today = DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
+  const [first, last] = [-REACH, REACH].map((days) => DatetimeUtil.manipulateDatetime(today, "days", days));
+  return [start > first! ? start : first!, end < last! ? end : last!];
 }
 
 function dayOf(time: string): string {

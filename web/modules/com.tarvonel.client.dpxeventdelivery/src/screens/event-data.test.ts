@@ -50,6 +50,19 @@ it.each([
   expect(new Set(events.map(({ id }) => id)).size).toBe(parts.length);
 });
 
+it("shows an event around today whose year somebody has mistyped, and doesn't count its days for ever", () => {
+  const today = DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
+  const mistyped = [
+    { StartDateTime: `${today} 09:00:00`, EndDateTime: "9026-01-05 10:00:00" },
+    { StartDateTime: "0206-01-05 09:00:00", EndDateTime: `${today} 10:00:00` },
+  ];
+  for (const event of mistyped) {
+    const days = show(event).map(({ start }) => String(start).slice(0, 10));
+    expect(days).toContain(today);
+    expect(days.length).toBeLessThan(1000);
+  }
+});
+
 it("tells the server's times, also in the hour that comes twice", () => {
   const night = { StartDateTime: "2026-10-25 02:30:00", EndDateTime: "2026-10-25 03:30:00" };
   const stored = { ServerStart: "2026-10-25 01:30:00", ServerEnd: "2026-10-25 02:30:00" };
