@@ -58,6 +58,10 @@ it("finds a record where there is no signal, by a few letters or its barcode", a
 
 it("has a customer sign a report without a connection, and brings it to the order with the next sync", async () => {
   phone.container.switches.noNetwork = true;
+  await page.evaluate(() => {
+    const query = "UPDATE ZAVAZ__Service_Order_Line__c SET ZAVAZ__Actual_Quantity2__c = 2.5 WHERE Name = 'WD-00000001'";
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
   await openSearch("Work Orders");
   await keyword().fill("WO-00001");
   await shown(".x-row").filter({ hasText: "WO-00001" }).tap();
@@ -89,6 +93,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
   const [pdf] = await reportsAt(filled.org);
   const text = textOfPages(pdf!).join("\n");
   expect(text).toContain("Total: 530.00");
+  expect(text).toMatch(/Seal Kit SK-1\s+2\.5\s/); // half a piece is not rounded
   expect(text).not.toMatch(/Customer signature|Technician/); // where to sign is no part of it
   expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // logo, signature
 });
