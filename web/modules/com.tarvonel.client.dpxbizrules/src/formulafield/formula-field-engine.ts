@@ -1,6 +1,8 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { type Call, type Expression, parseExpression } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import type { FieldTypes } from "../impl/rules.ts";
 import { functions } from "./functions.ts";
 
 declare module "#lib/utils" {
@@ -38,15 +40,41 @@ export class FormulaFieldEngine extends BaseObject {
     }
   }
 
+  /** Whether a formula reads a field that the technician may not see: without its value there is no result, and no 0 either. */
+  readsHidden(formula: string, fields: FieldTypes): boolean {
+    const isHidden = (record: unknown, field: string) => {
+      const types = fields[(record as TransactionRecord | undefined)?.attributes?.type ?? ""];
+      return types !== undefined && !(field in types) && !Object.hasOwn(record as object, field);
+    };
+    const reads = (expression: Expression): boolean => {
+      if ("path" in expression) return isHidden(this.#find(expression.path.slice(0, -1)), expression.path.at(-1)!);
+      if ("value" in expression) return false;
+      const [list, field] = expression.operands;
+      const lines = list && "path" in list ? this.#find(list.path) : undefined;
+      const name = field && "value" in field && String(field.value); // `$SUMOF($D.WO_PARTS,"Price__c")`
+      if (Array.isArray(lines) && name && lines.some((line) => isHidden(line, name))) return true;
+      return expression.operands.some(reads);
+    };
+    try {
+      return reads(parseExpression(formula));
+    } catch {
+      return false; // resolving it says why
+    }
+  }
+
   #valueOf(expression: Expression): unknown {
     if ("value" in expression) return expression.value;
     if ("path" in expression) {
       if (!Object.hasOwn(this.#roots, expression.path[0]!)) throw new Error(`There is no ${expression.path[0]}`);
-      return expression.path.reduce<unknown>(memberOf, this.#roots);
+      return this.#find(expression.path);
     }
     const run = functions.get(expression.name);
     if (!run) throw new Error(`There is no function ${expression.name}`);
     return run(...this.#operandsOf(expression));
+  }
+
+  #find(path: string[]): unknown {
+    return path.reduce<unknown>(memberOf, this.#roots);
   }
 
   /** Formulas also ask whether a check box is "true" or "false". */

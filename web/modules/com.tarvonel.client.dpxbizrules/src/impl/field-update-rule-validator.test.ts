@@ -95,6 +95,17 @@ it("warns once of formulas that fail, and works the others out", () => {
   expect(response.details!["a1"]!.lines).toMatchObject([{ Total: 7, Price: 2 }]);
 });
 
+it("leaves totals alone whose prices the technician may not see", () => {
+  const { Price, ...visible } = fields.Line;
+  const rules = rulesFor(formulas(["Total", '$SUMOF($D.WO_PARTS,"Price")']), formulas(["Total", LINE_TOTAL]));
+  const request = { rules, data: orderWith({ Total: 9 }, [{ Quantity: 2, Total: 9 }]), pageModel };
+  const { response, warnings } = validator.evaluateFieldUpdateRules({
+    ...request,
+    fields: { ...fields, Line: visible },
+  });
+  expect([response["Total"], response.details!["a1"]!.lines[0]!["Total"], warnings]).toEqual([9, 9, []]);
+});
+
 it.each<[string, object, string, string, unknown, unknown]>([
   [
     "a time is the user's, to the minute",

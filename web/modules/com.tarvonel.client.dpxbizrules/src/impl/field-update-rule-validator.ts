@@ -28,7 +28,8 @@ export class FieldUpdateRuleValidator extends BaseObject {
 
   /**
    * Begins with the lines, whose formulas see their own line and none of the header; the header's see all lines. Where a
-   * formula fails, or finds a text for a number or a name for a lookup, its field stays as it is.
+   * formula fails, or finds a text for a number or a name for a lookup, its field stays as it is; also, without a warning, where
+   * the technician may not see what it reads.
    */
   evaluateFieldUpdateRules({ rules, data, fields, pageModel }: RulesRequest): ComputedFields {
     this.#updatableFields = { details: {} };
@@ -40,6 +41,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
     const compute = (record: TransactionRecord, formulas: Formula[]): void => {
       const types = fields[record.attributes?.type ?? ""];
       for (const [field, formula] of formulas) {
+        if (engine.readsHidden(formula, fields)) continue;
         const value = engine.resolveFormula(formula);
         if (value === record[field]) continue; // a lookup's own name, too
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // which goes by its name
