@@ -13,7 +13,7 @@ import { changeLog } from "./utils/sync-data.ts";
 /** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
   return readMachines(filters, [
-    `(COALESCE(M.${packageName("Top_Level__c")}, '') = '' OR ${isCutOff()})`,
+    `(COALESCE(M.${packageName("Top_Level__c")}, '') = '' OR ${isCutOff()} OR ${isFirstOfCircle()})`,
     ...(accountId ? [ownedBy(accountId, "M")] : []),
   ]);
 }
@@ -24,6 +24,17 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
  */
 function isCutOff(): string {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
+}
+
+/**
+ * Asks whether a machine is part of itself: two people have put two machines into each other. Nothing leads to them from above,
+ * so one of them stands at the top.
+ */
+function isFirstOfCircle(): string {
+  const parent = packageName("Parent__c");
+  return `M.Id = (WITH RECURSIVE above(Id) AS (
+      SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)
+    SELECT MIN(Id) FROM above)`;
 }
 
 /** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */

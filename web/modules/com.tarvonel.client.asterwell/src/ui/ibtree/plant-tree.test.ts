@@ -119,6 +119,10 @@ Main Building
   expect(tree).toContain("\nStore\n  FM-20 No. 1003");
   expect(tree).toContain("\nRack\n  Spare Pump No. 2002");
   expect(tree).toContain("\n    Seal Kit");
+  // two people have put the pump and its seals into each other
+  set(3, { Parent: "a0I000000000002EAA" });
+  set(2, { Parent: "a0I000000000003EAA" });
+  expect(await treeOf(DAIRY)).toContain("\nDosing Pump No. 2001 ...");
 });
 
 it("shows the places of a customer without machines", async () => {

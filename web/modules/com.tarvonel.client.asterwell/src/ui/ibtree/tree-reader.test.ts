@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
 import "#lib/framework";
 import type { Event } from "#lib/api";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
@@ -6,14 +6,39 @@ import { InstalledBase } from "./installed-base.ts";
 import { nodeOf } from "./node.ts";
 import { TreeReader } from "./tree-reader.ts";
 
-it("comes to an end where a machine is said to be part of itself", async () => {
-  const pump = { Id: "pump", Name: "Pump", hasChild: 1 };
-  EventBus.getInstance().bind("ASTERWELL.GET_MORE_IBS", ({ data }: Event) => {
-    (data as { responder: { result(rows: object[]): void } }).responder.result([pump]);
-  });
+/** Two machines that are said to be part of each other, with a seal in one of them; and one that is part of itself. */
+const PARTS: Record<string, string[]> = { pump: ["valve", "seal"], valve: ["pump"], tank: ["tank"] };
+const ABOVE_SEAL = ["seal", "pump", "valve"];
+
+const machine = (Id: string) => ({ Id, hasChild: Id in PARTS });
+
+beforeAll(() => {
+  const answer = (name: string, rowsFor: (machine: string) => object[]) =>
+    EventBus.getInstance().bind(name, ({ data }: Event) => {
+      const { request, responder } = data as {
+        request: { parentIBId: string };
+        responder: { result(rows: object[]): void };
+      };
+      responder.result(rowsFor(request.parentIBId));
+    });
+  answer("ASTERWELL.GET_MORE_IBS", (parent) => PARTS[parent]!.map(machine));
+  answer("ASTERWELL.GET_ALL_PARENT_IBS", () => ABOVE_SEAL.map((ids) => ({ ids })));
+});
+
+function openTree(top: string) {
   const tree = new InstalledBase();
-  const node = nodeOf(pump, "IB");
+  const node = nodeOf(machine(top), "IB");
   tree.replace([node], []);
-  await new TreeReader(tree, { isOpen: () => true, filters: () => [] }).fill(node);
+  return { node, reader: new TreeReader(tree, { isOpen: () => true, filters: () => [] }) };
+}
+
+it("comes to an end where a machine is said to be part of itself", async () => {
+  const { node, reader } = openTree("tank");
+  await reader.fill(node);
   expect(node).toMatchObject({ children: [], hasUnreadParts: false });
+});
+
+it("finds what hangs on machines that are said to be part of each other", async () => {
+  const { reader } = openTree("pump");
+  expect(await reader.find("seal")).toMatchObject({ parentId: "pump" });
 });

@@ -85,8 +85,7 @@ export class TreeReader {
     const chain = await ask("ASTERWELL.GET_ALL_PARENT_IBS", { record: { Id: recordId } });
     for (const { ids } of chain.slice(1).reverse()) {
       const machine = this.installedBase.find(ids);
-      if (!machine) return undefined;
-      await this.fill(machine);
+      if (machine) await this.fill(machine); // of machines that are part of each other, any may stand at the top
     }
     return this.installedBase.find(recordId);
   }
