@@ -4,10 +4,13 @@ import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import type { ExplorerConfiguration } from "../configuration.ts";
+import type { SaveQuestion } from "../requests.ts";
 import { ApplyFieldUpdate } from "./apply-field-update.ts";
 import { CloneRecord } from "./clone-records.ts";
 import { CreateRecords } from "./create-records.ts";
 import { DeleteRecords } from "./delete-records.ts";
+import { SaveRecord } from "./save-record.ts";
 import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";
@@ -63,11 +66,32 @@ it("sends only what a move has changed", async () => {
   ]);
 });
 
+function configure(configuration: ExplorerConfiguration): void {
+  device.run("DELETE FROM Configuration WHERE Type = 'user'");
+  device.run(insertInto("Configuration", { Type: "user", Value: JSON.stringify(configuration) }));
+}
+
+it("keeps a machine back until it has what its page asks for, wherever else it is changed", async () => {
+  const name = "ZAVAZ__Serial_Lot_Number__c";
+  const mappings = ["Status", "Serial_Lot_Number"].map((field) => ({
+    name: field,
+    targetObjectName: MACHINE,
+    mappingFields: [{ targetField: `ZAVAZ__${field}__c`, value: "7" }],
+  }));
+  configure({ ibPriorityFields: [{ name, priority: 1, required: true }], mappings });
+  const meta = [{ name, type: "string" }] as SaveQuestion["meta"];
+  const question = { objectName: MACHINE, meta, dataValidationRules: [], requiredFields: { [name]: true } };
+  await ask(SaveRecord, { ...question, record: { Id: FILLER, [name]: "" } });
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Site: "a0S000000000002EAA" } });
+  await ask(ApplyFieldUpdate, { targetIds: [FILLER], mapName: "Status", cascade: false });
+  expect(logged()).not.toContain(FILLER);
+  await ask(ApplyFieldUpdate, { targetIds: [FILLER], mapName: "Serial_Lot_Number", cascade: false });
+  expect(logged()).toContain(FILLER);
+});
+
 it("sends the values that the office has named for customers", async () => {
   const mappingFields = [{ targetField: "Phone", value: "+49 431 1" }];
-  const Value = JSON.stringify({ mappings: [{ name: "MOVED", targetObjectName: "Account", mappingFields }] });
-  device.run("DELETE FROM Configuration WHERE Type = 'user'");
-  device.run(insertInto("Configuration", { Type: "user", Value }));
+  configure({ mappings: [{ name: "MOVED", targetObjectName: "Account", mappingFields }] });
   await ask(ApplyFieldUpdate, { targetIds: ["001000000000001AAA"], mapName: "MOVED", cascade: false });
   await device.sync({ type: "incremental" });
   expect(await atOrg("SELECT Phone FROM Account WHERE Id = '001000000000001AAA'")).toMatchObject([

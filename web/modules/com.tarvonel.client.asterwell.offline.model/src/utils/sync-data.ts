@@ -24,7 +24,9 @@ import {
 import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { host } from "../host.ts";
 import { changeAtLaptop, updateOf } from "../laptop.ts";
+import { requiredFields } from "../listed-fields.ts";
 import type { Values } from "../requests.ts";
+import { readConfiguration } from "../stored-configuration.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
 import {
   entryIn,
@@ -90,7 +92,8 @@ export function currentIdOf(recordId: string): string {
   return changeLog().allIdsOf(recordId)[0]!;
 }
 
-async function write(edits: readonly Edit[]): Promise<void> {
+async function write(given: readonly Edit[]): Promise<void> {
+  const edits = await withRequired(given);
   const stored = await readStored(edits);
   const planned = await Promise.all(edits.map((edit) => plan(edit, stored)));
   if (planned.length === 0) return;
@@ -103,6 +106,22 @@ async function write(edits: readonly Edit[]): Promise<void> {
     void showAtLaptop(planned);
   }
   planned.forEach(tellStatus);
+}
+
+/** What waits for a value that its page asks for goes on waiting for it, also when it is moved or changed without its page. */
+async function withRequired(edits: readonly Edit[]): Promise<readonly Edit[]> {
+  const { allIdsOf } = changeLog();
+  const elsewhere = edits.filter(({ operation, required }) => operation === "update" && !required);
+  if (elsewhere.length === 0) return edits;
+  const Id = elsewhere.flatMap(({ values }) => allIdsOf(values.Id));
+  const rows = await execQuery<{ Id: string }>({ query: selectFrom("ClientSyncLogTransient", { Id }) });
+  if (rows.length === 0) return edits;
+  const waiting = new Set(rows.flatMap((row) => allIdsOf(row.Id)));
+  const configuration = await readConfiguration("user");
+  return edits.map((edit) => {
+    const required = edit.required ?? requiredFields(configuration, edit.objectName);
+    return waiting.has(edit.values.Id) ? { ...edit, required } : edit;
+  });
 }
 
 /** A new record that is on its way to the org, or has just arrived there, can't be deleted any more: it would come back. */

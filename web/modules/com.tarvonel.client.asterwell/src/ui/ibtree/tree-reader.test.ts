@@ -10,7 +10,7 @@ import { TreeReader } from "./tree-reader.ts";
 const PARTS: Record<string, string[]> = { pump: ["valve", "seal"], valve: ["pump"], tank: ["tank"] };
 const ABOVE_SEAL = ["seal", "pump", "valve"];
 
-const machine = (Id: string) => ({ Id, hasChild: Id in PARTS });
+const machine = (Id: string) => ({ Id, hasChild: Number(Id in PARTS) });
 
 beforeAll(() => {
   const answer = (name: string, rowsFor: (machine: string) => object[]) =>

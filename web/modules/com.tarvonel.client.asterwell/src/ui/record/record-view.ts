@@ -1,5 +1,6 @@
 import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { listedFields, requiredFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/listed-fields";
 import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Container, type ContainerOptions } from "#toolkit/toolkit";
@@ -14,14 +15,6 @@ interface RecordViewOptions extends ContainerOptions {
   nodeType: NodeType;
   meta: Metamodel;
 }
-
-/** Where the office lists the fields of each kind: the first list with any fields counts. */
-const LISTS = {
-  ACCOUNT: ["accPriorityFields"],
-  LOCATION: ["locPriorityFields"],
-  SUBLOCATION: ["slocPriorityFields", "locPriorityFields"],
-  IB: ["ibPriorityFields"],
-} as const;
 
 /**
  * The fields of one kind of record, made once. Fires "edit" (record, names) when the technician has changed some, and "typing"
@@ -59,15 +52,14 @@ export class RecordView extends Container<RecordViewOptions> {
     const objectName = objectOf(this.nodeType);
     const answer = await ask("ASTERWELL.GET_PAGELAYOUT", { objectName });
     if (!answer.DescribeResult || this.isDestroyed) return undefined;
-    const lists: (PriorityField[] | undefined)[] = LISTS[this.nodeType].map((name) => this.meta[name]);
-    const listed = lists.find((list) => list?.length) ?? [];
+    const listed = listedFields(this.meta, objectName);
     this.#described = answer.DescribeResult;
     this.#makeFields(answer, listed);
     return {
       objectName,
       meta: answer.DescribeResult.fields.map((field) => ({ ...field, readOnly: !field.updateable })),
       dataValidationRules: answer.dataValidationRules,
-      requiredFields: Object.fromEntries(listed.map(({ name, required }) => [name, Boolean(required)])),
+      requiredFields: requiredFields(this.meta, objectName),
     };
   }
 
