@@ -114,6 +114,7 @@ it("takes no value for changed that it only writes in another way", async () => 
   await choose(editor(page, "Skills"), "B.");
   await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
   await expect.poll(() => data.hasUnsavedInput()).toBe(true);
+  data.executeBinding(true); // a code snippet has come to its end
   data.readBindings(true);
   const stored = ["Skills", "Phone", "Price", "Due", "Start", "Status"].map((name) =>
     storedValue(data.getReferenceValueFromPath(name)),

@@ -68,6 +68,8 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   #resolver?: Handler<Resolution>;
   /** What the editor has made of the record's value. */
   #shown?: string;
+  /** The record's value when it was shown. */
+  #read?: string;
 
   constructor(
     protected readonly model: Model,
@@ -102,6 +104,14 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return this.#shown !== undefined && this.#shown !== this.#held();
   }
 
+  /**
+   * Whether the record's value can be shown anew without taking away what somebody has begun to change. To a field without an
+   * editor only another value is news: those that depend on it would drop choices that are no longer offered.
+   */
+  get isOpenToRecord(): boolean {
+    return this.isEdited ? !this.isChanged : this.#read !== JSON.stringify([this.read()]);
+  }
+
   setValidator(validator: Handler<Validation>): void {
     this.#validator = validator;
   }
@@ -120,7 +130,9 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   /** Shows the record's value. */
   executeBinding(): void {
-    this.show(this.read());
+    const value = this.read();
+    this.#read = JSON.stringify([value]);
+    this.show(value);
     this.#shown = this.#held();
   }
 

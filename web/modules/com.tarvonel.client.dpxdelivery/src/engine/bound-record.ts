@@ -24,7 +24,7 @@ export abstract class BoundRecord extends BaseObject {
    * editor may drop a value when its choices change, but not when it is shown.
    */
   executeBinding(keepsInput = false): void {
-    const leadersFirst = this.bindings.filter((binding) => !keepsInput || !binding.isChanged);
+    const leadersFirst = this.bindings.filter((binding) => !keepsInput || binding.isOpenToRecord);
     leadersFirst.sort((a, b) => a.rank - b.rank);
     for (const binding of leadersFirst) binding.executeBinding();
   }
