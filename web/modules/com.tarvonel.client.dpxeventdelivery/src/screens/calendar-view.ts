@@ -7,8 +7,9 @@ import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/event
 import { getCalendarData } from "./event-data.ts";
 import { whileUnattended } from "./unattended.ts";
 
-/** By its clock all screens write their times, until the page starts anew. */
-const ZONE = new Intl.DateTimeFormat().resolvedOptions().timeZone;
+const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+/** By its clock all screens write their times, until the page starts anew. Some devices don't know theirs by name. */
+const ZONE = timeZone === "Etc/Unknown" ? undefined : timeZone;
 
 /** The technician's appointments: the first thing that they see in the morning. */
 export abstract class CalendarView extends View {
