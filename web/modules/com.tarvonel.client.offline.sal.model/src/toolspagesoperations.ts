@@ -1,7 +1,9 @@
 /** What the tools ask: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { getConsole } from "./utils/colleagues.ts";
 import { execQuery } from "./utils/query.ts";
+import { selectFrom } from "./utils/statements.ts";
 import { UNSENT_IDS } from "./utils/sync-data/unsent-work.ts";
 
 /** Writes down how the technician wants a conflict resolved; the next data sync carries it out. */
@@ -10,6 +12,7 @@ export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
     const isMeant = "WHERE CAST(local_id AS TEXT) = ? AND Id = ?";
     const ids = [String(record.local_id), record.Id];
     try {
+      if (await isOnItsWay(record.Id)) return false; // with the decision before
       await execQuery({
         query: `UPDATE ClientSyncConflict SET override_flag = ? ${isMeant}`,
         queryBinds: [action, ...ids],
@@ -21,6 +24,11 @@ export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
       return false;
     }
   }
+}
+
+async function isOnItsWay(Id: string): Promise<boolean> {
+  if (!getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled()) return false; // an answer that never came is no reason to wait
+  return (await execQuery({ query: selectFrom("ClientSyncLog", { Id, sent: "true" }) })).length > 0;
 }
 
 /** Counts the finished documents that wait for the server. */

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { Deferred } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -95,6 +96,14 @@ describe("when two devices have changed the same record", () => {
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: here }]);
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: there, note: "Use the gate" }]);
     expect([conflicts().length, unsent().length]).toEqual(isOpen ? [1, 1] : [0, 0]);
+  });
+
+  it("a word that comes too late isn't taken for given", async () => {
+    decide("CLIENT_OVERRIDE");
+    const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
+    const changeMind = () => ask(UpdateConflict, { action: "SERVER_OVERRIDE", record: record! });
+    await duringSync(async () => expect(await changeMind()).toBe(false));
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
   });
 
   it("what is typed after a decision to give up is not given up with it", async () => {
