@@ -51,17 +51,28 @@ it.concurrent.for([
       await device.page.keyboard.press("Tab");
     };
 
-    if (isAlone) {
+    const chooseAlone = async () => {
       await node("Northfield Plant").focus();
       await device.page.keyboard.press("ArrowRight");
-    } else await press(explorer.getByRole("checkbox", { name: "WO-00001" })); // it leaves only the order's machines
-    await press(node("FM-20 No. 1002"));
+      await press(node("FM-20 No. 1002"));
+    };
+
+    if (isAlone) await chooseAlone();
+    else {
+      await press(explorer.getByRole("checkbox", { name: "WO-00001" })); // it leaves only the order's machines
+      await press(node("FM-20 No. 1002"));
+    }
     await expect.poll(() => field("Name").inputValue()).toBe("FM-20 No. 1002");
     await type("Serial Lot Number", "");
     await explorer.getByText("Enter a serial number.").waitFor();
     await type("Serial Lot Number", "1002-B");
     await explorer.getByText("Enter a serial number.").waitFor({ state: "hidden" });
     await type("Name", "New filling machine");
+    if (isAlone) {
+      await button("Ok").waitFor();
+      await device.page.reload();
+      await chooseAlone();
+    }
     await press(button("Ok"));
     await node("New filling machine").waitFor();
 

@@ -94,8 +94,20 @@ it("keeps each edit when the power goes after it, and brings them all to the org
 
   await field("Serial Lot Number").fill("77-C");
   await field("Name").fill("New filler"); // which the office's rules don't like
-  await filled.device.page.getByRole("button", { name: "Back", exact: true }).last().tap();
-  await explorer.getByRole("alertdialog").getByRole("button", { name: "Ok" }).tap();
+  await field("Serial Lot Number").focus();
+  await button("Ok").waitFor();
+  await pullPlug();
+  await expect.poll(() => field("Name").inputValue()).toBe("New filler");
+  const question = explorer.getByRole("alertdialog");
+  const leave = () => filled.device.page.getByRole("button", { name: "Back", exact: true }).last().tap();
+  await leave();
+  await question.waitFor();
+  filled.device.container.pressBack(); // which is no answer
+  await explorer.owner().waitFor({ state: "detached" });
+  await openMachine();
+  await expect.poll(() => field("Name").inputValue()).toBe("New filler");
+  await leave();
+  await question.getByRole("button", { name: "Ok" }).tap();
   await explorer.owner().waitFor({ state: "detached" });
   await filled.device.sync();
   expect(await atOrg()).toMatchObject({

@@ -38,6 +38,12 @@ export async function confirm<Choice extends string = never>({
   return Object.fromEntries(boxes.map(([name, box]) => [name, box.isChecked()])) as Record<Choice, boolean>;
 }
 
+/** Asks for a yes or a no, where Escape is neither. */
+export async function decide({ title, message, yes, no }: Required<Omit<Question<never>, "choices">>) {
+  const answer = await ask({ title, message, items: [], buttons: [button(yes, "yes"), button(no, "no")] });
+  return answer && answer === "yes";
+}
+
 /** Tells something, and goes on when it has been read. */
 export async function alert({ title = translate("GRLENS001_TAG056"), message }: Message): Promise<void> {
   await ask({ title, message, items: [], buttons: [button(translate("GRLENS001_TAG112"), "ok")] });

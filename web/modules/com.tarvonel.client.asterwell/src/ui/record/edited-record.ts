@@ -6,6 +6,7 @@ import type {
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
 
 /** What all records of an object have in common. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
@@ -32,6 +33,7 @@ export class EditedRecord {
   /** What the rules object to in it. */
   findings?: SaveOutcome;
   #stored: Values;
+  #isHeld: boolean;
 
   /** `values` are those of a record that was edited before. */
   constructor(
@@ -41,6 +43,7 @@ export class EditedRecord {
   ) {
     this.#stored = row as Values;
     this.values = { ...this.#stored, ...values, Id: row.Id };
+    this.#isHeld = !this.isStored;
   }
 
   toJSON(): ConstructorParameters<typeof EditedRecord> {
@@ -49,6 +52,11 @@ export class EditedRecord {
 
   get id(): string {
     return this.values.Id;
+  }
+
+  /** As it was read, or saved last. */
+  get stored(): Readonly<Values> {
+    return this.#stored;
   }
 
   /** Empty for a record without one. */
@@ -82,15 +90,29 @@ export class EditedRecord {
     });
   }
 
+  /** What the rules object to doesn't come back with the record. */
+  async giveUp(): Promise<void> {
+    this.#isHeld = false;
+    await forgetHeldEdit(this.id);
+  }
+
   #inTurn(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
     const end = savesEnd(this.id).then(async () => {
       const outcome = await save();
       this.findings = outcome.errors.length + outcome.warnings.length > 0 ? outcome : undefined;
+      await this.#hold();
       if (saves.get(this.id)?.end === end) saves.delete(this.id);
       return outcome;
     });
     saves.set(this.id, { record: this, end });
     return end;
+  }
+
+  async #hold(): Promise<void> {
+    const { edited } = this;
+    if (edited.length === 0) return this.#isHeld ? this.giveUp() : undefined;
+    this.#isHeld = true;
+    await holdEdit(this.id, Object.fromEntries(edited.map((name) => [name, [this.#stored[name], this.values[name]]])));
   }
 
   async #save(

@@ -8,6 +8,7 @@ import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { saveWhileTyping } from "../saving.ts";
 import { dependentsOf } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, savesEnd } from "./edited-record.ts";
+import { readHeldEdit } from "./held-edits.ts";
 import { pageFields } from "./page-fields.ts";
 import { ShownField } from "./shown-field.ts";
 
@@ -45,7 +46,7 @@ export class RecordView extends Container<RecordViewOptions> {
     if (!info) this.#info = undefined; // a sync may bring it
     await savesEnd(id);
     const row = await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(this.nodeType), id });
-    return info && row && new EditedRecord(info, row);
+    return info && row && new EditedRecord(info, row, await readHeldEdit(row));
   }
 
   async #prepare(): Promise<RecordInfo | undefined> {
@@ -94,7 +95,7 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   #readTyped(): void {
-    const typed = this.#fields.filter((field) => field.isEdited);
+    const typed = this.#fields.filter((field) => field.isEdited && !field.isMissing); // another value is on its way
     if (!this.#record || typed.length === 0) return;
     Object.assign(this.#record.values, ...typed.map((field) => field.readTyped()));
     this.fire(

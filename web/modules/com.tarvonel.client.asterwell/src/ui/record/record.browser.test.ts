@@ -8,6 +8,7 @@ import type { SaveQuestion, Values } from "#modules/com.tarvonel.client.asterwel
 import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";
 import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
@@ -22,7 +23,7 @@ const rights = { updateable: true, createable: true, nillable: true };
 const picklist = (...values: string[]) => values.map((value) => ({ label: `${value}!`, value, validFor: "gAAA" }));
 const DESCRIBE = processDescribeResult({
   fields: [
-    { name: "Name", type: "string" },
+    { name: "Name", type: "string", nillable: false },
     { name: "Status", type: "picklist", picklistValues: picklist("Installed", "Retired") },
     {
       name: "Condition",
@@ -40,7 +41,7 @@ const DESCRIBE = processDescribeResult({
     { name: "Notes", type: "textarea" },
     { name: "Site", type: "reference", referenceTo: ["Site__c"] },
     { name: "RecordTypeId", label: "Kind", type: "reference", referenceTo: ["RecordType"] },
-  ].map((field) => ({ label: field.name, ...field, ...rights })),
+  ].map((field) => ({ label: field.name, ...rights, ...field })),
 } as object as ObjectDescribe);
 
 const PUMP = {
@@ -63,6 +64,13 @@ const SEAL = { ...Object.fromEntries(Object.keys(PUMP).map((name) => [name, null
 let stored: Map<string, StoredRecord>;
 /** What each save has changed. */
 let saved: Values[];
+/** What waits in the database for a correction. */
+const held = new Map<string, unknown>();
+Object.assign(Cache, {
+  writeObjectToDBCache: (key: string, edit: unknown) => void held.set(key, edit),
+  readObjectFromDBCache: (key: string) => held.get(key),
+  deleteFromDBCache: (key: string) => void held.delete(key),
+});
 /** Lets a save wait. */
 let rules: PromiseLike<unknown>;
 let record: RecordPanel;
@@ -77,11 +85,13 @@ function answer(name: string, reply: (request: never) => unknown): void {
   });
 }
 
-/** Names that begin with "Bad" are refused, and those with "New" need a confirmation. */
+/** Names and notes that begin with "Bad" are refused, and those with "New" need a confirmation. */
 async function save({ record: edited, asRead = {}, isConfirmed }: SaveQuestion): Promise<object> {
   await rules;
   const findings = (isBroken: boolean) => (isBroken ? [{ message: "Choose <b>another</b> name" }] : []);
-  const [errors, warnings] = ["Bad", "New"].map((start) => findings(String(edited["Name"]).startsWith(start)));
+  const [errors, warnings] = ["Bad", "New"].map((start) =>
+    findings([edited["Name"], edited["Notes"]].some((text) => String(text).startsWith(start))),
+  );
   if (errors!.length > 0 || (warnings!.length > 0 && !isConfirmed)) return { errors, warnings, isSaved: false };
   const changed = Object.entries(edited).filter(([name, value]) => value !== asRead[name]);
   if (changed.length > 0) saved.push(Object.fromEntries(changed));
@@ -106,6 +116,7 @@ beforeEach(async () => {
   AbstractApplication.currentApp = new AbstractApplication();
   stored = new Map([PUMP, SEAL].map((row) => [row.Id, row as StoredRecord]));
   saved = [];
+  held.clear();
   rules = Promise.resolve();
   const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase() }) as object as IBTree;
   const meta = new EventDispatcher() as Metamodel;
@@ -157,6 +168,15 @@ it("saves a text while the cursor stands behind it, and leaves it alone until th
   await expect.element(notes).toHaveValue("Tight");
 });
 
+it("keeps a required name until another one has been typed", async () => {
+  await userEvent.clear(field("Name"));
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
+  expect(saved).toEqual([]);
+  await userEvent.keyboard("Press");
+  await userEvent.tab();
+  await expect.poll(() => saved).toEqual([{ Name: "Press" }]);
+});
+
 it("says what it can't store in the technician's language, and shows it in no other record", async () => {
   globalThis.$TR = Object.assign(new Translation(), { "{{name}} could not be saved.": "Nicht gespeichert: {{name}}" });
   const parts = page.getByRole("spinbutton", { name: "Parts" });
@@ -198,6 +218,10 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
   await expect.poll(() => saved).toEqual([{ Notes: "Three" }, { Name: "New pump" }]);
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+  await userEvent.fill(field("Notes"), "Bad");
+  await userEvent.fill(field("Name"), "Press");
+  await userEvent.tab();
+  await expect.element(page.getByText("Press", { exact: true })).toBeVisible(); // its own name is right
 });
 
 it("takes back only what the rules warn of", async () => {

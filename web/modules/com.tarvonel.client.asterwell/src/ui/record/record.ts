@@ -1,7 +1,7 @@
 import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
-import { alert, confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
+import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Container, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -53,13 +53,8 @@ export class Record extends Container<RecordOptions> {
     this.tree.on("reset", () => this.#reset());
     this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
     saveOutOfSight(() => this.#view?.takeEdits(), this.lifetime);
-    globalThis.addEventListener("pagehide", () => leaveUnfinished(this.#record), { signal: this.lifetime });
-    for (const record of takeUnfinished()) void this.#finishEdit(record);
-  }
-
-  async #finishEdit(record: EditedRecord): Promise<void> {
-    await this.#save(record, record.edited);
-    if (record.findings) await this.#askAbout(record);
+    globalThis.addEventListener("pagehide", () => leaveUnfinished(), { signal: this.lifetime });
+    for (const record of takeUnfinished()) void this.#save(record, record.edited);
   }
 
   async showNode(node: IBNode): Promise<void> {
@@ -74,7 +69,7 @@ export class Record extends Container<RecordOptions> {
     this.#view = view;
     this.#record = record;
     view.setHidden(!record);
-    const name = record?.name || node.text;
+    const name = String(record?.stored["Name"] || node.text);
     this.information.showName(name, node.nodeType);
     if (!record) {
       const message = translateWords("{{name}} is not available on this device.", { name });
@@ -82,6 +77,7 @@ export class Record extends Container<RecordOptions> {
     }
     view.showRecord(record, isSame);
     this.tree.installedBase.rename(record.id, name);
+    if (!record.isStored) await this.#save(record, record.edited); // the technician sees again what was held
   }
 
   /** Reads the record anew. */
@@ -110,8 +106,8 @@ export class Record extends Container<RecordOptions> {
     const outcome = await record.save(names);
     if (isTyping && !outcome.isSaved) return; // it may be half a word: the rules are heard when the field is left
     this.#tell(record, outcome, isTakenBack);
-    if (!outcome.isSaved || !names.some(isPlace)) return;
-    const hasMoved = this.tree.installedBase.place(record.id, record.values);
+    if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
+    const hasMoved = this.tree.installedBase.place(record.id, record.stored);
     if (hasMoved && record === this.#record) await this.tree.selectTreeNode(record.id); // it stays in sight
   }
 
@@ -121,6 +117,7 @@ export class Record extends Container<RecordOptions> {
 
   /** A record that has left the screen asks by itself. */
   #tell(record: EditedRecord, { isSaved }: SaveOutcome, isTakenBack = false): void {
+    this.#showName(record);
     if (isSaved) this.#settle(record, isTakenBack);
     else if (!record.findings) application().showQuickMessage("error", unsaved(record.name));
     else if (record === this.#record) this.#hold(record, record.findings);
@@ -131,9 +128,14 @@ export class Record extends Container<RecordOptions> {
       this.#release(isTakenBack);
       void this.refreshData(); // what others have changed waited for this
     }
-    if (!record.name) return; // it keeps the one by which it is known
-    this.tree.installedBase.rename(record.id, record.name);
-    if (record === this.#record) this.information.showName(record.name, this.#view!.nodeType);
+  }
+
+  /** The name may be stored although the rules object to something else. */
+  #showName(record: EditedRecord): void {
+    const name = String(record.stored["Name"] ?? "");
+    if (!name) return; // it keeps the one by which it is known
+    this.tree.installedBase.rename(record.id, name);
+    if (record === this.#record) this.information.showName(name, this.#view!.nodeType);
   }
 
   #hold(record: EditedRecord, findings: SaveOutcome): void {
@@ -154,6 +156,7 @@ export class Record extends Container<RecordOptions> {
   async #cancel(): Promise<void> {
     const record = this.#record!;
     await savesEnd(record.id);
+    await record.giveUp();
     if (record !== this.#record) return;
     this.#release();
     this.#record = undefined;
@@ -181,9 +184,14 @@ export class Record extends Container<RecordOptions> {
     const outcome = record.findings!;
     const isError = outcome.errors.length > 0;
     const question = { title: headingOf(isError), message: [record.name, ...messagesOf(outcome)].join("\n") };
-    if (isError) return alert(question);
+    if (isError) {
+      await alert(question);
+      return record.giveUp();
+    }
     const [yes, no] = [translate("GRLENS001_TAG112"), translate("GRLENS001_TAG098")];
-    if (await confirm({ ...question, yes, no })) await this.#confirm(record);
+    const isWanted = await decide({ ...question, yes, no });
+    if (isWanted) await this.#confirm(record);
+    else if (isWanted === false) await record.giveUp(); // after the back key it comes back with the record
   }
 
   #reset(): void {

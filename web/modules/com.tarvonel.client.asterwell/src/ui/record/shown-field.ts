@@ -52,7 +52,12 @@ export class ShownField {
   #know(): void {
     this.#known = this.#value;
     this.#isBeingTyped = false;
-    this.widget.toggleCls("x-invalid", this.info.required && this.#known === "");
+    this.widget.toggleCls("x-invalid", this.isMissing);
+  }
+
+  /** Whether the record needs a value here and has none. */
+  get isMissing(): boolean {
+    return this.info.required && this.#value === "";
   }
 
   /** Whether the technician has changed it since, to something that can be stored. */

@@ -39,7 +39,8 @@ export function readFromDBCache(
   callback?: (value: string | null) => void,
   context?: unknown,
 ): Outcome<string | null> {
-  const query = "SELECT value FROM ClientCache WHERE key = ? LIMIT 1";
+  // an explorer with a database of its own writes the column in another way
+  const query = "SELECT value AS value FROM ClientCache WHERE key = ? LIMIT 1";
   const stored = execQuery<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
   const value = withFallback(stored, (reason) => {
     reportUnreadable("ClientCache", reason);

@@ -1,0 +1,26 @@
+/** What the rules keep from being stored waits here, by record, until it is right or given up: the power may go before. */
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+
+/** By field: what the record held, and what it shall hold. */
+type HeldEdit = Record<string, [before: Values[string], edited: Values[string]]>;
+
+const keyOf = (id: string) => `${DRAFT}EXPLORER.${currentIdOf(id)}`;
+
+export async function holdEdit(id: string, edit: HeldEdit): Promise<void> {
+  await Cache.writeObjectToDBCache(keyOf(id), edit);
+}
+
+export async function forgetHeldEdit(id: string): Promise<void> {
+  await Cache.deleteFromDBCache(keyOf(id));
+}
+
+/** What others have changed since isn't replaced by it. */
+export async function readHeldEdit(row: StoredRecord): Promise<Values> {
+  const held = (await Cache.readObjectFromDBCache<HeldEdit>(keyOf(row.Id))) ?? {};
+  const current = Object.entries(held).filter(([name, [before]]) => ((row as Values)[name] ?? "") === (before ?? ""));
+  return Object.fromEntries(current.map(([name, [, edited]]) => [name, edited]));
+}
