@@ -1,3 +1,5 @@
+import { numberFormat } from "./number-format.ts";
+
 const UNITS = ["KB", "MB", "GB", "TB"];
 
 /** The size of a file as people read it. */
@@ -10,5 +12,5 @@ export function bytesToSize(bytes: number | string | undefined): string {
     size /= 1024;
     unit++;
   }
-  return `${size.toFixed(1)} ${UNITS[unit]}`;
+  return `${size.toFixed(1).replace(".", numberFormat.decimal)} ${UNITS[unit]}`;
 }
