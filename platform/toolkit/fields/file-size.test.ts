@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { bytesToSize } from "./file-size.ts";
+import { adoptNumberFormat } from "./number-format.ts";
 
 it.each([
   [0, "n/a"],
@@ -10,4 +11,9 @@ it.each([
   [5 * 1024 ** 5, "5120.0 TB"],
 ])("%s bytes are shown as %s", (bytes, text) => {
   expect(bytesToSize(bytes)).toBe(text);
+});
+
+it("writes sizes as the device writes numbers", () => {
+  adoptNumberFormat({ DecimalSeparator: ",", ThousandSeparator: "." });
+  expect(bytesToSize(1536)).toBe("1,5 KB");
 });

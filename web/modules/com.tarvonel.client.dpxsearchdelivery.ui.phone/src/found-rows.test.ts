@@ -17,12 +17,13 @@ const object = (Id: string, ...types: string[]) => ({
       Object_Name2__c: "Visit",
       Sequence__c: at,
     }),
+    fldDescribe: { picklistValues: type === "PICKLIST" ? [{ value: "Open", label: "Offen" }] : [] },
   })),
 });
 
 it("puts what was found under a heading for each object, also where two have the same name", () => {
   DatetimeUtil.setTimezoneOffset("-07:00"); // where a date that is taken for a time becomes the day before
-  const searchDetails = [object("a", "STRING", "DATE"), object("b", "STRING")];
+  const searchDetails = [object("a", "STRING", "DATE"), object("b", "STRING", "PICKLIST")];
   const definition = { lstSearchInfo: [{ searchDef: { Id: "search" }, searchDetails }], stringMap: [] };
   const objects = new DPXSearchMetaModel(undefined as never, definition as never).searchInfo[0]!.searchDetails;
   const result = (at: number, ...values: string[]) => ({
@@ -35,9 +36,9 @@ it("puts what was found under a heading for each object, also where two have the
     stringMap: [{ key: "SEARCH_OBJECT_ID", value: objects[at]!.detailObjectId }],
     totalCount: 1,
   });
-  const rows = foundRows(objects, [result(1, "Second"), result(0, "First", "2026-06-16")]);
+  const rows = foundRows(objects, [result(1, "Second", "Open"), result(0, "First", "2026-06-16")]);
   expect(rows).toMatchObject([
     { Id: "record 0", name: "First", description: expect.stringMatching(/16/), searchName: "Visits", index: 0 },
-    { Id: "record 1", name: "Second", description: "", searchName: "Visits (1)", index: 1 },
+    { Id: "record 1", name: "Second", description: "Offen", searchName: "Visits (1)", index: 1 },
   ]);
 });

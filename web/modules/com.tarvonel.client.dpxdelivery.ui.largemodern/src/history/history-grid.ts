@@ -23,7 +23,8 @@ export function historyColumns(isConnected: () => boolean): Column[] {
 }
 
 function dateText(value: unknown): string {
-  return DatetimeUtil.getFormattedDatetime(String(value ?? ""), "MMMM DD, YYYY");
+  const format = DatetimeUtil.getLocale() === "en" ? "MMMM DD, YYYY" : "LL";
+  return DatetimeUtil.getFormattedDatetime(String(value ?? ""), format);
 }
 
 function drawDownload({ order }: HistoryModel, isConnected: boolean): TemplateResult | string {

@@ -119,6 +119,12 @@ export class DPXSearchDetailFieldMetaModel extends BaseObject {
     return this.getFullFieldName() === this.parent.data.objectDetails.objectNameField;
   }
 
+  /** What the technician calls a choice that records keep as `value`. Other values stand for themselves. */
+  labelOf(value: string): string {
+    const choices = this.data.fldDescribe?.["picklistValues"] as { value: string; label: string }[] | undefined;
+    return choices?.find((choice) => choice.value === value)?.label ?? value;
+  }
+
   getObjectApiName(): string {
     return this.parent.targetObjectName;
   }

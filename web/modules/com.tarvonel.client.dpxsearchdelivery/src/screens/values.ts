@@ -8,5 +8,5 @@ export function readable(field: DPXSearchDetailFieldMetaModel, value: string): s
   const { displayType } = field;
   if (displayType === "DATE") return DatetimeUtil.getFormattedDatetime(value, DatetimeUtil.getDefaultDateFormat());
   if (displayType === "DATETIME") return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value));
-  return value;
+  return field.labelOf(value);
 }

@@ -102,7 +102,7 @@ function queue(actions: ToolActions): Item {
 
 function access(actions: ToolActions): Item {
   const about = "Sign out ends your session with Tarvonel Mobile. You will need to sign in again to regain access.";
-  return panel(T("Access"), [[label(about)], [button("signOutButton", T("Sign Out"), actions.signOut)]]);
+  return panel(T("Access"), [[label(T(about))], [button("signOutButton", T("Sign Out"), actions.signOut)]]);
 }
 
 function appReset(actions: ToolActions): Item {

@@ -78,7 +78,7 @@ function drawPost({ user, timestamp, message, comments }: ShownPost): TemplateRe
     ${drawHead(user, timestamp)}
     <div class="feed-text">${message.text}</div>
     ${comments.map(drawComment)}
-    <button type="button" class="feed-reply">Reply</button>
+    <button type="button" class="feed-reply">${translate("Reply")}</button>
   </div>`;
 }
 
