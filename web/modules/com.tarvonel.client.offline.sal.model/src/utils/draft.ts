@@ -30,8 +30,13 @@ export class Draft<Content extends object> {
     clearTimeout(this.#waiting);
     this.#waiting = setTimeout(() => {
       const content = take();
-      if (content) void Cache.writeObjectToDBCache(this.#key, content);
+      if (content) this.writeAtOnce(content);
     }, PAUSE);
+  }
+
+  writeAtOnce(content: Content): void {
+    clearTimeout(this.#waiting);
+    void Cache.writeObjectToDBCache(this.#key, content);
   }
 
   forget(): void {

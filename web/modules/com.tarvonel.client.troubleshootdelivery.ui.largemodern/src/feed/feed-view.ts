@@ -130,9 +130,9 @@ export abstract class FeedView extends View {
       rightItemHandler: () => {
         if (!this.hasInternetConnection) return tell("No Connectivity");
         const written = dialog.getFormValues();
+        close(true); // first, since it forgets the text
         if (record) this.saveFeedInfo(written);
         else this.saveNewPost(written);
-        close(true);
       },
     });
     dialog.show();
@@ -150,7 +150,7 @@ export abstract class FeedView extends View {
     const { content: text } = written;
     const before = timesIn(this.#feed, text);
     const draft = draftOf(this.recordId, written.record);
-    draft.write(() => ({ content: text })); // until the server has answered
+    draft.writeAtOnce({ content: text }); // until the server has answered
     this.#onTheirWay.add(text);
     let failure: Failure | undefined;
     void this.troubleShootDeliveryEngine.saveFeedInfo({
