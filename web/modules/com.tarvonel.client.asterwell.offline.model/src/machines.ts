@@ -13,7 +13,7 @@ import { changeLog } from "./utils/sync-data.ts";
 /** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
   return readMachines(filters, [
-    `(COALESCE(M.${packageName("Top_Level__c")}, '') = '' OR ${isCutOff()} OR ${isFirstOfCircle()})`,
+    `(COALESCE(M.${packageName("Top_Level__c")}, '') = '' OR ${isCutOff()} OR (${isFirstOfCircle()}))`,
     ...(accountId ? [ownedBy(accountId, "M")] : []),
   ]);
 }
@@ -32,9 +32,10 @@ function isCutOff(): string {
  */
 function isFirstOfCircle(): string {
   const parent = packageName("Parent__c");
-  return `M.Id = (WITH RECURSIVE above(Id) AS (
+  // the first of a circle comes before its parent: most machines needn't be followed
+  return `M.Id COLLATE NOCASE <= M.${parent} AND M.Id = (WITH RECURSIVE above(Id) AS (
       SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)
-    SELECT MIN(Id) FROM above)`;
+    SELECT MIN(Id COLLATE NOCASE) FROM above)`;
 }
 
 /** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */
