@@ -132,8 +132,11 @@ export class EditDetailsView extends LinePage implements LineGrid {
 
   async #addNext(): Promise<void> {
     this.#isAdding = true;
-    await this.sectionModel.addNew(this);
-    setTimeout(() => (this.#isAdding = false), HABIT);
+    try {
+      await this.sectionModel.addNew(this);
+    } finally {
+      setTimeout(() => (this.#isAdding = false), HABIT);
+    }
   }
 
   #goTo(rowIndex: number): void {

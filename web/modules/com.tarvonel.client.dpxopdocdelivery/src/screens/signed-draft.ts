@@ -17,7 +17,7 @@ export class SignedDraft {
   /** What was signed below the same text. What was signed below another one goes. */
   async takeUp(text: string): Promise<CapturedSignature[]> {
     const isSame = (await this.#draft.read())?.text === text;
-    this.#draft.write(() => ({ text }));
+    this.#draft.writeAtOnce({ text });
     const utils = new DocumentUtils();
     const signatures = isSame ? await utils.findSignatures(this.document).catch(() => []) : [];
     if (signatures.length === 0) await utils.clearOrphanSignatures();
