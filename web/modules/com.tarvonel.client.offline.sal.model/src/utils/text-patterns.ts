@@ -1,12 +1,17 @@
 /**
  * Comparisons of texts in any letter case. The database itself takes only "a" to "z" for the same as "A" to "Z"; a pattern
  * that holds other letters names both forms of each. Letters with marks are written in two ways that look the same: as one
- * character, or as a letter and its mark. Both are found.
+ * character, or as a letter and its mark. Both are found. So is "Straße" by those who write "Strasse", and the other way round.
  */
 import { sqlLiteral } from "#lib/utils/sql-literal";
 
 /** "%" and "_" are jokers, unless a backslash protects them. */
 export function matchesPattern(column: string, pattern: string): string {
+  if (!/ss|ß/i.test(pattern)) return matches(column, pattern);
+  return matches(`replace(${column}, 'ß', 'ss')`, pattern.replaceAll("ß", "ss"));
+}
+
+function matches(column: string, pattern: string): string {
   const forms = formsOf(pattern);
   const roughly = translate(forms[0]!, (token) => (isAscii(token) ? token : "%"));
   const like = `${column} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
