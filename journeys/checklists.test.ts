@@ -94,13 +94,13 @@ it("takes a checklist up where it was left, and accepts it once every required q
   await expect.poll(() => pressure().evaluate((input) => input === document.activeElement)).toBe(true);
   expect((await stored())[0]).toMatchObject({ status: "In Process", safeSince: "" });
 
-  await page.keyboard.type("4.2");
+  await page.keyboard.type("12.5");
   await turnTo("Remarks (3/3)");
   await turnTo("Checklist Complete");
   await tap("Submit");
   await expect.poll(() => row("Site safety").innerText()).toContain("1 Complete");
   const [checklist] = await stored();
-  expect(checklist).toMatchObject({ status: "Completed", answers: expect.stringContaining('"Q4":4.2') });
+  expect(checklist).toMatchObject({ status: "Completed", answers: expect.stringContaining('"Q4":12.5') });
   expect(checklist!.safeSince).toMatch(/^\d{4}-/);
 
   await goBack();

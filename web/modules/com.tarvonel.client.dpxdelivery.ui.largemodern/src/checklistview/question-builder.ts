@@ -92,9 +92,10 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     this._createMultiPicklistWithPLValues(field, editor, choicesOf(field));
   }
 
+  /** Readings have decimals, also where the office has planned for whole numbers. */
   protected override createNumber(field: DPXPageField, editor: EditorSettings): void {
     super.createNumber(field, editor);
-    Object.assign(editor, { precision: DECIMALS, stepValue: "any", len: field.precision - DECIMALS });
+    Object.assign(editor, { precision: DECIMALS, stepValue: "any" });
   }
 
   protected override createText(field: DPXPageField, editor: EditorSettings): void {
