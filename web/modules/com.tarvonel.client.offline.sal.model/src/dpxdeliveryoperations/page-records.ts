@@ -8,7 +8,6 @@ import { newIdFor } from "../utils/data/local-ids.ts";
 import { isAsRead, type WriteRequest } from "../utils/data/write-record.ts";
 import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
-import type { ProcessComponent } from "./process-components.ts";
 
 declare module "#lib/utils" {
   interface PackageFields {
@@ -51,15 +50,14 @@ interface Section {
   removed: DeletedLine[];
 }
 
-/** Fails where the process or an object of the page is not as it should be: then nothing can be written. */
-export async function recordsOf(
-  data: DPXDeliveryData,
-  layout: PageLayoutDocument,
-  components: readonly ProcessComponent[],
-): Promise<PageRecords> {
+/**
+ * Fails where an object of the page is not as it should be: then nothing can be written. The page itself says what it is made
+ * of, since a new configuration may have come while it was open.
+ */
+export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocument): Promise<PageRecords> {
   const record = data.getRawValues();
   const type = record.attributes?.type ?? "";
-  const sections = sectionsOf(data, layout, components);
+  const sections = sectionsOf(data, layout);
   const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
   const header = { data: headerValues(record, type), type };
   const removed = sections.flatMap((section) =>
@@ -76,19 +74,14 @@ export async function recordsOf(
   };
 }
 
-function sectionsOf(
-  data: DPXDeliveryData,
-  layout: PageLayoutDocument,
-  components: readonly ProcessComponent[],
-): Section[] {
+function sectionsOf(data: DPXDeliveryData, { page, response }: PageLayoutDocument): Section[] {
   return Object.entries(data.getRawValues().details ?? {}).flatMap(([alias, { lines }]) => {
     const removed = data.getDeletedRecords().filter((entry) => entry.alias === alias);
     if (lines.length + removed.length === 0) return [];
-    const component = components.find(({ layout_id }) => layout_id === alias);
-    if (!component) throw new Error(`The process has no lines ${alias}`);
-    const { parent_column: parentColumn, target_object_name } = component;
-    const objectName = lines[0]?.attributes?.type || target_object_name;
-    const section = layout.page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
+    const parentColumn = response.stringMap.find(({ key }) => key === alias)?.value;
+    if (!parentColumn) throw new Error(`The process has no lines ${alias}`);
+    const section = page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
+    const objectName = lines[0]?.attributes?.type || packageField(section?.DetailLayout, "Object_Name__c") || "";
     return {
       title: packageField(section?.DetailLayout, "Name__c") || objectName,
       objectName,

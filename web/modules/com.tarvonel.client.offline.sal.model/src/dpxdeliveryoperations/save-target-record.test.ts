@@ -9,7 +9,7 @@ import { TestDevice } from "../testing/device.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { addOpenRecordRemoteId, forgetRemoteIds } from "../utils/sync-data/open-records.ts";
 import { Cache, Data, OfflineRecord, SyncData } from "../utils.ts";
-import type { PageLayoutDocument } from "./page-layout.ts";
+import type { PageLayoutDocument, ProcessType } from "./page-layout.ts";
 import type { SaveState } from "./save-state.ts";
 import { SaveTargetRecord } from "./save-target-record.ts";
 
@@ -26,13 +26,19 @@ beforeEach(async () => {
 
 afterEach(() => device.stop());
 
+const TYPES: Record<string, ProcessType> = {
+  EDIT: "STANDALONE EDIT",
+  FOLLOW: "SOURCE TO TARGET ALL",
+  AGAIN: "SOURCE TO TARGET CHILD",
+  CHECK: "CHECKLIST",
+};
+
 /** An order in Rome with three parts, and a process for each road to a page. */
 async function prepared(): Promise<TestDevice> {
   const device = await TestDevice.start();
   Cache.resetAllJSCaches();
-  const types = { EDIT: "STANDALONE EDIT", FOLLOW: "SOURCE TO TARGET ALL", CHECK: "CHECKLIST" };
   const lines = { layout_id: "PARTS", parent_column: "ZAVAZ__Service_Order__c" };
-  for (const [id, process_type] of Object.entries(types)) {
+  for (const [id, process_type] of Object.entries(TYPES)) {
     device.fill("SFProcess", [{ process_id: id, process_unique_id: id, process_type }]);
     device.fill("SFProcessComponent", [
       { Id: `${id}-HEAD`, process_id: id, component_type: "TARGET", object_name: ORDER },
@@ -93,17 +99,22 @@ interface Options {
   sourceRecordId?: string;
 }
 
-const layoutWith = (pageEvents: object[] = []) =>
+const layoutWith = (pageEvents: object[] = [], processId = "EDIT") =>
   ({
     page: {
       header: { hdrLayoutId: "HEAD", headerLayout: { ZAVAZ__Object_Name__c: ORDER }, pageEvents },
       details: [{ dtlLayoutId: "PARTS", DetailLayout: { ZAVAZ__Object_Name__c: LINE, ZAVAZ__Name__c: "Parts" } }],
     },
-    response: { dpxProcessType: "STANDALONE EDIT", stringMap: [] },
+    response: { dpxProcessType: TYPES[processId], stringMap: [{ key: "PARTS", value: "ZAVAZ__Service_Order__c" }] },
   }) as unknown as PageLayoutDocument;
 
 function save(data: DPXDeliveryData, { processId = "EDIT", events, ...more }: Options = {}): PromiseLike<SaveState> {
-  return ask(SaveTargetRecord, { data, metadata: layoutWith(events), additionalInfo: { processId }, ...more });
+  return ask(SaveTargetRecord, {
+    data,
+    metadata: layoutWith(events, processId),
+    additionalInfo: { processId },
+    ...more,
+  });
 }
 
 /** As a code snippet hands it back that has nothing to change. */
@@ -144,6 +155,17 @@ describe("a save", () => {
     device.requestsLeft = 0;
     expect((await save(page)).error).toBeUndefined();
     expect([texts(), log()]).toEqual(saved);
+  });
+
+  it("is still possible when a new configuration has no such page any more", async () => {
+    const pages = [await openPage(), newPage(KNOWN, [["hose"]])] as const;
+    write(pages[0], undefined, "joint");
+    pages[0].deleteDetailRecords([{ rowIndex: 0 }], "PARTS");
+    for (const table of ["SFProcess", "SFProcessComponent"]) device.run(`DELETE FROM ${table}`);
+    for (const [index, processId] of ["EDIT", "FOLLOW"].entries()) {
+      expect((await save(pages[index]!, { processId })).error).toBeUndefined();
+    }
+    expect(texts()).toEqual(["joint", "belt", "hose"]);
   });
 
   it.each<[string, () => Promise<DPXDeliveryData>, string, string[]]>([
@@ -302,9 +324,11 @@ describe("a record that can't be written", () => {
   });
 
   it.each<[string, string, string]>([
-    ["the process", "DELETE FROM SFProcess", "There is no process EDIT with a header on this device"],
-    ["the database", "ALTER TABLE SFProcessComponent RENAME TO Elsewhere", "no such table: SFProcessComponent"],
-    ["a line section", "UPDATE SFProcessComponent SET layout_id = 'OTHER'", "The process has no lines PARTS"],
+    [
+      "the database",
+      "ALTER TABLE SFObjectDescribe RENAME TO Elsewhere",
+      `Describe Object Failed for SaveTargetRecord while requesting ${ORDER}; no such table: SFObjectDescribe`,
+    ],
     [
       "the describe of the lines",
       `DELETE FROM SFObjectDescribe WHERE object_name = '${LINE}'`,
@@ -399,12 +423,11 @@ describe("what a new order changes in the records that it is made from", () => {
   });
 
   it("goes into the same order where that is saved too", async () => {
-    device.run("UPDATE SFProcess SET process_type = 'SOURCE TO TARGET CHILD' WHERE process_id = 'EDIT'");
-    update("EDIT", "LINES", { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" });
+    update("AGAIN", "LINES", { source_field_name: "ZAVAZ__Latitude__c", display_value: "1", action: "Increase" });
     const page = await openPage();
     Object.assign(page.getRawValues(), { ZAVAZ__City__c: "Oslo", ZAVAZ__Latitude__c: 8 });
     linesOf(page).push({ ...part("hose"), sourceRecordID: { key: KNOWN, value: KNOWN } as unknown as string });
-    await save(page);
+    await save(page, { processId: "AGAIN" });
     expect([order("City"), order("Latitude")]).toEqual(["Oslo", 9]);
   });
 

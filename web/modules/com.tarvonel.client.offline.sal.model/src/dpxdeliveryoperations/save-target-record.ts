@@ -7,14 +7,13 @@ import { getConsole } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { type BundleOutcome, writeTogether } from "../utils/data/write-together.ts";
-import type { ProcessWithMappings } from "../utils/meta-data/processes.ts";
+import { getProcess } from "../utils/meta-data/processes.ts";
 import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
 import { logger } from "./logger.ts";
 import type { EventRecord } from "./page-layout.ts";
 import { type PageRecords, recordsOf } from "./page-records.ts";
-import { getTransaction } from "./process-components.ts";
 import { namesOfReferences } from "./reference-names.ts";
 import { failureText } from "./save-failures.ts";
 import type { SaveState } from "./save-state.ts";
@@ -35,10 +34,9 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     const { processId = "" } = save.additionalInfo;
     const actionTime = Date.now();
     // whatever concerns the whole save fails here, before anything is written
-    const { process, components } = await getTransaction(processId);
-    const records = await recordsOf(data, metadata, components);
+    const records = await recordsOf(data, metadata);
     const requests = [records.header, ...records.lines.map(({ request }) => request)];
-    const sources = await sourcesOf(save, process, requests);
+    const sources = await sourcesOf(save, requests);
 
     const actions = getWebServiceActions(metadata.page.header?.pageEvents);
     const outcome = await writeTogether({
@@ -56,7 +54,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     forgetRemoved(data, records, outcome);
     rememberSources(data, sources, outcome);
     await withFallback(writeSyncRecords(outcome), () => {}); // the writes have left their notes for later
-    const state = stateOf(requests[0]!, process.process_type, outcome);
+    const state = stateOf(requests[0]!, metadata.response.dpxProcessType, outcome);
     if (outcome.failures.size > 0) return { ...state, error: failureText(records, outcome.failures) };
     this.#finish(save);
     return state;
@@ -80,19 +78,18 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
 }
 
 /** What the process changes beside the page. */
-async function sourcesOf(
-  save: Save,
-  { process_id, process_type }: ProcessWithMappings,
-  requests: readonly WriteRequest[],
-): Promise<ChangedSource[]> {
-  const isChecklist = process_type === "CHECKLIST" && save.doSourceObjectUpdate;
-  if (!isChecklist && !["SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"].includes(process_type)) return [];
+async function sourcesOf(save: Save, requests: readonly WriteRequest[]): Promise<ChangedSource[]> {
+  const { dpxProcessType: type } = save.metadata.response;
+  const isChecklist = type === "CHECKLIST" && save.doSourceObjectUpdate;
+  if (!isChecklist && !["SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"].includes(type)) return [];
+  const [process] = await getProcess({ processId: save.additionalInfo.processId });
+  if (!process) return []; // the office has taken it away while its page was open
   const header = save.data.getRawValues();
   const sourceId = sourceIdOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
   const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
   const descendants = lines.map((record) => ({ record, sourceId: sourceIdOf(record) }));
   return changeSources(
-    process_id,
+    process.process_id,
     [{ record: header, sourceId, isHeader: true }, ...descendants],
     requests,
     givenToSources.get(save.data) ?? new Map(),
