@@ -4,6 +4,7 @@ import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import type { PageSave } from "./commands/save-target-record.ts";
+import type { DPXPageReferenceField } from "./engine.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
 
@@ -93,6 +94,22 @@ it("takes a technician's work to the org, exactly as it was done", async () => {
   expect(await linesOf(`${parts} = 'a0W000000000003EAA'`)).toEqual([1, 1]);
   const { Id: followUpId } = (await one("Id", madeFrom))!;
   expect((await linesOf(`${parts} = '${followUpId}'`)).sort()).toEqual([1, 4, 7]);
+});
+
+it("sends a line whose product has more to say than the line has room for", async () => {
+  const page = await technician.open("WO_EDIT", "a0W000000000006EAA");
+  const grid = page.grid("Parts");
+  grid.openLine(await grid.add({ ZAVAZ__Actual_Quantity2__c: 9 }));
+  const product = grid.editors.get("ZAVAZ__Product__c")!;
+  product.change({ key: "01t000000000001AAA", value: "Pump" });
+  const { compositionMetamodel: field } = product;
+  field.owner.executeFieldMappings(field as DPXPageReferenceField, { Description: "Dicht 🔧".repeat(40) });
+  grid.confirmLine();
+  await save(page);
+  expect(await technician.sync()).toBe(true);
+  const query = `SELECT ZAVAZ__Work_Description__c FROM ${LINE} WHERE ZAVAZ__Actual_Quantity2__c = 9`;
+  const text = "Dicht 🔧".repeat(31);
+  expect(await technician.askOrg(query)).toEqual([{ ZAVAZ__Work_Description__c: `${text}Dicht ` }]);
 });
 
 it("saves what was typed between a warning and its confirmation, also if the page has read its record anew", async () => {

@@ -3,6 +3,7 @@ import type { SqlValue } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import { getUserInfo } from "../colleagues.ts";
 import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../meta-data/describes.ts";
+import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 
 /** Field values by name, plain or wrapped: an offline record, or any object that holds them. */
@@ -12,6 +13,9 @@ type Values = Record<string, SqlValue>;
 
 const FLAGS = ["bool", "boolean"];
 const DATES = ["date", "datetime"];
+const TEXTS = ["string", "textarea"];
+/** Longer fields may hold what makes no sense any more when a part is missing, such as the answers of a checklist. */
+const SHORT = 255;
 
 /** New records get a value here, where the data have none. */
 export const COMPLETED_FIELDS = ["OwnerId", "RecordTypeId"];
@@ -67,7 +71,7 @@ function completed(name: string, value: unknown, recordTypes: readonly RecordTyp
   return standard?.name === "Master" ? value : standard?.recordTypeId;
 }
 
-function columnValue({ name, type }: DescribedField, value: unknown, isInsert: boolean): SqlValue {
+function columnValue({ name, type, length }: DescribedField, value: unknown, isInsert: boolean): SqlValue {
   if (NUMBER_TYPES.includes(type!)) {
     if (isMissing(value) || value === "") return isInsert ? "" : null;
     const number = typeof value === "string" && !value.trim() ? Number.NaN : Number(value);
@@ -80,7 +84,17 @@ function columnValue({ name, type }: DescribedField, value: unknown, isInsert: b
   if (DATES.includes(type!)) return isMissing(value) ? null : String(value);
   if (isMissing(value)) return "";
   if (typeof value === "object") return JSON.stringify(value);
+  if (typeof value === "string" && TEXTS.includes(type!)) return fitting(value, Number(length));
   return type === "reference" ? currentIdOf(String(value)) : (value as SqlValue);
+}
+
+/**
+ * Nobody can type more than a field takes, but mappings copy longer texts to where no page shows them, and the server refuses
+ * the whole record then. Some texts are ids: those of the device are longer than the server's.
+ */
+function fitting(text: string, length: number): string {
+  const isTooLong = length > 0 && length <= SHORT && text.length > length && !isLocalId(text);
+  return isTooLong ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "") : text; // no half of a character
 }
 
 /** Screens show no difference between an empty value and none, nor between that and an unset flag. */
