@@ -149,6 +149,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   override __fixValue(value: unknown): unknown {
     if (this.#isInvalid) return value;
     if (value === "" || value === null || value === undefined) return this.getEmptyValue();
+    if (this.getReadOnly() || this.getDisabled()) return value; // nobody types it: it is rounded where it is shown
     const [whole = "", decimals] = plainNotation(value).split(".");
     const [, sign = "", digits = ""] = /^([-+]?)(.*)$/.exec(whole)!;
     const length = this.getLen() ?? 0;

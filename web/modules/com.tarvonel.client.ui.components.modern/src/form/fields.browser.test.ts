@@ -37,6 +37,12 @@ describe("numbers", () => {
     expect(readOnlyText(field)).toBe("12,345.67");
     field.setValue(-0.001);
     expect(readOnlyText(field)).toBe("0.00");
+    field.setValue("11.637"); // as lists and the office round it
+    expect(readOnlyText(field)).toBe("11.64");
+    field.setReadOnly(false);
+    field.setDisabled(true);
+    field.setValue("11.638");
+    expect(field.input.value).toBe("11.64");
   });
 
   it("end where the field has no more room, and not when it is left", async () => {
