@@ -203,3 +203,7 @@ it.each<[string, Values, Entries, unknown[], string?]>([
   expect([priced["Billable_Quantity__c"], priced["Billable_Line_Price__c"], priced["Covered__c"]]).toEqual(expected);
   if (information !== undefined) expect(priced["Billing_Information__c"]).toBe(information);
 });
+
+it("keeps what an expense has cost where nobody pays for it yet", () => {
+  expect(price([meal], {}).answers[0]!.lines[0]).toMatchObject({ Actual_Price2__c: 50, Billable_Line_Price__c: 0 });
+});
