@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { RPRuntimeMode, soapFaultOf, WSSoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
+import { isSoapAnswer, RPRuntimeMode, soapFaultOf, WSSoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
 import { Facade, type HttpCall, type ServiceRequestError } from "../nativeservice.ts";
 import { getConsole, translated } from "../utils/colleagues.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -8,8 +8,6 @@ import { askWhoIsSignedIn, connectionLost, requireConnection } from "./org-sessi
 import { failure } from "./step-failure.ts";
 import type { StepValue } from "./step-values.ts";
 import type { TappedStep } from "./tapped-step.ts";
-
-const SOAP_ANSWER = /<(\w+:)?Envelope\b/;
 
 /** Lets a web service of the org do something with the record, and fetches what it has changed if the step says so. */
 export async function callWebService(custom: CustomStep, step: TappedStep, values: () => StepValue[]) {
@@ -23,7 +21,7 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
     headers: { SOAPAction: methodName, "Content-Type": "text/xml" },
     data: envelope,
   });
-  if (!SOAP_ANSWER.test(String(answer))) throw connectionLost(); // a hotel's log-in page is no answer
+  if (!isSoapAnswer(answer)) throw connectionLost();
   if (perform_sync === "true") getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
   return answer;
 }

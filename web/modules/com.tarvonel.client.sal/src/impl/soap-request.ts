@@ -47,6 +47,11 @@ interface Refusal {
   Envelope?: { Body?: { Fault?: { faultstring?: string } } };
 }
 
+/** Whether it comes from a SOAP service: a hotel's log-in page is no answer. */
+export function isSoapAnswer(answer: unknown): boolean {
+  return /<(\w+:)?Envelope\b/.test(String(answer));
+}
+
 /** Why a web service has refused, in its own words; nothing if the answer is no refusal. */
 export function soapFaultOf(answer: unknown): string | undefined {
   if (typeof answer !== "string" || !answer.trimStart().startsWith("<")) return undefined;

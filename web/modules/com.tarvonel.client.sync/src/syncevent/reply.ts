@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
+import { isSoapAnswer, soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
 import { withoutSecrets } from "./secrets.ts";
 
@@ -17,8 +17,8 @@ export interface Failure {
 export function judgeReply(request: ServerRequest, response: ServiceResponse, step: string): ServerReply | Failure {
   const { protocol, uri } = request;
   const reply = KLOR.toObject(response.data);
-  const isService = protocol === "APEXREST" || protocol === "REST";
-  if (isService && (typeof reply === "string" || isSilent(request, reply))) {
+  const isSoap = protocol === "SOAP" || protocol === "WSSOAP";
+  if (isSoap ? !isSoapAnswer(reply) : typeof reply === "string" || isSilent(request, reply)) {
     const message = `${step} Response data structure: invalid`;
     return { isConnectionError: false, message, errorData: [{ errorMsg: message }], isReason: true };
   }

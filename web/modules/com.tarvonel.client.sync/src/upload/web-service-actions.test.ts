@@ -62,10 +62,10 @@ it("are called for a new record when it has its id, and before the updates leave
   expect([...waiting(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([]);
 });
 
-it("hold the updates back for as long as they refuse", async () => {
+it.each(["broken", "foreign network"] as const)("hold the updates back while the answer is: %s", async (kind) => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
   logAction(KNOWN, "Before Save/Update", "Prepare.order");
-  org.switches.mishaps.push({ kind: "broken", on: "/Soap/class/" });
+  org.switches.mishaps.push({ kind, on: "/Soap/class/" });
   expect(await device.sync()).toBe(false);
   expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: KNOWN }]);
   org.switches.mishaps.length = 0;
