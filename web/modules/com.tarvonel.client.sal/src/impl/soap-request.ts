@@ -47,9 +47,9 @@ interface Refusal {
   Envelope?: { Body?: { Fault?: { faultstring?: string } } };
 }
 
-/** Whether it comes from a SOAP service: a hotel's log-in page is no answer. */
+/** Whether it is the whole answer of a SOAP service: neither a hotel's log-in page nor one that broke off is any. */
 export function isSoapAnswer(answer: unknown): boolean {
-  return /<(\w+:)?Envelope\b/.test(String(answer));
+  return /<\/(\w+:)?Envelope\s*>\s*$/.test(String(answer));
 }
 
 /** Why a web service has refused, in its own words; nothing if the answer is no refusal. */
