@@ -109,7 +109,12 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
    * editor only another value is news: those that depend on it would drop choices that are no longer offered.
    */
   get isOpenToRecord(): boolean {
-    return this.isEdited ? !this.isChanged : this.#read !== JSON.stringify([this.read()]);
+    return this.isEdited ? !this.isChanged : this.#isOutdated;
+  }
+
+  /** The record has another value by now, as from a second editor of the same field. */
+  get #isOutdated(): boolean {
+    return this.#read !== JSON.stringify([this.read()]);
   }
 
   setValidator(validator: Handler<Validation>): void {
@@ -138,7 +143,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   /** Takes over what was changed in the editor. Where the record has nothing, a check box without a tick is a value, too. */
   persistBinding(): void {
-    if (!this.isEdited || !(this.isChanged || isEmpty(this.read()))) return;
+    if (!this.isEdited || !(this.isChanged || (isEmpty(this.read()) && !this.#isOutdated))) return;
     this.store(this.getValue());
     this.#shown = this.#held();
   }

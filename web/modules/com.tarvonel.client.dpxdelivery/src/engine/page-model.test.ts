@@ -27,7 +27,9 @@ it("takes over what was typed and nothing else, also where a field stands twice"
   const record = { Id: "a0W1", [CITY]: "Kiel", ZAVAZ__Problem_Description__c: "It leaks.\r\nPlease call first." };
   const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { ...record } } });
   root.getDataModel().setData(data, true);
-  values.find((editor) => CITY in editor)![CITY] = "Plön";
-  root.getDataModel().readBindings();
-  expect(data.getRawValues()).toMatchObject({ ...record, [CITY]: "Plön" });
+  for (const city of ["Plön", ""]) {
+    values.find((editor) => CITY in editor)![CITY] = city;
+    root.getDataModel().readBindings();
+    expect(data.getRawValues()).toMatchObject({ ...record, [CITY]: city });
+  }
 });
