@@ -50,6 +50,8 @@ describe("the layout of a page", () => {
         );
       };
       expect(fields.filter((field) => !isReady(field))).toEqual([]);
+      const questions = fields.map((field) => packageField(field, "QuestionInfoJSON__c") ?? "");
+      expect(questions.join()).not.toContain('""'); // long checklists only just fit into the field that stores them
     }
     expect(await layoutOf("WO_REPORT")).toEqual({ error: "Layout not found" }); // a document, which has no page
   });

@@ -43,7 +43,11 @@ export async function addQuestions({ header }: PageDescription): Promise<void> {
 
 function infoOf(question: Question): object {
   const { Id: questionID, Response_Set_Values: answers } = question;
-  const columns = Object.entries(NAMES).map(([column, name]) => [name, question[column as keyof Question]]);
+  // a checklist is stored with its page, and the text of many questions hardly fits there: what is empty stays out
+  const columns = Object.entries(NAMES).map(([column, name]) => [
+    name,
+    question[column as keyof Question] || undefined,
+  ]);
   return {
     question: { ...Object.fromEntries(columns), active: true },
     questionResponses: (answers ?? "")
