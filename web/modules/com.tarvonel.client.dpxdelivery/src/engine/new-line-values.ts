@@ -67,7 +67,7 @@ class NewLine {
     if (field !== "RecordTypeId") return { key: this.#typeOf(field) === "reference" ? held.key : value, value };
     const recordTypes = this.model.getModelRoot().getRecordTypesFor(this.#objectName);
     const recordType = recordTypes.find(({ fixedName }) => fixedName === value);
-    return { key: recordType?.recordTypeId, value: recordType?.name };
+    return recordType ? { key: recordType.recordTypeId, value: recordType.name } : held; // found by its id already
   }
 
   #meaningOf(text: string, type?: string): Pair {

@@ -33,7 +33,7 @@ it("fills new records with fixed values first, then with copied ones and their n
   ]);
   map("values", [
     { target_field_name: "OwnerId", mapping_value: "KLOR.CURRENTUSER" },
-    { target_field_name: "ZAVAZ__Site__c", mapping_value: "001000000000001AAA" },
+    { target_field_name: "ZAVAZ__Site__c", mapping_value: "001000000000001" },
     { target_field_name: "ZAVAZ__Scheduled_Date_Time__c", mapping_value: "KLOR.TODAY" },
     { target_field_name: "ZAVAZ__Actual_Resolution__c", mapping_value: "24/12/2026" },
     { target_field_name: "ZAVAZ__Actual_Restoration__c", mapping_value: "2026-12-24" },
@@ -56,6 +56,8 @@ it("fills new records with fixed values first, then with copied ones and their n
   expect(unwrap(record["ZAVAZ__Actual_Restoration__c"])).toBe("2026-12-24 00:00:00");
   expect([record["ZAVAZ__City__c"], record["ZAVAZ__State__c"], record["Id"]]).toEqual(["Oslo", "Nowhere", undefined]);
   expect([record["ZAVAZ__Zip__c"], record["ZAVAZ__Latitude__c"]]).toEqual(["Oslo", undefined]);
+  await record.writeRecord();
+  expect(device.read(`SELECT ZAVAZ__Site__c AS id FROM ${ORDER}`)).toEqual([{ id: "001000000000001AAA" }]);
 });
 
 it("gives a line its own copy of a reference in the header, and goes on without a describe", async () => {

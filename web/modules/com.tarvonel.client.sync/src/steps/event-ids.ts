@@ -1,12 +1,10 @@
 import { KLOR } from "#lib/utils";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import { SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
 
 const MAPPING = "TarvonelEventIdMapping";
-
-/** The three characters that tell which letters of a short id are capitals. */
-const CHECKS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ012345";
 
 type MappedId = {
   /** The event. */
@@ -35,7 +33,7 @@ export class UpdateTarvonelEvents extends SyncEvent {
     const lines = text.replaceAll("\r", "").split("\n");
     return lines
       .filter(({ length }) => length === 15)
-      .map((id) => id + [0, 5, 10].map((start) => checkOf(id.slice(start, start + 5))).join(""))
+      .map(wholeId)
       .join("\r\n");
   }
 
@@ -64,11 +62,6 @@ export class UpdateTarvonelEventsInitial extends UpdateTarvonelEvents {
     if (!copy || mapped.length === 0) return;
     await this._initSQLServiceRequest({ query: SQLSchema.getInsertQuery(MAPPING, mapped, true, copy) });
   }
-}
-
-function checkOf(characters: string): string {
-  const capitals = [...characters].reduce((bits, each, place) => bits + (/[A-Z]/.test(each) ? 2 ** place : 0), 0);
-  return CHECKS[capitals]!;
 }
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");

@@ -5,6 +5,7 @@ import { getUserInfo } from "../colleagues.ts";
 import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../meta-data/describes.ts";
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
+import { wholeId } from "../whole-id.ts";
 
 /** Field values by name, plain or wrapped: an offline record, or any object that holds them. */
 export type RecordData = { Id?: string } & Record<string, unknown>;
@@ -85,7 +86,7 @@ function columnValue({ name, type, length }: DescribedField, value: unknown, isI
   if (isMissing(value)) return "";
   if (typeof value === "object") return JSON.stringify(value);
   if (typeof value === "string" && TEXTS.includes(type!)) return fitting(value, Number(length));
-  return type === "reference" ? currentIdOf(String(value)) : (value as SqlValue);
+  return type === "reference" ? currentIdOf(wholeId(String(value))) : (value as SqlValue);
 }
 
 /**

@@ -13,6 +13,7 @@ import { getNameField } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { FieldSet as OfflineFieldSet } from "../records/field-set.ts";
 import { selectFrom } from "../statements.ts";
+import { wholeId } from "../whole-id.ts";
 import { storedPart } from "./column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
@@ -160,7 +161,9 @@ class Mapper {
 async function recordTypeOf(target: DataRecord, type: string): Promise<WrappedValue | undefined> {
   try {
     const { recordTypeInfos } = await shareDescribe(target.getTableName() ?? "");
-    const known = recordTypeInfos.find(({ fixedName, recordTypeId }) => fixedName === type || recordTypeId === type);
+    const known = recordTypeInfos.find(
+      ({ fixedName, recordTypeId }) => fixedName === type || recordTypeId === wholeId(type),
+    );
     return wrapPair("RecordTypeId", known?.recordTypeId ?? "", known?.name ?? type);
   } catch (reason) {
     mappingLogger().error(`ERROR: executeObjectMapping describeObject call failed: ${reason}`);

@@ -8,6 +8,7 @@ import { execQuery, logger } from "../query.ts";
 import { OfflineRecord } from "../records/record.ts";
 import { sqlName } from "../statements.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
+import { wholeId } from "../whole-id.ts";
 import type { StoredRow } from "./compare-rows.ts";
 import {
   buildQuery,
@@ -64,7 +65,7 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
     throw new Error(reason);
   }
   const { fields } = await shareDescribe(table);
-  const id = currentIdOf(Id);
+  const id = currentIdOf(wholeId(Id));
   request.Id = id;
   const condition = `MAIN.Id IN (${sqlLiteral(allIdsOf(id))})`;
   const references = referenceColumns(fields);

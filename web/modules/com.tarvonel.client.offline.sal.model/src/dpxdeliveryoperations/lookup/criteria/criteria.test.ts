@@ -48,6 +48,7 @@ it.each([
   ],
   ["Contact", "AccountId NOT IN (SELECT Id FROM Account) AND CreatedDate < 2026-01-15T23:30:00Z", []],
   ["Contact", "Birthdate < TODAY", ["Anna Brandt"]],
+  ["Contact", "AccountId = '001000000000002'", ["David Ernst", "Eva Falk", "Finn Gross"]],
   ["Contact", "CreatedDate = TODAY", ODD_NAMES],
   ["Contact", "CreatedDate > YESTERDAY AND CreatedDate <= now AND IsDeleted = FALSE", ODD_NAMES],
   [MACHINES, "RecordType.Name='Machine' AND ZAVAZ__Wear__c >= 35", ["FM-20 No. 1002"]],

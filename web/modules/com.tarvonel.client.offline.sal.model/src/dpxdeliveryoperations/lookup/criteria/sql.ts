@@ -4,6 +4,7 @@ import { dayOf } from "../../../utils/data/date-words.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import { allIdsOf } from "../../../utils/sync-data/open-records.ts";
 import { isText, matchesPattern } from "../../../utils/text-patterns.ts";
+import { wholeId } from "../../../utils/whole-id.ts";
 import { type Column, findColumn } from "./columns.ts";
 import type { Criteria, Literal, Membership, Operator } from "./criteria.ts";
 import { type Placeholders, valueFor } from "./placeholders.ts";
@@ -54,8 +55,9 @@ function compare(column: Column, operator: Operator, value: Literal): string {
   if (operator === "LIKE") return matchesPattern(sql, value.text);
   if (operator !== "=") return `${filled} ${operator} ${sqlLiteral(value.text)}`;
   if (!value.text) return `IFNULL(${sql}, '') = ''`;
-  const ids = allIdsOf(value.text);
-  return ids.length > 1 ? `${sql} IN (${sqlLiteral(ids)})` : isText(sql, value.text);
+  const text = type === "reference" || type === "id" ? wholeId(value.text) : value.text;
+  const ids = allIdsOf(text);
+  return ids.length > 1 ? `${sql} IN (${sqlLiteral(ids)})` : isText(sql, text);
 }
 
 /** A day lasts from the technician's midnight to the next one; times are stored in GMT. */

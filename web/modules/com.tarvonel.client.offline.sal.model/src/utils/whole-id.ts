@@ -1,0 +1,16 @@
+/** The three characters that tell which letters of a short id are capitals. */
+const CHECKS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ012345";
+
+/**
+ * The form in which all tables hold the server's ids. Browsers show a shorter one, of 15 characters: administrators copy it
+ * into mappings and filters, and the server takes both.
+ */
+export function wholeId(id: string): string {
+  if (id.length !== 15 || !/^[a-z\d]+$/i.test(id)) return id;
+  return id + [0, 5, 10].map((start) => checkOf(id.slice(start, start + 5))).join("");
+}
+
+function checkOf(characters: string): string {
+  const capitals = [...characters].reduce((bits, each, place) => bits + (/[A-Z]/.test(each) ? 2 ** place : 0), 0);
+  return CHECKS[capitals]!;
+}
