@@ -289,21 +289,24 @@ it("fetches a file again that somebody has changed", async () => {
   expect(content()).toContain("behind the house");
 });
 
-it("fetches a changed file again, at a tap where the device doesn't do it by itself", async () => {
+it("fetches a changed file again, and any other at a tap, where the device doesn't take files by itself", async () => {
   KLOR.getClient().addApplicationParameter("klor-mobile", "true");
-  const [{ Id, path }] = device.read<{ Id: string; path: string }>(
+  const [taken, other] = device.read<{ Id: string; path: string }>(
     `SELECT Id, file_path AS path FROM SFAttachments WHERE parent_id = '${ORDER}'`,
-  ) as [{ Id: string; path: string }];
-  device.files.set(path, "old");
-  device.run(`UPDATE SFAttachments SET last_modified_date = '2020-01-01 00:00:00' WHERE Id = '${Id}'`);
-  const state = () => device.read(`SELECT downloaded FROM SFAttachments WHERE Id = '${Id}'`)[0];
+  ) as [{ Id: string; path: string }, { Id: string; path: string }];
+  device.files.set(taken.path, "old");
+  device.files.delete(other.path);
+  device.run(`UPDATE SFAttachments SET last_modified_date = '2020-01-01 00:00:00' WHERE Id = '${taken.Id}'`);
+  device.run(`UPDATE SFAttachments SET downloaded = '' WHERE Id = '${other.Id}'`);
+  const state = ({ Id }: { Id: string }) => device.read(`SELECT downloaded FROM SFAttachments WHERE Id = '${Id}'`)[0];
   await sync();
-  expect([state(), device.files.get(path)]).toEqual([{ downloaded: "false" }, "old"]);
+  expect([state(taken), state(other)]).toEqual([{ downloaded: "true" }, { downloaded: "" }]);
+  expect(device.files.get(taken.path)).not.toBe("old");
+  expect(device.files.has(other.path)).toBe(false);
 
-  device.manager.downloadAttachmentOnDemand(Id);
-  await expect.poll(() => device.manager.downloadAttachmentOnDemandStatus(Id)).toBe("");
-  expect(state()).toEqual({ downloaded: "true" });
-  expect(device.files.get(path)).not.toBe("old");
+  device.manager.downloadAttachmentOnDemand(other.Id);
+  await expect.poll(() => device.manager.downloadAttachmentOnDemandStatus(other.Id)).toBe("");
+  expect([state(other), device.files.has(other.path)]).toEqual([{ downloaded: "true" }, true]);
 });
 
 it("fetches later what documents are made of when it does not come with the configuration, also where files come at a tap", async () => {

@@ -58,11 +58,13 @@ export class StepAttachmentFiles extends StepUserInfo {
 
   /**
    * Notes all files of the server, and downloads what is missing or old. Devices that take files at a tap only still need
-   * the templates of documents.
+   * the templates of documents, and files that were there before somebody changed them: they may be wanted without a signal.
    */
   async _downloadAttachmentsOptimized(this: SyncEvent): Promise<void> {
     await this._downloadAttachmentsUpsert();
-    const wanted = isDownloadedOnDemand() ? "a.ParentId IN (SELECT Id FROM SFDocTemplate)" : "true";
+    const wanted = isDownloadedOnDemand()
+      ? "(f.downloaded = 'false' OR a.ParentId IN (SELECT Id FROM SFDocTemplate))"
+      : "true";
     const missing = await this._initSQLServiceRequest<Attachment>({
       query: `SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted}`,
     });
