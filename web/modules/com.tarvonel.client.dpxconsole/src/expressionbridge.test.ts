@@ -31,3 +31,11 @@ it("goes on without a snippet that never answers, and hears it no more", () => {
   ($EXPR as unknown as { later(value: unknown): void }).later("too late");
   expect(answers).toEqual(["ok", "as it was"]);
 });
+
+it("still hears a snippet that a phone's sleep has interrupted", () => {
+  answers.length = 0;
+  run("$EXPR.later = $RETURN");
+  vi.runOnlyPendingTimers(); // what was due meanwhile comes first
+  ($EXPR as unknown as { later(value: unknown): void }).later("priced");
+  expect(answers).toEqual(["priced"]);
+});

@@ -12,8 +12,11 @@ declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
   }
 }
 
-/** Pages are blocked until their snippet has answered. */
-const PATIENCE = 60_000;
+/**
+ * Pages are blocked until their snippet has answered, or was silent twice for so long. When a phone wakes up in between, all
+ * its sleep counts as one silence.
+ */
+const PATIENCE = 30_000;
 
 /** What snippets ask the technician takes as long as it takes. */
 let openQuestions = 0;
@@ -25,7 +28,10 @@ function evaluate(expression: string, context: unknown, callback: SnippetCallbac
     $EXPR.Logger.error(`The evaluation has failed, please review the syntax of the snippet: ${reason}`);
     answer.resolve(context);
   };
-  const limit = setInterval(() => openQuestions > 0 || fail("It does not call $RETURN"), PATIENCE);
+  let silences = 0;
+  const limit = setInterval(() => {
+    if (openQuestions === 0 && ++silences === 2) fail("It does not call $RETURN");
+  }, PATIENCE);
   answer.done(() => clearInterval(limit));
   setTimeout(() => {
     try {
