@@ -100,7 +100,9 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     const asked = { parentId: String(parent_id), file: String(file_path), name: String(name) };
     try {
       const { data } = await this._track(Facade.createUploadRequest().execute(asked));
-      const { id, Id = id } = (KLOR.toObject(data) ?? {}) as { id?: string; Id?: string };
+      const answer = KLOR.toObject<{ id?: string; Id?: string } | string>(data);
+      if (typeof answer === "string") throw new Error("A foreign network has answered");
+      const { id, Id = id } = answer ?? {};
       if (!Id) throw new Refusal();
       return Id;
     } catch (error) {
