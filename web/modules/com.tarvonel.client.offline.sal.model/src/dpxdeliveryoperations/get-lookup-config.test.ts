@@ -88,6 +88,11 @@ it.each<[string, Partial<LookupQuestion>, string[]]>([
   expect(await namesFor(question)).toEqual(names);
 });
 
+it("shows the first by name where there are more than it shows", async () => {
+  device.run("INSERT INTO Product2 (Id, Name) VALUES ('01t000000000999AAA', '1st Aid Kit')");
+  expect((await namesFor({ ObjectName: "Product2" }))[0]).toBe("1st Aid Kit");
+});
+
 it("lets several filters on one object hold until they are switched off", async () => {
   for (const [id, parent_object_criteria] of [
     ["NC_7", "Title LIKE '%manager'"],

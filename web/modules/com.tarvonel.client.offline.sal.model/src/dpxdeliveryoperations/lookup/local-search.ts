@@ -35,7 +35,10 @@ export async function searchDevice(statement: string): Promise<FoundRow[]> {
   }
 }
 
-/** Finds records together with the names of those that they refer to. */
+/**
+ * Finds records together with the names of those that they refer to. Where there are more than the limit, it takes the first
+ * by name: the screen shows them by name, and any others would look like all there are.
+ */
 export async function searchStatement(
   question: LookupQuestion,
   search: NamedSearch,
@@ -52,8 +55,9 @@ export async function searchStatement(
     keywordCondition(question, search),
     RecordId && `MAIN.Id IN (${sqlLiteral(allIdsOf(RecordId))})`,
   ]);
+  const name = await findColumn(ObjectName, getNameField(ObjectName));
   return `SELECT ${["MAIN.*", ...names].join(", ")} FROM ${sqlName(ObjectName)} AS MAIN
-    WHERE ${conditions.filter(Boolean).join(" AND ") || 1} LIMIT ${limit}`;
+    WHERE ${conditions.filter(Boolean).join(" AND ") || 1} ${name.type ? `ORDER BY ${name.sql}` : ""} LIMIT ${limit}`;
 }
 
 /** Records that fit to another field of the page, such as the contacts of its customer. */
