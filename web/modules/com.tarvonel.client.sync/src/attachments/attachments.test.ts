@@ -276,15 +276,19 @@ it("keeps no file that somebody has deleted", async () => {
   expect(device.files.has(file!.path)).toBe(false);
 });
 
-it("fetches a file again that somebody has changed", async () => {
+it("fetches a file again that somebody has changed, and has the old one until then", async () => {
   const content = () => {
     const [file] = device.read<{ path: string }>(
-      "SELECT file_path AS path FROM SFAttachments WHERE name LIKE '%note.txt'",
+      "SELECT file_path AS path FROM SFAttachments WHERE name LIKE '%note.txt' AND downloaded = 'true'",
     );
     return device.files.get(file!.path);
   };
-  expect(content()).not.toContain("behind the house");
+  const old = content();
   org.happen("a note for WO-00001 is written anew");
+  org.switches.mishaps = [{ kind: "busy", on: "/Body" }];
+  await sync();
+  org.switches.mishaps = [];
+  expect(content()).toBe(old);
   await sync();
   expect(content()).toContain("behind the house");
 });

@@ -63,7 +63,7 @@ export class StepAttachmentFiles extends StepUserInfo {
   async _downloadAttachmentsOptimized(this: SyncEvent): Promise<void> {
     await this._downloadAttachmentsUpsert();
     const wanted = isDownloadedOnDemand()
-      ? "(f.downloaded = 'false' OR a.ParentId IN (SELECT Id FROM SFDocTemplate))"
+      ? "(f.downloaded <> '' OR a.ParentId IN (SELECT Id FROM SFDocTemplate))"
       : "true";
     const missing = await this._initSQLServiceRequest<Attachment>({
       query: `SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted}`,
@@ -76,17 +76,18 @@ export class StepAttachmentFiles extends StepUserInfo {
   }
 
   /**
-   * Notes all files of the server. A file that has changed there since its download is no longer there as it should be; any
-   * other stays where it is, whatever its name is now.
+   * Notes all files of the server. What is here stays where it is, whatever its name is now. A file that has changed there
+   * keeps its old date until the new one has come: without a signal the old one is better than none.
    */
   async _downloadAttachmentsUpsert(this: SyncEvent): Promise<void> {
     await this._initSQLServiceRequest({
       query: `INSERT OR REPLACE INTO SFAttachments (Id, parent_id, created_by_id, name, description, content_type,
           content_length, last_modified_date, file_path, downloaded)
-        SELECT a.Id, a.ParentId, a.CreatedById, a.Name, a.Description, a.ContentType, a.BodyLength, a.LastModifiedDate,
-          CASE WHEN ${IS_MISSING} THEN '{DownloadDirectory}/' || ${storedFileNameSql("a.Id", "a.Name")}
-            ELSE f.file_path END,
-          CASE WHEN f.downloaded = 'true' AND ${HAS_CHANGED} THEN 'false' ELSE ifnull(f.downloaded, '') END
+        SELECT a.Id, a.ParentId, a.CreatedById, a.Name, a.Description, a.ContentType, a.BodyLength,
+          CASE WHEN f.downloaded = 'true' AND ${HAS_CHANGED} THEN f.last_modified_date ELSE a.LastModifiedDate END,
+          CASE WHEN f.downloaded = 'true' THEN f.file_path
+            ELSE '{DownloadDirectory}/' || ${storedFileNameSql("a.Id", "a.Name")} END,
+          ifnull(f.downloaded, '')
         FROM ${JOINED}`,
     });
   }
@@ -151,8 +152,12 @@ export class StepAttachmentFiles extends StepUserInfo {
   async #note(this: SyncEvent, arrived: readonly Attachment[]): Promise<void> {
     if (arrived.length === 0) return;
     const ids = { Id: arrived.map(({ Id }) => Id) };
+    const notes = arrived.map((attachment) => {
+      const { Id, last_modified_date, file_path } = rowOf(attachment);
+      return update("SFAttachments", { last_modified_date, file_path, downloaded: "true" }, { Id });
+    });
     const rows = await readRows<LocalFile>(this, {
-      queryArray: [update("SFAttachments", { downloaded: "true" }, ids), selectFrom("SFAttachments", ids)],
+      queryArray: [...notes, selectFrom("SFAttachments", ids)],
       doRollBack: true,
     });
     const kept = new Set(rows?.map(({ Id }) => Id) ?? ids.Id);
