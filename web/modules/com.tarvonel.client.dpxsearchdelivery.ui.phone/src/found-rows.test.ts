@@ -17,7 +17,7 @@ const object = (Id: string, ...types: string[]) => ({
       Object_Name2__c: "Visit",
       Sequence__c: at,
     }),
-    fldDescribe: { picklistValues: type === "PICKLIST" ? [{ value: "Open", label: "Offen" }] : [] },
+    fldDescribe: { picklistValues: type === "PICKLIST" ? { value: "Open", label: "Offen" } : [] }, // a lone choice has no list
   })),
 });
 

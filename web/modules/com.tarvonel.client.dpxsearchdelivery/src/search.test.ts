@@ -165,6 +165,17 @@ it("finds what holds a keyword and nothing else", async () => {
   }
 });
 
+it("finds choices also by what the technician calls them", async () => {
+  technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c
+    SET ZAVAZ__Field_Name__c = 'ZAVAZ__Order_Type__c', ZAVAZ__Display_Type__c = 'PICKLIST' WHERE Id = 'a2F000000000002EAA'`);
+  await engine.run();
+  const count = async (KeyWord: string, Operator?: SearchQuestion["Operator"]) =>
+    (await find({ KeyWord, Operator })).totalCount;
+  const repairs = await count("repair", "Exact Match"); // as the records keep it
+  expect(repairs).toBeGreaterThan(0);
+  expect([await count("repair WORK", "Exact Match"), await count("air wo")]).toEqual([repairs, repairs]);
+});
+
 it("finds more on the server, brings it to the device, and tells a failure from nothing", async () => {
   const orders = questionFor("Work Orders", "Work Orders", { KeyWord: "WO-0009" });
   const { MapStringMap } = (await request(engine, "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS", orders)) as SearchResultSet;

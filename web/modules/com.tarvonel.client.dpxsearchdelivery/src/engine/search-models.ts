@@ -7,6 +7,7 @@ import type {
   SearchedObject,
   SearchFieldRow,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils";
+import { choicesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/choices";
 import { fieldKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/field-key";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
@@ -121,8 +122,7 @@ export class DPXSearchDetailFieldMetaModel extends BaseObject {
 
   /** What the technician calls a choice that records keep as `value`. Other values stand for themselves. */
   labelOf(value: string): string {
-    const choices = this.data.fldDescribe?.["picklistValues"] as { value: string; label: string }[] | undefined;
-    return choices?.find((choice) => choice.value === value)?.label ?? value;
+    return choicesOf(this.data).find((choice) => choice.value === value)?.label ?? value;
   }
 
   getObjectApiName(): string {

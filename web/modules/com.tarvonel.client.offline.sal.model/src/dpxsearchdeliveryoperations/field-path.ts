@@ -1,6 +1,7 @@
 /** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
 import { packageField } from "#lib/utils";
 import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
+import { type Choice, choicesOf } from "../dpxsearchutils/choices.ts";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
@@ -10,6 +11,7 @@ export interface FieldPath {
   /** Each a lookup, and the table of the records to which it leads. */
   lookups: { field: string; table: string }[];
   field: string;
+  choices?: Choice[];
 }
 
 /** Nothing where the device has no such field, or no records of the objects on the way. */
@@ -32,7 +34,9 @@ export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescr
 /** From the record that has the field. A reference leads on to the name of another record. */
 export function namedPathTo(row: SearchFieldRow): FieldPath | undefined {
   const field = packageField(row, "Field_Name__c") ?? "";
-  if (packageField(row, "Display_Type__c")?.toLowerCase() !== "reference") return { lookups: [], field };
+  if (packageField(row, "Display_Type__c")?.toLowerCase() !== "reference") {
+    return { lookups: [], field, choices: choicesOf(row) };
+  }
   const table = packageField(row, "Object_Name__c") ?? "";
   return isTableInDatabase(table) ? { lookups: [{ field, table }], field: getNameField(table) } : undefined;
 }

@@ -1,3 +1,5 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { Choice } from "../dpxsearchutils/choices.ts";
 import { isText, literally, matchesPattern } from "../utils/text-patterns.ts";
 import { type FieldPath, whereField } from "./field-path.ts";
 import type { MatchOperator } from "./requests.ts";
@@ -9,9 +11,22 @@ const MATCHES: Record<MatchOperator, (column: string, keyword: string) => string
   "Exact Match": isText,
 };
 
-/** Finds the keyword in any of the fields. Without a keyword, and without fields, everything is found. */
+/**
+ * Finds the keyword in any of the fields; in a choice also by the word that the technician reads. Without a keyword, and
+ * without fields, everything is found.
+ */
 export function holdsKeyword(fields: readonly FieldPath[], keyword: string, operator: MatchOperator): string {
   if (keyword === "" && operator === "Contains") return "1";
   const matches = MATCHES[operator] ?? MATCHES["Ends With"];
-  return fields.map((field) => whereField(field, (column) => matches(column, keyword))).join(" OR ") || "1";
+  const holds = ({ choices = [] }: FieldPath) => {
+    return (column: string) => [column, ...labelIn(column, choices)].map((text) => matches(text, keyword)).join(" OR ");
+  };
+  return fields.map((field) => whereField(field, holds(field))).join(" OR ") || "1";
+}
+
+/** Nothing where all choices are called as they are stored. */
+function labelIn(column: string, choices: Choice[]): string[] {
+  const renamed = choices.filter(({ value, label }) => label !== value);
+  const labels = renamed.map(({ value, label }) => `WHEN ${sqlLiteral(value)} THEN ${sqlLiteral(label)}`);
+  return labels.length > 0 ? [`(CASE ${column} ${labels.join(" ")} END) COLLATE NOCASE`] : [];
 }
