@@ -79,7 +79,11 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await chooseTab("Created");
   await item("New Record").tap();
   await isOrder();
-  await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+  const bar = page.locator(".dpx-console-titlebar");
+  const title = bar.locator(".dpx-delivery-title-conflicted").filter({ visible: true });
+  const isWhole = () => title.evaluate((button) => button.getBoundingClientRect().bottom < 56); // the height of the bar
+  await expect.poll(isWhole).toBe(true); // although the order has no name yet
+  await bar.getByRole("button", { name: "Actions" }).tap();
   await button("Edit work order").tap();
   await page.getByLabel("Account", { exact: true }).and(page.locator("input")).filter({ visible: true }).tap();
   await page.getByText("Lakeside Brewery").last().tap();

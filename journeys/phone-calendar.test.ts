@@ -63,6 +63,7 @@ it("begins with today, and goes on from day to day with an appointment that last
   await expect.poll(() => hours("Northfield Dairy")).toEqual([[22, 24]]);
   await swipe(page, -250);
   await expect.poll(() => hours("Northfield Dairy")).toEqual([[0, 2]]);
+  expect(await appointment("Harbour Clinic").locator("i").isVisible()).toBe(false); // no sign tells "Critical"
 });
 
 it("shows any day of the year, and today again at once", async () => {
