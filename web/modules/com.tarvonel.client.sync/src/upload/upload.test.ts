@@ -115,6 +115,22 @@ describe("when two devices have changed the same record", () => {
   });
 });
 
+it("an appointment that the office has moved doesn't end before it begins when the technician insists on its end", async () => {
+  const Id = "00U000000000004EAA";
+  const ends = "StartDateTime, EndDateTime";
+  const [planned] = device.read<Record<string, string>>(`SELECT ${ends} FROM Event WHERE Id = '${Id}'`);
+  const EndDateTime = planned!["EndDateTime"]!.replace(/:..$/, ":59");
+  await device.save("Event", { Id, EndDateTime });
+  const moved = { StartDateTime: "2099-01-01 08:00:00", EndDateTime: "2099-01-01 09:00:00" };
+  await (await Office.open(org)).change("Event", { Id, ...moved });
+  await device.sync();
+  decide("CLIENT_OVERRIDE");
+  await device.sync();
+  const [event] = await office.query(`SELECT ${ends} FROM Event WHERE Id = '${Id}'`);
+  const [start, end] = [planned!["StartDateTime"]!, EndDateTime].map((time) => `${time.replace(" ", "T")}.000+0000`);
+  expect(event).toMatchObject({ StartDateTime: start, EndDateTime: end });
+});
+
 /** As somebody at the office does it. */
 async function sendFromOffice(eventName: "PUT_UPDATE" | "PUT_DELETE", field: Entry): Promise<void> {
   const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");

@@ -88,7 +88,9 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   const { data, type } = request;
   data.Id = currentIdOf(data.Id);
   const known = knownRow(data);
-  const values = known ? changedValues(data, known, describe) : columnValues(data, describe, false);
+  const values = known
+    ? withBothEnds(changedValues(data, known, describe), known as StoredRow)
+    : columnValues(data, describe, false);
   if (Object.keys(values).length === 0) return undefined;
 
   const change = changeOf(request);
@@ -100,7 +102,9 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
     takeBack: rememberSaved(data, values, false),
     finish({ intents, logged, before, after }) {
       const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
-      if (isUpdated) return { isInsert: false, change: { ...change, ...changed, intents, logged } };
+      const oldValues = withBothEnds(changed.oldValues, before);
+      const newValues = withBothEnds(changed.newValues, after);
+      if (isUpdated) return { isInsert: false, change: { ...change, oldValues, newValues, intents, logged } };
       forgetIntents(intents);
       return { isInsert: false, change: null };
     },
@@ -109,4 +113,10 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
 
 function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName: string } {
   return { Id: data.Id!, parentId: currentIdOf(parentId), objectName: type };
+}
+
+/** The ends of an appointment belong together: where others have moved it, a new end alone could lie before its start. */
+function withBothEnds<Values extends FieldValues>(values: Values, row: StoredRow): Values {
+  const ends = Object.entries(row).filter(([column]) => /(?:Start|End)DateTime(?:__c)?$/.test(column));
+  return ends.some(([column]) => column in values) ? { ...Object.fromEntries(ends), ...values } : values;
 }
