@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { FilledDevice } from "./filled-device.ts";
 
+const ANOTHER_MACHINE = { action: "VIEW", recordIds: ["a0I000000000006EAA"], accountId: "001000000000002AAA" };
 const COLLEAGUE = `UPDATE ClientCache SET Value = '{"UserName":"colleague"}' WHERE Key = 'UserInfo'`;
 
 it("fills the explorer's own database, and goes on when the network is back", async () => {
@@ -23,6 +24,23 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByText("Sync Configuration").click();
   await page.getByRole("heading", { name: "Plant 1" }).waitFor({ state: "hidden" });
   await page.getByRole("heading", { name: "Plant 1" }).waitFor();
+
+  // the application beside it asks for another customer's machine while products are being chosen
+  await page.getByRole("button", { name: "Actions" }).click();
+  await page.getByRole("menuitem", { name: "Add New Installed Product" }).click();
+  await page.evaluate((message) => {
+    (KLOR.getCurrentApplication() as unknown as { announce(message: object): void }).announce(message);
+  }, ANOTHER_MACHINE);
+  await page.getByRole("row", { name: "Dosing Pump P-4" }).locator(".x-cell-check").click();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor();
+  const place = "SELECT Site.Name FROM ZAVAZ__Installed_Product__c AS Machine JOIN ZAVAZ__Site__c AS Site";
+  const query = `${place} ON Site.Id = Machine.ZAVAZ__Site__c WHERE Machine.Name = 'Dosing Pump P-4'`;
+  const places = await page.evaluate(
+    async (query) => JSON.stringify(await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })),
+    query,
+  );
+  expect(places).toContain("Plant 1");
 
   // what a colleague has left here is replaced first; that must not begin again and again by itself
   await page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), COLLEAGUE);

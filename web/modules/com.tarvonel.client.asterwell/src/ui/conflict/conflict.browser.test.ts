@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event } from "#lib/api";
+import { packageName } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { prepareToolkit } from "#toolkit/testing/page";
 import { wear } from "#toolkit/theme/wear";
@@ -15,7 +16,7 @@ const CONFLICTS = [
     Operation: "update",
     Message: "Conflict: Record modified online",
     Action: "",
-    record: { Name: "FM-20 <No. 1003>" },
+    record: { Name: "FM-20 <No. 1003>", [packageName("Company__c")]: "clinic" },
   },
   { Id: "a0S1", Type: "error", Operation: "insert", Message: "Required field missing: Account", Action: "" },
   {
@@ -33,9 +34,11 @@ it("keeps what the technician decides about each record", async () => {
   takeCaptionsAsText();
   wear(dialogs);
   const handleIncrementalSync = vi.fn();
-  const root = { syncs: { handleIncrementalSync } };
+  const root = { syncs: { handleIncrementalSync }, home: { tree: { selectTreeNode: async () => false } } };
+  const announce = vi.fn();
   AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
     getRootContainer: () => root,
+    announce,
     blockUI: vi.fn(),
     unblockUI: vi.fn(),
   });
@@ -62,4 +65,8 @@ it("keeps what the technician decides about each record", async () => {
       { Id: "a0S2", Action: "CLIENT_OVERRIDE" },
     ],
   });
+
+  void new Conflict().show();
+  await userEvent.click(page.getByText("FM-20 <No. 1003>")); // which is another customer's
+  await expect.poll(() => announce.mock.lastCall?.[0]).toMatchObject({ recordIds: ["a0I1"], accountId: "clinic" });
 });

@@ -1,5 +1,5 @@
 import { html } from "lit-html";
-import { KLOR } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { SyncConflict } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { openDialog } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
@@ -49,11 +49,19 @@ export class Conflict {
     }));
     if (!next) return;
     const root = application().getRootContainer();
-    if (typeof next === "object") return void root.home.tree.selectTreeNode(next.recordId);
+    if (typeof next === "object") return this.#open(conflicts.find(({ Id }) => Id === next.recordId)!);
     const records = store.getRange().map(decisionOf);
     await saving(ask("ASTERWELL.UPDATE_SYNC_CONFLICTS", { records }), () => {
       if (next === "retry") root.syncs.handleIncrementalSync();
     });
+  }
+
+  /** Also when it is another customer's, or a filter hides it. */
+  async #open({ Id, record }: SyncConflict): Promise<void> {
+    const isShown = await application().getRootContainer().home.tree.selectTreeNode(Id);
+    if (isShown || !record) return;
+    const accountId = String(record[packageName("Company__c")] ?? record[packageName("Account__c")] ?? "");
+    application().announce({ action: "VIEW", recordIds: [Id], accountId, focused: true });
   }
 }
 

@@ -52,6 +52,7 @@ export class IBTree extends Container<ScreenOptions> {
   #selected?: IBNode;
   /** What is to be chosen when the tree is there. */
   #wanted?: readonly string[];
+  #latestMessage?: LaunchMessage;
 
   protected override initialize(): void {
     super.initialize();
@@ -130,6 +131,9 @@ export class IBTree extends Container<ScreenOptions> {
     const { action, recordIds, accountId, object, sourceRecordName } = message;
     if (action === "SYNC" || !recordIds) return;
     const isFromBeside = !application().isAppEmbedded() && !message.focused;
+    this.#latestMessage = message;
+    if (isFromBeside) await popupsEnd();
+    if (message !== this.#latestMessage) return;
     const root = application().getRootContainer();
     application().emptyPendingMessage();
     if (isFromBeside && root.currentView === root.search) root.handleNavigateBack();
@@ -251,6 +255,12 @@ export class IBTree extends Container<ScreenOptions> {
     this.#selected = node;
     this.fire("node_selected", node);
   }
+}
+
+/** What is answered or chosen there is meant for the record below it. */
+async function popupsEnd(): Promise<void> {
+  while (document.querySelector("dialog:modal, .x-floating:popover-open"))
+    await new Promise((pass) => setTimeout(pass, 100));
 }
 
 async function isOnDevice({ id, nodeType }: IBNode): Promise<boolean> {

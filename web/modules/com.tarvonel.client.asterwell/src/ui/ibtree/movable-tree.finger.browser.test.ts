@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import "#lib/framework";
 import { drag, pause, touch } from "#toolkit/testing/finger";
 import { wearLook } from "#toolkit/theme/look";
@@ -58,7 +59,10 @@ it("scrolls under a finger that goes at once, and when a node is carried to an e
   expect(Number(moves[0]?.split(" to ")[1] ?? 99)).toBeGreaterThan(8);
 });
 
-it("moves nothing to a node that has come under the finger in the last moment", async () => {
-  await carry(3, { beforeEnd: async () => tree.setRootNode(nodes(2)) });
+it.each([
+  ["to a node that has come under the finger in the last moment", async () => tree.setRootNode(nodes(2))],
+  ["after the Escape key", () => userEvent.keyboard("{Escape}")],
+])("moves nothing %s", async (_, beforeEnd) => {
+  await carry(3, { beforeEnd });
   expect(moves).toEqual([]);
 });

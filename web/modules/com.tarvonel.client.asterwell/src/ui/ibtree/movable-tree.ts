@@ -62,6 +62,7 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     const putDown = () => this.#putDown();
     const { signal } = way;
     for (const end of ["pointerup", "pointercancel"]) window.addEventListener(end, putDown, { signal });
+    window.addEventListener("keydown", ({ key }) => key === "Escape" && putDown(), { signal });
     this.lifetime.addEventListener("abort", putDown, { signal });
     this.element.append(label);
     this.element.closest(".explorer-tree")?.classList.add("explorer-dragging");

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describe-processing";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { choicesFor, dependentsOf } from "./dependent-picklists.ts";
+import { choicesFor, clearedBy } from "./dependent-picklists.ts";
 
 const choice = (value: string, validFor?: string) => ({ label: value, value, validFor });
 const depending = (controllerName: string) => ({ type: "picklist", dependentPicklist: true, controllerName });
@@ -34,6 +34,11 @@ it.each([
   ).toBe(offered);
 });
 
-it("knows all that depends on a choice", () => {
-  expect(dependentsOf("Status", fields)).toEqual(["Condition", "Detail"]);
+it.each([
+  ["another choice", { Status: "Y" }, { Status: "X", Condition: "P", Detail: "1" }, ["Condition", "Detail"]],
+  ["no choice", { Status: "" }, { Status: "X", Condition: "P", Detail: "1" }, []],
+  ["a choice taken back", { Status: "X" }, { Status: "", Condition: "P", Detail: "1" }, []],
+  ["a choice after none", { Status: "X" }, { Status: "", Condition: "Q", Detail: "1" }, ["Condition", "Detail"]],
+])("takes away what %s leaves open", (_, edit, record, cleared) => {
+  expect(clearedBy(edit, record, fields)).toEqual(Object.fromEntries(cleared.map((name) => [name, ""])));
 });

@@ -15,10 +15,25 @@ export function choicesFor(field: TransactionField, record: Values, fields: read
   return positions.flatMap((position) => field.picklistValues[Number(position)] ?? []);
 }
 
-/** All fields whose choices change with that of another one, however far away. */
-export function dependentsOf(name: string, fields: readonly TransactionField[]): string[] {
+/**
+ * What an edit takes away: another choice leaves open all that depends on it, however far. Where nothing was chosen before,
+ * what goes with it stays, since a slip that is undone costs nothing else.
+ */
+export function clearedBy(edit: Values, record: Values, fields: readonly TransactionField[]): Values {
+  const cleared: Values = {};
+  for (const name of Object.keys(edit).filter((name) => edit[name] !== "")) {
+    const hadChoice = (record[name] ?? "") !== "";
+    for (const field of dependentsOf(name, fields)) {
+      const choices = choicesFor(field, { ...record, ...edit, ...cleared }, fields);
+      if (hadChoice || !choices.some(({ value }) => value === record[field.name])) cleared[field.name] = "";
+    }
+  }
+  return cleared;
+}
+
+function dependentsOf(name: string, fields: readonly TransactionField[]): TransactionField[] {
   const dependents = fields.filter(
     ({ dependentPicklist, controllerName }) => dependentPicklist && controllerName === name,
   );
-  return dependents.flatMap((field) => [field.name, ...dependentsOf(field.name, fields)]);
+  return dependents.flatMap((field) => [field, ...dependentsOf(field.name, fields)]);
 }

@@ -2,11 +2,11 @@ import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offli
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { listedFields, requiredFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/listed-fields";
 import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { PageLayoutAnswer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Container, type ContainerOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { saveWhileTyping } from "../saving.ts";
-import { dependentsOf } from "./dependent-picklists.ts";
+import { clearedBy } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, savesEnd } from "./edited-record.ts";
 import { readHeldEdit } from "./held-edits.ts";
 import { pageFields } from "./page-fields.ts";
@@ -113,16 +113,9 @@ export class RecordView extends Container<RecordViewOptions> {
   #take(field: ShownField): void {
     if (this.#isShowing || !this.#record || !field.isEdited) return;
     const edit = field.takeEdit();
-    const changed = { ...edit, ...this.#clearedBy(edit) };
+    const changed = { ...edit, ...clearedBy(edit, this.#record.values, this.#described!.fields) };
     Object.assign(this.#record.values, changed);
     this.#showFields(this.#fields.filter((other) => other !== field && other.name in changed));
     this.fire("edit", this.#record, Object.keys(changed));
-  }
-
-  /** Another choice leaves those that depend on it open. */
-  #clearedBy(edit: Values): Values {
-    const chosen = Object.keys(edit).filter((name) => edit[name] !== "");
-    const dependents = chosen.flatMap((name) => dependentsOf(name, this.#described!.fields));
-    return Object.fromEntries(dependents.map((name) => [name, ""]));
   }
 }
