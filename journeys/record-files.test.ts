@@ -86,6 +86,13 @@ it("deletes the chosen files, and leaves those that are not here", async () => {
   expect(deleted).toEqual([{ Id: "00P000000000002EAA" }, { Id: "00P000000000004EAA" }]);
 });
 
+it("says so when the device has no program for a file", async () => {
+  tablet.container.switches.chosenFile = import.meta.filename;
+  await tablet.page.locator(".dpx-attachments:visible .dpx-add button").first().tap();
+  await fileRow("record-files.test.ts").tap();
+  await tablet.page.getByText("This device can't open the file.").waitFor();
+});
+
 it("fetches an earlier order for the customer from the server, and opens it", async () => {
   await showOrder();
   const { page } = tablet;

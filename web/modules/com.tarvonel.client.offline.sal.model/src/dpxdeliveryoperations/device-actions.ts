@@ -1,4 +1,4 @@
-/** What a screen hands over to the device: numbers, addresses, links and files. Nobody waits for the outcome. */
+/** What a screen hands over to the device: numbers, addresses, links and files. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "../nativeservice.ts";
@@ -27,10 +27,10 @@ export class OpenEmail extends Operation<"DPXDELIVERY.OPEN_EMAIL"> {
   }
 }
 
-/** Shows a file in the device's viewer for its type. */
+/** Shows a file in the device's viewer for its type. Some types have none. */
 export class OpenFile extends Operation<"DPXDELIVERY.OPEN_FILE"> {
-  protected override perform({ file }: Ask<"DPXDELIVERY.OPEN_FILE">): undefined {
-    file.execute();
+  protected override perform({ file }: Ask<"DPXDELIVERY.OPEN_FILE">): PromiseLike<boolean> {
+    return file.execute();
   }
 }
 

@@ -216,8 +216,9 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     /** Answers when the files are handed over, and once more when the device is done with them. */
     "DPXDELIVERY.SHARE_ATTACHMENTS": { ask: { attachments: string[] }; answer: true };
     /** What lists of files ask; the operation behind it is the next one. */
-    "DPXDELIVERY.OPEN_ATTACHMENT": { ask: { file: File } };
-    "DPXDELIVERY.OPEN_FILE": { ask: { file: File } };
+    /** Answers whether the device could. */
+    "DPXDELIVERY.OPEN_ATTACHMENT": { ask: { file: File }; answer: boolean };
+    "DPXDELIVERY.OPEN_FILE": { ask: { file: File }; answer: boolean };
 
     "DPXDELIVERY.OPEN_BROWSER": { ask: { link: string } };
     "DPXDELIVERY.OPEN_TELEPHONE": { ask: { phone: string } };

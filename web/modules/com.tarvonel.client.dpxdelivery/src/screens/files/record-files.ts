@@ -86,8 +86,13 @@ export class RecordFiles {
   /** While files are being chosen, a tap chooses one. Else it opens what is here, and fetches what isn't. */
   tap(file: Attachment): void {
     if (this.store.isChoosing) this.store.choose(file);
-    else if (file.isHere) void request(this.screen.deliveryEngine, "DPXDELIVERY.OPEN_ATTACHMENT", { file: file.file });
+    else if (file.isHere) void this.#open(file);
     else void this.#download(file);
+  }
+
+  async #open({ file }: Attachment): Promise<void> {
+    const isShown = await request(this.screen.deliveryEngine, "DPXDELIVERY.OPEN_ATTACHMENT", { file });
+    if (!isShown) KLOR.Msg.toast({ text: translate("TODO", "This device can't open the file.") });
   }
 
   async #download({ Id, status }: Attachment): Promise<void> {
