@@ -161,8 +161,11 @@ it("deletes a place with all below it as long as the org knows nothing of it", a
   expect(logged()).toHaveLength(6);
   device.device.run(`UPDATE ${MACHINE} SET ${name("Parent")} = '${PUMP}' WHERE Id = '${SEAL}'`);
   expect(await ask(DeleteRecords, { node })).toBe(true);
-  const late = { objectName: MACHINE, operation: "update", values: { Id: part, Name: "New" } } as const;
-  await expect(SyncData.writeRecords([late])).rejects.toThrow("deleted");
+  device.device.run(`DELETE FROM ${MACHINE} WHERE Id = '${SEAL}'`); // a sync may do so, too
+  for (const Id of [part, SEAL]) {
+    const late = { objectName: MACHINE, operation: "update", values: { Id, Name: "New" } } as const;
+    await expect(SyncData.writeRecords([late])).rejects.toThrow("deleted");
+  }
   const left = [PLACE, PART_OF_PLACE, MACHINE, HISTORY].map((table) => `SELECT Id FROM ${table} WHERE Name = 'New'`);
   expect([...device.read(left.join(" UNION ALL ")), ...logged()]).toEqual([]);
 

@@ -155,7 +155,8 @@ async function plan(edit: Edit, stored: ReadonlyMap<string, StoredRow>): Promise
   const columns = columnValues(values, { ...describe, fields: given }, isInsert);
   const ids = changeLog().allIdsOf(values.Id);
   const row = ids.map((id) => stored.get(id)).find(Boolean);
-  if (!isInsert && !row && isLocalId(ids[0]!)) throw new Error(`The new record ${values.Id} has been deleted`);
+  const canComeBack = asRead && !isLocalId(ids[0]!); // without what was read, it would have no name
+  if (!isInsert && !row && !canComeBack) throw new Error(`The record ${values.Id} has been deleted`);
   const before = row ?? (asRead ? (columnValues(asRead, describe, false) as StoredRow) : {});
   const difference = compareRows(before, { ...columns, Id: values.Id } as StoredRow, given);
   const fields = isInsert ? given : given.filter(({ name }) => name !== "Id" && name in difference.newValues);
