@@ -152,12 +152,12 @@ it("sends the new records that the other application needs, and nothing else", a
 
 it("lets the technician give up what the org refuses, and what others have changed", async () => {
   const [filler] = await atOrg(MACHINE, `Id = '${FILLER}'`);
-  await make(PLACE, "a0S_local_4_1", { Name: "Hall 5", ZAVAZ__Zip__c: "0".repeat(30) });
+  await make(PLACE, "a0S_local_4_1", { Name: "Hall 5", ZAVAZ__Account__c: "nobody" });
   await change(MACHINE, FILLER, { Name: "Typed here" });
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
   await device.sync({ type: "incremental" });
   expect(conflicts()).toEqual([
-    { Id: "a0S_local_4_1", Type: "error", Message: "Zip: at most 20 characters", Action: "" },
+    { Id: "a0S_local_4_1", Type: "error", Message: "Account: there is no record nobody", Action: "" },
     { Id: FILLER, Type: "conflict", Message: "Conflict: Record modified online", Action: "" },
   ]);
   device.run("UPDATE ClientSyncConflict SET Action = IIF(Type = 'error', 'CLIENT_DELETE', 'SERVER_OVERRIDE')");
@@ -180,8 +180,8 @@ it("removes a record that the technician gives up, and the org has no more", asy
 
 it("sends what hangs on a new record that the technician has given up", async () => {
   const [place, machine, part, screw] = ["a0S_local_7_1", "a0I_local_7_2", "a0I_local_7_3", "a0I_local_7_4"] as const;
-  await make(PLACE, place, { Name: "Hall 6", ZAVAZ__Zip__c: "0".repeat(30), ZAVAZ__Parent__c: "a0S000000000001EAA" });
-  await make(MACHINE, machine, { Name: "M".repeat(81) });
+  await make(PLACE, place, { Name: "Hall 6", ZAVAZ__Account__c: "nobody", ZAVAZ__Parent__c: "a0S000000000001EAA" });
+  await make(MACHINE, machine, { Name: "Pump", ZAVAZ__Company__c: "nobody" });
   await make(MACHINE, part, { Name: "Part", ZAVAZ__Parent__c: machine, ZAVAZ__Top_Level__c: machine });
   await make(MACHINE, screw, { Name: "Screw", ZAVAZ__Parent__c: part, ZAVAZ__Top_Level__c: machine });
   await change(MACHINE, FILLER, { ZAVAZ__Site__c: place });
@@ -198,7 +198,7 @@ it("sends what hangs on a new record that the technician has given up", async ()
 });
 
 it("gives up a refused place also when its last sending had no answer", async () => {
-  await make(PLACE, "a0S_local_8_1", { Name: "Hall 8", ZAVAZ__Zip__c: "0".repeat(30) });
+  await make(PLACE, "a0S_local_8_1", { Name: "Hall 8", ZAVAZ__Account__c: "nobody" });
   await device.sync({ type: "incremental" });
   org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
   await device.sync({ type: "incremental" });
