@@ -34,7 +34,8 @@ it("keeps what the technician decides about each record", async () => {
   takeCaptionsAsText();
   wear(dialogs);
   const handleIncrementalSync = vi.fn();
-  const root = { syncs: { handleIncrementalSync }, home: { tree: { selectTreeNode: async () => false } } };
+  const home = { tree: { selectTreeNode: async () => false } };
+  const root = { syncs: { handleIncrementalSync }, home, setActiveItem: vi.fn() };
   const announce = vi.fn();
   AbstractApplication.currentApp = Object.assign(new AbstractApplication(), {
     getRootContainer: () => root,
@@ -69,4 +70,5 @@ it("keeps what the technician decides about each record", async () => {
   void new Conflict().show();
   await userEvent.click(page.getByText("FM-20 <No. 1003>")); // which is another customer's
   await expect.poll(() => announce.mock.lastCall?.[0]).toMatchObject({ recordIds: ["a0I1"], accountId: "clinic" });
+  expect(root.setActiveItem).toHaveBeenCalledWith(home);
 });

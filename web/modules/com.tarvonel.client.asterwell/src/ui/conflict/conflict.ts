@@ -56,9 +56,11 @@ export class Conflict {
     });
   }
 
-  /** Also when it is another customer's, or a filter hides it. */
+  /** Also when it is another customer's, or a filter hides it. The sync may have ended over another screen. */
   async #open({ Id, record }: SyncConflict): Promise<void> {
-    const isShown = await application().getRootContainer().home.tree.selectTreeNode(Id);
+    const root = application().getRootContainer();
+    root.setActiveItem(root.home);
+    const isShown = await root.home.tree.selectTreeNode(Id);
     if (isShown || !record) return;
     const accountId = String(record[packageName("Company__c")] ?? record[packageName("Account__c")] ?? "");
     application().announce({ action: "VIEW", recordIds: [Id], accountId, focused: true });
