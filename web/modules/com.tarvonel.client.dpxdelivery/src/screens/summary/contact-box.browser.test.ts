@@ -38,13 +38,14 @@ it.each([
   expect(buttons()).toEqual(offered);
 });
 
-it("calls the only number at once, and asks where there are several", async () => {
+it("calls the only number at once, and asks where there are several, also more than fit on the screen", async () => {
   const called = showAnna([PHONE]);
   await page.getByRole("button", { name: "Call" }).click();
   await expect.poll(() => called).toEqual([PHONE.value]);
   clearScreen();
 
-  const chosen = showAnna([MOBILE, PHONE]);
+  const others = Array.from({ length: 20 }, (_, at) => ({ label: "Other Phone", value: `+49 431 55502${at}` }));
+  const chosen = showAnna([MOBILE, ...others]);
   await page.getByRole("button", { name: "Call" }).click();
   await page.getByRole("button", { name: "Cancel" }).click();
   await page.getByRole("button", { name: "Call" }).click();
