@@ -92,6 +92,17 @@ it("opens an event that is for no record, and deletes it", async () => {
   await event.waitFor({ state: "detached" });
 });
 
+it("opens an event itself when the device lacks what it is for", async () => {
+  await execute("UPDATE Event SET WhatId = '006000000000001AAA' WHERE Subject = 'Case visit'");
+  await tablet.sync();
+  await appointment("Case visit").tap();
+  await page.getByText("This record is not on this device.").waitFor();
+  await acknowledge();
+  const titleBar = page.locator(".dpx-console-titlebar");
+  await expect.poll(() => titleBar.innerText()).toContain("Event\nCase visit");
+  await titleBar.getByRole("button").first().tap();
+});
+
 it("is planned from the calendar by keyboard alone", async () => {
   await button("+ New").press("Enter");
   await page.getByRole("textbox", { name: "Subject" }).fill("Clean the van");

@@ -67,12 +67,19 @@ export abstract class CalendarView extends View {
     }
   }
 
-  /** Opens what the event is for, or else the event itself. Whoever opens records tells the technician of a failure. */
+  /**
+   * Opens what the event is for, or else the event itself: it says where to go also when the other isn't on the device.
+   * Whoever opens records tells the technician of a failure.
+   */
   async __showRecord(event: CalendarEventRecord): Promise<void> {
     const { what_id, event_id } = event.raw as unknown as CalendarEvent;
     this.__state = "show";
     const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
-    await withFallback(opener!.showRecord({ key: (what_id || event_id)! }), () => undefined);
+    for (const key of [what_id, event_id]) {
+      if (!key) continue;
+      const isOpen = opener!.showRecord({ key }).then(() => true);
+      if (await withFallback(isOpen, () => false)) break;
+    }
     if (!this.isDestroyed) this.deselectEvents();
   }
 
