@@ -51,7 +51,7 @@ it("runs no script of anybody else", async () => {
   expect(refused).toBe("http://maps.example/script");
 });
 
-it("says that there is no signal, and goes on to other days", async () => {
+it("says that there is no signal, goes on to other days, and draws the day when the signal comes", async () => {
   filled.device.container.switches.noNetwork = true;
   await page.waitForFunction(() => nativeBridge.connection === "none");
   const title = page.locator(".dpxevent-nav-title").filter({ visible: true });
@@ -62,8 +62,14 @@ it("says that there is no signal, and goes on to other days", async () => {
   await page.locator(".dpxevent-nav-prev:enabled").filter({ visible: true }).tap();
   await expect.poll(() => title.innerText()).toBe(today);
   filled.device.container.switches.noNetwork = false;
-  await page.waitForFunction(() => nativeBridge.connection !== "none");
-  await tap("Day");
+  await expect.poll(() => orders().count()).toBe(3);
+
+  filled.device.container.switches.noNetwork = true;
+  await page.reload(); // a map that was never there comes, too
+  await filled.device.isOpen();
   await tap("Map");
+  const reason = page.locator(".dpxevent-map", { hasText: "Cannot connect" });
+  await reason.waitFor();
+  filled.device.container.switches.noNetwork = false;
   await expect.poll(() => orders().count()).toBe(3);
 });

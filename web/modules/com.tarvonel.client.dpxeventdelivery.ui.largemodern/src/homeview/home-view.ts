@@ -1,6 +1,6 @@
 import type { Event as BusEvent } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { followConnection, syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -79,6 +79,10 @@ export class HomeView extends CalendarView {
   protected override build(): void {
     this.__buildCalendarCarousels();
     this.bind(syncManager(), "SYNC_COMPLETED_IMPL", this.__onSyncCompleted, this);
+    followConnection(this, (isConnected) => {
+      const { map } = this.__calendar!;
+      if (isConnected && this.#isShown(map)) this.#drawMap(map);
+    });
     void this.#readSettings();
   }
 
@@ -163,8 +167,11 @@ export class HomeView extends CalendarView {
     card?.arrive();
     if (!card || this.#isShown(card)) return;
     this.__calendar!.cards.setActiveItem(index);
-    if (mode !== "map") return;
-    card.carousel.refreshEvents();
+    if (mode === "map") this.#drawMap(card);
+  }
+
+  #drawMap({ carousel }: CalendarCard): void {
+    carousel.refreshEvents();
     void this.__loadMap();
   }
 
