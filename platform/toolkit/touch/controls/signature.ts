@@ -2,6 +2,7 @@ import SignaturePad, { type PointGroup } from "signature_pad";
 import type { ContainerOptions } from "#toolkit/toolkit";
 import { offer } from "../vocabulary.ts";
 import { KLORContainer } from "./panels.ts";
+import { leavePenToFinger } from "./resting-hand.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -80,7 +81,14 @@ export class Signature extends KLORContainer<SignatureOptions> {
     this.innerElement.replaceChildren(frame);
     const pen = Math.max(this.#scale, 1);
     this.#pad = new SignaturePad(this.#canvas, { minWidth: 0.7 * pen, maxWidth: 2 * pen, throttle: 0, minDistance: 2 });
+    leavePenToFinger(this.#pad, this.#canvas, (strokes) => this.#redraw(strokes));
     this.#drawWaterMark();
+  }
+
+  #redraw(strokes: PointGroup[]): void {
+    this.#pad!.clear();
+    this.#drawWaterMark();
+    this.#pad!.fromData(strokes, { clear: false });
   }
 
   /** As fine as the screen. */
@@ -117,9 +125,8 @@ export class Signature extends KLORContainer<SignatureOptions> {
 
   clearSignature(): void {
     if (!this.#pad) return;
-    this.#pad.clear();
     this.#drawn = undefined;
-    this.#drawWaterMark();
+    this.#redraw([]);
   }
 
   override destroy(): void {

@@ -6,9 +6,9 @@ import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 beforeAll(prepareWidgets);
 afterEach(clearScreen);
 
-const touch = (type: string, target: EventTarget, clientX: number, clientY: number) =>
+const touch = (type: string, target: EventTarget, clientX: number, clientY: number, pointerId = 1) =>
   target.dispatchEvent(
-    new PointerEvent(type, { clientX, clientY, bubbles: true, pointerId: 1, isPrimary: true, button: 0, buttons: 1 }),
+    new PointerEvent(type, { clientX, clientY, bubbles: true, pointerId, isPrimary: true, button: 0, buttons: 1 }),
   );
 const pause = (time: number) => new Promise((done) => setTimeout(done, time));
 
@@ -295,6 +295,23 @@ describe("a signature", () => {
     expect(pad.getSignature()).toMatch(/^data:image\/png;base64,/);
     pad.clearSignature();
     expect(pad.getSignature()).toBeUndefined();
+  });
+
+  it.each([
+    ["before the finger", [1, 2]],
+    ["after it", [2, 1]],
+  ])("is written by the finger that moves, when the hand lies on the glass %s", async (_when, order) => {
+    const pad = show("klor.signature", { width: 642, height: 302 });
+    const canvas = await vi.waitUntil(() => pad.element.querySelector("canvas"));
+    const { x, y } = canvas.getBoundingClientRect();
+    const [hand, finger] = [1, 2];
+    for (const id of order) touch("pointerdown", canvas, x + (id === hand ? 500 : 50), y + 100, id);
+    for (let step = 1; step <= 10; step++) touch("pointermove", canvas, x + 50 + 20 * step, y + 100, finger);
+    const isInked = (from: number) => {
+      const { data } = canvas.getContext("2d")!.getImageData(from, 0, 100, 300);
+      return data.some((part) => part > 0);
+    };
+    expect([isInked(40), isInked(150), isInked(450)]).toEqual([true, true, false]);
   });
 
   it("stays whole when the device is turned, and can go on wherever there is room then", async () => {
