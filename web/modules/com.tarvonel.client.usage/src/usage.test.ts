@@ -99,3 +99,9 @@ it.each([
   refused = refusals;
   expect((await sync("SYNC_FAILED", "always")).split("\n")).toEqual(expected);
 });
+
+it("keeps the reports that only a hotel's log-in page has answered", async () => {
+  waiting = { "q/1": "{}" };
+  answer = "<!doctype html><title>Hotel</title>";
+  expect((await sync("SYNC_FAILED", "always")).split("\n")).toEqual([POST, "FILE QUEUEUSAGEDATA", CLEAR]);
+});

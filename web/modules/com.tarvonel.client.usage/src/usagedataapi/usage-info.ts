@@ -14,6 +14,8 @@ interface Delivery {
 }
 
 const QUEUE = "{QueueDirectory}";
+/** A hotel's network answers everything with it. */
+const LOGIN_PAGE = /^\s*<(!doctype\s+)?html/i;
 
 /** Brings one report to the tools server, from its making on. What nobody takes waits in the container for the next one. */
 export class GetUsageInfo extends UsageData {
@@ -53,6 +55,7 @@ export class GetUsageInfo extends UsageData {
     const headers = { From: "TarvonelNow" };
     try {
       const { data } = await request.execute({ url, method: "POST", headers, data: report, isNonSalesforceUrl: true });
+      if (LOGIN_PAGE.test(String(data))) throw new Error("A foreign network has answered");
       this.__logger.info(file ? `File (${file}) uploaded successfully` : "Data uploaded successfully");
       return { isSuccess: true, data, file };
     } catch (error) {
