@@ -84,8 +84,12 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
 
   await page.setViewportSize({ width: 820, height: 1180 });
   await device.editOrder("WO-00003", "City", "Rome");
+  await page.evaluate(() => {
+    const query = "INSERT INTO ClientCache (key, value) VALUES ('DRAFT.TASK.new', '{}')"; // the power went while it was written
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
   await page.locator("#resetAppButton").tap();
-  await page.getByText("1 record has changes that were never sent").waitFor();
+  await page.getByText("2 records have changes that were never sent").waitFor();
   await button("Yes").tap();
   await page.getByText("Welcome to Tarvonel Field Service").waitFor();
   await goToTools();
@@ -169,6 +173,30 @@ it("serves who has only a keyboard", async () => {
   await press("Sync Config Now");
   await press("Cancel");
   await button("Sync Config Now").and(page.locator(":enabled")).waitFor();
+});
+
+it("keeps the consent to be located where a laptop doesn't find out where it is", async () => {
+  await open("laptop");
+  const { page } = device;
+  const consent = page.getByRole("checkbox", { name: "Allow this application to track your location." });
+  const comeBack = async () => {
+    await page.reload();
+    await device.isOpen();
+    await goToTools();
+  };
+  device.container.switches.locationOff = true;
+  await comeBack();
+  await page.locator("#locationTrackingCheckBox[inert]").waitFor();
+  device.container.switches.locationOff = false;
+  await page.context().grantPermissions(["geolocation"]);
+  await page.context().setGeolocation(null);
+  await comeBack();
+  await consent.check();
+  await page.addInitScript(() => {
+    navigator.geolocation.getCurrentPosition = () => undefined; // the tools don't wait for it
+  });
+  await comeBack();
+  await consent.and(page.locator(":checked")).waitFor();
 });
 
 it("cleans up when it is due, and leaves the application free when that can't begin", async () => {

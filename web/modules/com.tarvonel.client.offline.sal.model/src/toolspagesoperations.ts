@@ -2,6 +2,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getConsole } from "./utils/colleagues.ts";
+import { DRAFT } from "./utils/draft.ts";
 import { execQuery } from "./utils/query.ts";
 import { selectFrom } from "./utils/statements.ts";
 import { UNSENT_IDS } from "./utils/sync-data/unsent-work.ts";
@@ -45,11 +46,14 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
   }
 }
 
-/** Counts the records with changes that were never sent, or with a finished document that the server hasn't made yet. */
+/** What waits beside the changes: finished documents that the server hasn't made yet, and what was written and never saved. */
+const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML UNION SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
+
+/** Counts the records for which the device holds work that the server has never got. */
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
   protected override async perform(): Promise<number | null> {
     try {
-      return (await execQuery({ query: `${UNSENT_IDS} UNION SELECT record_id FROM QuillsheetHTML` })).length;
+      return (await execQuery({ query: `${UNSENT_IDS} UNION ${OTHER_WORK}` })).length;
     } catch {
       return null;
     }

@@ -4,7 +4,7 @@ import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch, isConnected, translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/impl/configuration-age";
@@ -19,7 +19,7 @@ import {
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
-import { LOCATION, LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
+import { LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
 import { StatusArea } from "./status-area.ts";
 
 type SyncType = Parameters<ToolActions["startSync"]>[0];
@@ -75,10 +75,7 @@ export class HomeView extends View implements ToolActions {
   async #buildPanels(): Promise<void> {
     const isLaptop = KLOR.getClient().isLaptop();
     const engine = this.deliveryEngine as DeliveryEngineImpl;
-    const [access, location] = await Promise.all([
-      withFallback(request(engine, "TOOLSPAGES.ALLOW_API_ACCESS", {}), () => false),
-      isLaptop ? this.#readLocationState() : undefined,
-    ]);
+    const access = await withFallback(request(engine, "TOOLSPAGES.ALLOW_API_ACCESS", {}), () => false);
     if (this.isDestroyed) return;
     this.#sections?.destroy();
     this.#sections = this.add<KLORNavContainer>({
@@ -88,7 +85,7 @@ export class HomeView extends View implements ToolActions {
       items: toolPanels(isLaptop, access === "true", this.#actions),
     });
     this.#status = new StatusArea(this, this.#sections);
-    if (location) this.#showLocationState(location);
+    if (isLaptop) void this.#showLocationState();
     this.onShow();
   }
 
@@ -379,22 +376,15 @@ export class HomeView extends View implements ToolActions {
 
   // Location, session, key
 
-  /** Whether the device knows where it is, and whether the technician lets the application know. */
-  async #readLocationState(): Promise<{ isOn: boolean; isAllowed: boolean }> {
-    try {
-      await Facade.createLocationTrackingRequest().execute();
-      return { isOn: true, isAllowed: (await Cache.readFromDBCache("LOCATION_TRACKING_ENABLED")) === "ALLOW" };
-    } catch {
-      this.setLocationTracking(false);
-      return { isOn: false, isAllowed: false };
-    }
-  }
-
-  #showLocationState({ isOn, isAllowed }: { isOn: boolean; isAllowed: boolean }): void {
-    this.down("#locationTrackingText")?.setHtml(translate("TODO", isOn ? LOCATION : LOCATION_OFF));
-    const box = this.down<CheckField>("#locationTrackingCheckBox");
-    box?.setChecked(isAllowed);
-    box?.setDisabled(!isOn);
+  /** The consent stands there at once: the device may take a minute to say whether it lets itself be located. */
+  async #showLocationState(): Promise<void> {
+    const box = () => this.down<CheckField>("#locationTrackingCheckBox");
+    box()?.setChecked((await Cache.readFromDBCache("LOCATION_TRACKING_ENABLED")) === "ALLOW");
+    if (await isLocationOn()) return;
+    this.setLocationTracking(false);
+    this.down("#locationTrackingText")?.setHtml(translate("TODO", LOCATION_OFF));
+    box()?.setChecked(false);
+    box()?.disable();
   }
 
   setLocationTracking(isAllowed: boolean): void {
@@ -433,6 +423,16 @@ export class HomeView extends View implements ToolActions {
     this.#watch.stop();
     this.#closeProgress();
     super.destroy();
+  }
+}
+
+/** A laptop that doesn't find out where it is, as in a cellar, may still be located later. */
+async function isLocationOn(): Promise<boolean> {
+  try {
+    await Facade.createLocationTrackingRequest().execute();
+    return true;
+  } catch (error) {
+    return (error as ServiceRequestError).response.permission === "Success";
   }
 }
 

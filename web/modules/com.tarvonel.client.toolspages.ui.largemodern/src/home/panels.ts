@@ -11,7 +11,7 @@ export interface ToolActions {
   viewApiKey(): void;
 }
 
-export const LOCATION =
+const LOCATION =
   "Allow this application to track your location. Your location may be reported to your administrator for variety of purposes, including job scheduling and work tracking.";
 export const LOCATION_OFF = `${LOCATION} <br/> <br/> Location tracking is currently disabled by your operating system. To enable this feature, see your device privacy settings, then return to this screen and check the box below.`;
 
@@ -88,7 +88,7 @@ function locationTracking(actions: ToolActions): Item {
     labelAlign: "right",
     listeners: { change: (_box: unknown, isChecked: boolean) => actions.setLocationTracking(isChecked) },
   };
-  return panel(T("Location Tracking"), [[label(T(LOCATION_OFF), "locationTrackingText"), box as Item]]);
+  return panel(T("Location Tracking"), [[label(T(LOCATION), "locationTrackingText"), box as Item]]);
 }
 
 function queue(actions: ToolActions): Item {
