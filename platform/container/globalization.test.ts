@@ -34,6 +34,7 @@ it.each([
   ["America/New_York", "2026-07-15", "-04:00"],
   ["Asia/Kolkata", "2026-01-15", "+05:30"],
   ["UTC", "2026-01-15", "+00:00"],
+  ["Etc/Unknown", "2026-01-15", "+00:00"],
 ])("knows the offset of %s on %s", (timeZone, day, offset) => {
   expect(offsetOf({ locale: "en-US", timeZone }, new Date(day))).toBe(offset);
 });
