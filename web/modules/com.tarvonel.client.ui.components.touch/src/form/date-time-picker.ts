@@ -53,7 +53,7 @@ export class KLORDateTimePicker extends MomentPicker {
     const slot = PickerSlot.create({ title, flex, textOf });
     slot.on("slotpick", (_slot, value: number) => {
       write(this.local, value);
-      if (this.dateOnly) this.showTime(slot); // months have more days or fewer
+      this.showTime(slot); // some months have fewer days, and one day has no hour from two to three
     });
     return slot;
   }

@@ -1,5 +1,5 @@
-import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -51,6 +51,20 @@ describe("rolling slots", () => {
     await roll("Hour", "12");
     await press("Done");
     expect([field.input.value, field.getValue()]).toEqual(["2026-01-31 12:07 PM", "2026-01-31 06:37:00"]);
+  });
+
+  it("show what the night in which the clocks change makes of a time", async () => {
+    const travel = (timezoneId: string) =>
+      cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
+    await travel("Europe/Berlin");
+    onTestFinished(() => travel(""));
+    DatetimeUtil.setTimezone("Europe/Berlin");
+    const field = show("klor.field.datetime", { value: "2026-03-28 01:30:00", format: "YYYY-MM-DD HH:mm" });
+    await userEvent.click(field.input);
+    for (const day of ["March 29, 2026", "March 30, 2026"]) await roll("Date", day);
+    const [, hour, minute] = chosen();
+    await press("Done");
+    expect(field.input.value).toBe(`2026-03-30 0${hour}:${minute}`);
   });
 
   it("offer the days that a month has, in the order of the user's dates", async () => {
