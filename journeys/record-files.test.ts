@@ -107,7 +107,7 @@ it("fetches an earlier order for the customer from the server, and opens it", as
   await history
     .getByRole("row", { name: /WO-00090/ })
     .getByRole("button", { name: "Download" })
-    .tap();
+    .dblclick(); // by an unsteady finger
   await history.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
   await history.getByText("WO-00090").tap();
   await page.locator(".dpx-console-subtitle", { hasText: "WO-00090" }).waitFor();

@@ -130,7 +130,7 @@ it("brings a record along while others are looked for, and opens it where there 
   await popover.getByRole("button", { name: "Download", exact: true }).waitFor();
   await page.keyboard.press("Escape");
 
-  await row("WO-00092").getByRole("button", { name: "Download" }).tap();
+  await row("WO-00092").getByRole("button", { name: "Download" }).dblclick(); // by an unsteady finger
   await search("WO-00001");
   await expect.poll(names).toEqual(["WO-00001"]);
   org.switches.delay = 0;

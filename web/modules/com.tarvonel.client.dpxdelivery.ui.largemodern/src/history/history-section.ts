@@ -159,9 +159,10 @@ abstract class HistorySection extends RecordSection {
     const row = record as HistoryModel;
     const { Id, online, dodstatus } = row.order;
     const isOnSign = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
+    const isMeant = (event as UIEvent).detail < 2; // who taps twice out of habit doesn't give up what the first tap began
     if (!online) void openRecord(this.up(TransactionView)!, Id);
     else if (!this.#isConnected) return;
-    else if (dodstatus === "downloading") row.download?.cancel();
+    else if (dodstatus === "downloading" && isMeant) row.download?.cancel();
     else if (isOnSign) OrderDownload.start(row);
   }
 }

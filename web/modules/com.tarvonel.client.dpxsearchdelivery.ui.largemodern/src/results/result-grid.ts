@@ -110,8 +110,9 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   onItemTap(_grid: this, _index: number, _element: HTMLElement, record: Model, event: Event): void {
     const row = record as ResultRow;
     const isOn = (cls: string) => (event.target as Element).closest(`.${cls}`) !== null;
+    const isMeant = (event as UIEvent).detail < 2; // who taps twice out of habit doesn't give up what the first tap began
     if (!row.isOnline) void openRecord(row.recordId, this.up(View)!);
-    else if (isOn("dpxsearch-dod-cancel-link")) cancelDownloadRecord(row);
+    else if (isOn("dpxsearch-dod-cancel-link") && isMeant) cancelDownloadRecord(row);
     else if (isOn("dpxsearch-download-icon")) void downloadRecord(row, this.currentSearchDetails);
   }
 }
