@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { Data, type ObjectDescribe, type RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -9,6 +10,7 @@ import {
   SetupTableInDBExtension,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { RunState, SyncType } from "../../api.ts";
@@ -90,7 +92,8 @@ export class WorkingDevice {
 
   /** Saves as screens do. Answers the record's id. */
   async save(type: string, values: RecordData, parentId?: string): Promise<string> {
-    const [row] = values.Id ? this.device.read<StoredRow>(`SELECT * FROM ${type} WHERE Id = '${values.Id}'`) : [];
+    const ids = values.Id ? allIdsOf(values.Id) : [];
+    const [row] = this.device.read<StoredRow>(`SELECT * FROM ${type} WHERE Id IN (${sqlLiteral(ids)})`);
     const data = { ...row, ...values, attributes: {} } as RecordData;
     if (row) rememberRow(data as unknown as DataRecord, row);
     const { isInsert, change } = await Data.writeRecord({ data, type, parentId });
