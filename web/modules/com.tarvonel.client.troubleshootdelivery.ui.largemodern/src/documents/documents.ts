@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { openFile } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files/open-file";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type {
@@ -101,7 +102,7 @@ export class Documents extends KLORContainer<DocumentsOptions> {
 
 function open(document: ListedDocument): void {
   const file = new File(productDocumentFile(document));
-  void request(KLOR.getCurrentApplication()!, "DPXDELIVERY.OPEN_ATTACHMENT", { file });
+  void openFile(KLOR.getCurrentApplication()!, file);
 }
 
 function alert(message: string): void {

@@ -10,6 +10,7 @@ import { type Attachment, findOnDevice } from "./attachment.ts";
 import { isImage, isVideo } from "./file-names.ts";
 import { askForRetry, confirmDeletion } from "./file-questions.ts";
 import { FileStore } from "./file-store.ts";
+import { openFile } from "./open-file.ts";
 
 export interface AttachmentOptions {
   showImages?: boolean;
@@ -86,13 +87,8 @@ export class RecordFiles {
   /** While files are being chosen, a tap chooses one. Else it opens what is here, and fetches what isn't. */
   tap(file: Attachment): void {
     if (this.store.isChoosing) this.store.choose(file);
-    else if (file.isHere) void this.#open(file);
+    else if (file.isHere) void openFile(this.screen.deliveryEngine, file.file);
     else void this.#download(file);
-  }
-
-  async #open({ file }: Attachment): Promise<void> {
-    const isShown = await request(this.screen.deliveryEngine, "DPXDELIVERY.OPEN_ATTACHMENT", { file });
-    if (!isShown) KLOR.Msg.toast({ text: translate("TODO", "This device can't open the file.") });
   }
 
   async #download({ Id, status }: Attachment): Promise<void> {
