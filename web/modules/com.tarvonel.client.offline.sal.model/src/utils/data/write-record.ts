@@ -117,6 +117,6 @@ function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName
 
 /** The ends of an appointment belong together: where others have moved it, a new end alone could lie before its start. */
 function withBothEnds<Values extends FieldValues>(values: Values, row: StoredRow): Values {
-  const ends = Object.entries(row).filter(([column]) => /(?:Start|End)DateTime(?:__c)?$/.test(column));
+  const ends = Object.entries(row).filter(([column]) => /^(?:\w+__)?(?:Start|End)DateTime(?:__c)?$/.test(column));
   return ends.some(([column]) => column in values) ? { ...Object.fromEntries(ends), ...values } : values;
 }
