@@ -259,8 +259,7 @@ export class IBTree extends Container<ScreenOptions> {
 
 /** What is answered or chosen there is meant for the record below it. */
 async function popupsEnd(): Promise<void> {
-  while (document.querySelector("dialog:modal, .x-floating:popover-open"))
-    await new Promise((pass) => setTimeout(pass, 100));
+  while (document.querySelector(".x-floating")) await new Promise((pass) => setTimeout(pass, 100));
 }
 
 async function isOnDevice({ id, nodeType }: IBNode): Promise<boolean> {
