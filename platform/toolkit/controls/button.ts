@@ -173,6 +173,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     const touch = new AbortController();
     const signal = AbortSignal.any([touch.signal, this.lifetime]);
     const end = (lift: PointerEvent) => {
+      if (lift.pointerId !== event.pointerId) return; // of the hand that holds the device
       touch.abort();
       this.fireAction("release", [this, lift, this.element], () => this.doRelease(lift));
     };

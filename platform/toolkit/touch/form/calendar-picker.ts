@@ -164,6 +164,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   override onDoneButtonTap(): void {
+    for (const field of [this.#hours, this.#minutes]) field?.blur(); // a tap beside a resting hand leaves the keyboard there
     if (this.#isTimeInvalid) KLOR.Msg.alert({ text: translate("TODO", INVALID) });
     else super.onDoneButtonTap();
   }

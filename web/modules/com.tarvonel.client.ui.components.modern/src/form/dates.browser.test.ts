@@ -49,6 +49,22 @@ describe("dates and times", () => {
     expect(field.getValue()).toBe("2026-02-14 18:30:00");
   });
 
+  it("are taken as typed from a finger that taps while the hand that holds the device lets go", async () => {
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
+    await userEvent.click(field.input);
+    const picker = field.getPicker() as KLORDateTimePicker;
+    await userEvent.fill(picker.getMinutesField().input, "45");
+    const done = picker.element.querySelector(".x-main-button")!;
+    const { x, y } = done.getBoundingClientRect();
+    const [hand, finger] = [1, 2];
+    const touch = (type: string, pointerId: number, clientX = x + 9) =>
+      done.dispatchEvent(new PointerEvent(type, { pointerId, clientX, clientY: y + 9, bubbles: true }));
+    touch("pointerdown", finger);
+    touch("pointerup", hand, 0);
+    touch("pointerup", finger);
+    await vi.waitFor(() => expect(field.getValue()).toBe("2026-01-31 04:45:00"));
+  });
+
   it("begin on the user's today, though the device is a day ahead", async () => {
     await deviceIn("Pacific/Kiritimati");
     DatetimeUtil.setTimezone("Pacific/Pago_Pago");
