@@ -115,8 +115,11 @@ function changeOf({ data, type, parentId }: WriteRequest): Change & { objectName
   return { Id: data.Id!, parentId: currentIdOf(parentId), objectName: type };
 }
 
-/** The ends of an appointment belong together: where others have moved it, a new end alone could lie before its start. */
+/** Of an appointment. */
+const END = /^(?:\w+__)?(?:Start|End)DateTime(?:__c)?$/;
+
+/** The ends belong together: where others have moved an appointment, a new end alone could lie before its start. */
 function withBothEnds<Values extends FieldValues>(values: Values, row: StoredRow): Values {
-  const ends = Object.entries(row).filter(([column]) => /^(?:\w+__)?(?:Start|End)DateTime(?:__c)?$/.test(column));
-  return ends.some(([column]) => column in values) ? { ...Object.fromEntries(ends), ...values } : values;
+  if (!Object.keys(values).some((column) => END.test(column))) return values;
+  return { ...Object.fromEntries(Object.entries(row).filter(([column]) => END.test(column))), ...values };
 }
