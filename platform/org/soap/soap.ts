@@ -4,7 +4,7 @@ import { Refusal } from "#org/refusal";
 import { describeLayout } from "#org/soap/describe-layout";
 import { callWebService } from "#org/soap/web-services";
 import { textsOf, toXml } from "#org/soap/xml";
-import { crmOf, type State, tokenOf } from "#org/state";
+import { crmOf, type State } from "#org/state";
 
 const ENVELOPE = "http://schemas.xmlsoap.org/soap/envelope/";
 
@@ -15,8 +15,8 @@ export function answerSoap(server: FastifyInstance, state: State): void {
   const answer = (path: string, act: (call: string, crm: Crm, service: string) => object) => {
     server.post<Asked>(path, async (request, reply) => {
       const { body = "", headers, params } = request;
-      // a session that was renewed meanwhile stands in the header, while the call still names the old one
-      const crm = crmOf(tokenOf(request) || (textsOf(body, "sessionId")[0] ?? ""), state);
+      // these services look into the call only, whatever session stands in the request's header
+      const crm = crmOf(textsOf(body, "sessionId")[0] ?? "", state);
       const method = headers.soapaction?.replaceAll('"', "") ?? "";
       if (!/^\w+$/.test(method)) throw new Refusal(400, "SOAPAction has to name a method");
       reply.type("text/xml; charset=utf-8");

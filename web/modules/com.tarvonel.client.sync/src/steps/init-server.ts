@@ -18,8 +18,7 @@ export class SyncInitServer extends SyncEvent {
 
   /** Asks the server who the technician is. Times are shown as the device has them. */
   async refreshUserInfo(): Promise<void> {
-    const data = { eventType: "SFDC", eventName: "UserInfo" };
-    const userInfo = await this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
+    const userInfo = await this._askWhoIsSignedIn();
     if (!userInfo || !(await this.__getNativeTimeZoneOffset(userInfo))) return;
     const member = await this._getUserTrunkInfo();
     if (member) await this.setUserInfo({ ...userInfo, UserTechId: member.id, ...member.address }, true);

@@ -1,6 +1,7 @@
 import { Deferred, type Outcome } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { RequestState, ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { clientInfo } from "./client-info.ts";
 import { addressed } from "./protocols.ts";
@@ -61,6 +62,12 @@ export class StepServerRequests extends StepTimeLogs {
     return answer.promise();
   }
 
+  /** As the server says. The device renews the session on the way if it must. */
+  _askWhoIsSignedIn(this: SyncEvent): Outcome<UserInfo | null> {
+    const data = { eventType: "SFDC", eventName: "UserInfo" };
+    return this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
+  }
+
   /** Whether the device reports a connection. */
   async _checkConnectivity(): Promise<boolean> {
     try {
@@ -115,8 +122,10 @@ export class StepServerRequests extends StepTimeLogs {
   }
 
   async _sendOnce(this: SyncEvent, asked: ServerRequest): Promise<Result> {
-    const sessionId = asked.protocol === "APEXREST" ? undefined : (await this.getUserInfo()).UserSessionId;
-    const request = addressed(asked, sessionId as string | undefined);
+    const isSoap = asked.protocol === "SOAP" || asked.protocol === "WSSOAP";
+    // such a call names the session itself, and the one of the last configuration sync may be over for weeks
+    const user = isSoap ? await this._askWhoIsSignedIn() : undefined;
+    const request = addressed(asked, user?.UserSessionId as string | undefined);
     const { method, uri, methodName, headers, data } = request;
     const info = `(${this.__name}) ${method} ${uri}${methodName ? ` (${methodName})` : ""}`;
     this.__onInfo(`(HTTP) ${info}`);
