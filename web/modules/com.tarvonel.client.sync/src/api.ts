@@ -108,11 +108,6 @@ export interface ServerRequest {
   lastCall?: boolean;
   /** Said in parting, when the device has everything: one attempt, which reports nothing and pauses nobody. */
   isFarewell?: boolean;
-  /**
-   * Whether an answer names what such answers always name. A purge deletes what the server doesn't list: there an answer
-   * without its lists counts as a refusal, and not as an empty list.
-   */
-  hasLists?(answer: Record<string, unknown>): boolean;
 }
 
 export interface ServerReply {

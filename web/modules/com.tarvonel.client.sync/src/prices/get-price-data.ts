@@ -56,7 +56,6 @@ export class SyncGetPriceData extends SyncEvent {
           valueMap: entriesFor(asked, followUp),
           ...(followUp ? { values: followUp.values } : {}),
         },
-        hasLists: (answer) => Object.values(answer).some(isObject),
       });
       const parts = Object.values(this._serviceDataToObject(reply)).filter(isObject);
       const callBackValues = reply?.valueMap?.[0]?.values ?? [];

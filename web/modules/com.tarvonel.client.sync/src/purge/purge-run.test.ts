@@ -63,12 +63,24 @@ it("keeps a manual for the other machines that it helps with", async () => {
   expect(idsIn("Product_Troubleshoot_Documents")).toEqual(["helps"]);
 });
 
-it.each(["EVENT_SYNC", "GET_UPDATE", "DOWNLOAD_CREITERIA_SYNC", "ADV_DOWNLOAD_CRITERIA", "PRICE_CALC_DATA"])(
-  "deletes nothing when the server answers %s without a list",
-  async (on) => {
-    org.switches.mishaps = [{ kind: "nothing to say", on }];
-    const accounts = idsIn("Account");
-    expect(await device.sync([...STEPS], "PURGE")).toBe(false);
-    expect(idsIn("Account")).toEqual(accounts);
-  },
-);
+const ASKED = ["EVENT_SYNC", "GET_UPDATE", "DOWNLOAD_CREITERIA_SYNC", "ADV_DOWNLOAD_CRITERIA", "PRICE_CALC_DATA"];
+
+it.each(ASKED)("deletes nothing when the server has nothing to say to %s", async (on) => {
+  org.switches.mishaps = [{ kind: "nothing to say", on }];
+  const accounts = idsIn("Account");
+  expect(await device.sync([...STEPS], "PURGE")).toBe(false);
+  expect(idsIn("Account")).toEqual(accounts);
+});
+
+it("does its work also where the office has set up no criteria and no prices, and nobody has appointments", async () => {
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, body, headers) => {
+    const answer = await post<never>(path, body, headers);
+    if (!ASKED.some((event) => String(body).includes(`"${event}"`))) return answer;
+    const nothing = { success: true, valueMap: [{ key: "LAST_SYNC", value: "2026-01-01 08:00:00" }] };
+    return { ...answer, body: nothing as never };
+  };
+  expect(await device.sync([...STEPS], "PURGE")).toBe(true);
+  expect(idsIn("Account")).toEqual([]);
+});

@@ -48,7 +48,6 @@ export class SyncGetAdvDownloadCriteria extends SyncEvent {
           ...(values?.length ? { values } : {}),
           valueMap: [...since, ...partial],
         },
-        hasLists: (answer) => Object.keys(answer).some((name) => name === "DELETE" || !OTHERS.includes(name)),
       });
       const result = this._serviceDataToObject(reply);
       work.push(this._handleInserts(result, question), this._handleDeletes(result, question));

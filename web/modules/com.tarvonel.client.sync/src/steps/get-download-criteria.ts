@@ -39,7 +39,6 @@ export class SyncGetDownloadCriteria extends SyncEvent {
       const reply = await this._initHTTPServiceRequest({
         methodName: "DataSyncRequest",
         data,
-        hasLists: (answer) => (place === undefined ? "DOWNLOAD_CRITERIA_OBJECTS" : "CALL_BACK") in answer,
       });
       const result = this._serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;

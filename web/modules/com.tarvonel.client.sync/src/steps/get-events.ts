@@ -40,7 +40,6 @@ export class SyncGetEvents extends SyncEvent {
     const reply = await this._initHTTPServiceRequest({
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName, value: clientId, valueMap },
-      hasLists: ({ Event }) => Boolean(eventName === "GET_UPDATE" ? listed(Event).REC_IDS : Event),
     });
     const result = this._serviceDataToObject(reply);
     if (reply && Object.keys(result).length === 0) throw new Error(`The server has no answer to ${eventName}`);

@@ -7,7 +7,6 @@ import { clientInfo } from "./client-info.ts";
 import { addressed } from "./protocols.ts";
 import { type Failure, isFailure, judgeFailure, judgeReply } from "./reply.ts";
 import { withoutSecrets } from "./secrets.ts";
-import { serviceDataToObject } from "./service-data.ts";
 import type { SyncEvent } from "./sync-event.ts";
 import { StepTimeLogs } from "./time-logs.ts";
 
@@ -136,11 +135,6 @@ export class StepServerRequests extends StepTimeLogs {
       this.__logger.debug(() => `(HTTP Response) ${info} ${withoutSecrets(JSON.stringify(response.data) ?? "")}`);
       const reply = judgeReply(request, response, this.__name);
       if (isFailure(reply)) return this.#refuse(reply, asked);
-      if (this._isPurge() && asked.hasLists?.(serviceDataToObject(reply)) === false) {
-        const message = `The server does not list what the device shall keep${methodName ? ` (${methodName})` : ""}`;
-        const errorData = [{ errorMsg: message }];
-        return this.#refuse({ isConnectionError: false, message, errorData, isReason: true }, asked);
-      }
       return { reply, timeLog };
     } catch (error) {
       if (!(error instanceof ServiceRequestError)) throw error;

@@ -89,7 +89,6 @@ export class SyncGrvInitial extends SyncEvent {
       const reply: ServerReply | null = await this._initHTTPServiceRequest({
         methodName: "DataSyncRequest",
         data: { eventType: "SYNC", eventName, value: this._getClientId(), valueMap },
-        hasLists: (answer) => "CALL_BACK" in answer,
       });
       if (reply?.message) this.__logger.error(reply.message);
       try {
