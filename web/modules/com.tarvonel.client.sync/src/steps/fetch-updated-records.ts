@@ -1,10 +1,11 @@
 import { KLOR } from "#lib/utils";
+import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
 
 /** Their objects by their ids. */
 type LockedRecords = Record<string, string>;
 
-/** In the cache: what the last run has left out, since the installed-base explorer had it locked. */
+/** In the cache: what earlier runs have left out, mostly since the installed-base explorer had it locked. */
 const LEFT_OUT = "LEFT_OUT_RECORDS";
 
 /**
@@ -16,7 +17,7 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
     const uploaded = (this._getState("DATA_PURGE.FETCH_IDS") ?? {}) as Record<string, string[]>;
     const fetched = (this._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
     const locked = (this._getState("IGNORE_OBJECTS") ?? {}) as LockedRecords;
-    const leftOut = KLOR.toObject<LockedRecords>((await this._getCache(LEFT_OUT)) || "{}");
+    const leftOut = await readLeftOut(this);
     const freed = Object.keys(leftOut).filter((id) => !locked[id]);
     const requests = [...new Set([...Object.keys(uploaded), ...freed.map((id) => leftOut[id]!)])].map((value) => {
       const ids = new Set([...(uploaded[value] ?? []), ...freed.filter((id) => leftOut[id] === value)]);
@@ -25,6 +26,17 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
     await this._commonSyncObjectRecords(requests, "update.incremental");
     await this._setCache(LEFT_OUT, JSON.stringify(locked));
   }
+}
+
+/** Lets the next data sync download these records, whether they have changed or not. */
+export async function fetchNextTime(step: SyncEvent, requests: readonly ObjectRequest[]): Promise<void> {
+  if (requests.length === 0) return;
+  const ids = requests.flatMap(({ value, values }) => values.map((id) => [id, value]));
+  await step._setCache(LEFT_OUT, JSON.stringify({ ...(await readLeftOut(step)), ...Object.fromEntries(ids) }));
+}
+
+async function readLeftOut(step: SyncEvent): Promise<LockedRecords> {
+  return KLOR.toObject<LockedRecords>((await step._getCache(LEFT_OUT)) || "{}");
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUpdatedRecords", SyncFetchUpdatedRecords);

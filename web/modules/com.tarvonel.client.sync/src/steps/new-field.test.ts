@@ -62,9 +62,16 @@ it("brings the records of an object that technicians have not seen before", asyn
   expect(stock()).toEqual(before);
 });
 
-it("comes to its end when the technician may no longer see an object of the installed base", async () => {
-  org.switches.mishaps = [{ kind: "forbidden", on: "ZAVAZ__Sub_Location__c" }];
+it("does without an object that the technician may no longer see, and brings what was missed when they see it again", async () => {
+  const PLACES = "ZAVAZ__Sub_Location__c";
+  const names = () => device.read(`SELECT Name FROM ${PLACES} ORDER BY Id`);
+  const before = names();
+  org.switches.mishaps = [{ kind: "forbidden", on: PLACES }];
   await run("CONFIG");
   org.switches.mishaps = [];
   expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
+  device.run(`UPDATE ${PLACES} SET Name = 'As it was'`); // the server told others of the change
+  await run("CONFIG");
+  await run("ONECALLSYNC");
+  expect(names()).toEqual(before);
 });
