@@ -110,6 +110,7 @@ export interface ServerRequest {
   isFarewell?: boolean;
 }
 
+/** Members without a value may be missing, or null. */
 export interface ServerReply {
   success?: boolean;
   message?: string;

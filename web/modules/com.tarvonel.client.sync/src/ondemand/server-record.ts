@@ -33,16 +33,17 @@ export function questionFor(recordId: string, objectName: string): ServerRequest
 
 export function readServerRecord(reply: ServerReply | null): ServerRecord {
   const found: ServerRecord = { prices: [] };
-  for (const { value: name, valueMap = [] } of reply?.valueMap ?? []) {
+  for (const { value: name, valueMap } of reply?.valueMap ?? []) {
+    const items = valueMap ?? [];
     const group = (key: string): RecordGroup | undefined => {
-      const records = valueMap.filter((entry) => entry.key === key).flatMap(({ value }) => recordIn(value));
+      const records = items.filter((entry) => entry.key === key).flatMap(({ value }) => recordIn(value));
       return records.length > 0 ? { name: String(name), records } : undefined;
     };
     found.parent ??= group("Parent_Record");
     found.child ??= group("Child_Record");
-    const prices = valueMap.filter(({ key }) => key === "PRICING_DATA").flatMap((entry) => entry.valueMap ?? []);
-    for (const { key = "", valueMap: listed = [] } of prices) {
-      const records = listed.flatMap(({ value }) => recordIn(value));
+    const prices = items.filter(({ key }) => key === "PRICING_DATA").flatMap((entry) => entry.valueMap ?? []);
+    for (const { key = "", valueMap: listed } of prices) {
+      const records = (listed ?? []).flatMap(({ value }) => recordIn(value));
       if (records.length > 0) found.prices.push({ name: key, records });
     }
   }

@@ -79,12 +79,12 @@ export class SearchResult extends RequestBase<OnlineResult> {
   }
 }
 
-function readRecord({ value, valueMap = [] }: ValueMapEntry, { fields, targetObjectName }: SearchDetail): FoundRecord {
+function readRecord({ value, valueMap }: ValueMapEntry, { fields, targetObjectName }: SearchDetail): FoundRecord {
   const keyOf = (field: SearchField) => fieldKey(field, targetObjectName);
   const byName = new Map(fields.map((field) => [nameInReply(field), keyOf(field)]));
   const values = new Map<string, FoundField>();
   let ownId: string | undefined;
-  for (const entry of valueMap) {
+  for (const entry of valueMap ?? []) {
     const key = entry.key ?? "";
     const reference = referenceOf(entry);
     if (key === "Name" && reference && reference === value) ownId = reference;

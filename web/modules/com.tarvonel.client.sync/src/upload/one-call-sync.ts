@@ -198,18 +198,19 @@ function parseResponse(entries: ReplyEntry[]): Page {
 }
 
 /** The next page begins where the first of the parts that go on has stopped. */
-function nextIndex({ valueMap = [] }: ValueMapEntry, page: Page): unknown {
-  const indexes = valueMap.flatMap(({ value }) => page[String(value)]?.valueMap ?? []);
+function nextIndex({ valueMap }: ValueMapEntry, page: Page): unknown {
+  const indexes = (valueMap ?? []).flatMap(({ value }) => page[String(value)]?.valueMap ?? []);
   return indexes.find(({ key }) => key === "LAST_INDEX")?.value ?? 0;
 }
 
 /** The ids stand by themselves, or are those of whole records. */
-function deletedRecords({ valueMap = [] }: ValueMapEntry): ObjectRequest[] {
-  return valueMap
+function deletedRecords({ valueMap }: ValueMapEntry): ObjectRequest[] {
+  return (valueMap ?? [])
     .filter(({ key }) => key === "Object_Name")
-    .map(({ value, values, valueMap: lists = [] }) => {
-      const records = KLOR.toObject<{ Id: string }[]>(String(lists.find(({ key }) => key === "Fields")?.value ?? "[]"));
-      return { value: String(value), values: values ?? records.map(({ Id }) => Id) };
+    .map(({ value, values, valueMap: lists }) => {
+      const fields = lists?.find(({ key }) => key === "Fields")?.value;
+      const records = KLOR.toObject<{ Id: string }[]>(String(fields ?? "[]"));
+      return { value: String(value), values: values?.length ? values : records.map(({ Id }) => Id) };
     });
 }
 

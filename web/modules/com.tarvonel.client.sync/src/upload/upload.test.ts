@@ -202,6 +202,26 @@ it("sends only what was typed of a record that a purge has removed while it was 
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Use the gate" }]);
 });
 
+it.each([
+  ["ids", { values: ["003000000000001AAA"], valueMap: null }],
+  ["records", { values: [], valueMap: [{ key: "Fields", value: '[{"Id":"003000000000001AAA"}]' }] }],
+])("takes away what the download criteria no longer select, listed as %s", async (_, listed) => {
+  const contacts = () => device.read<{ Id: string }>("SELECT Id FROM Contact").map(({ Id }) => Id);
+  expect(contacts()).toContain("003000000000001AAA");
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, body, headers) => {
+    const answer = await post<never>(path, body, headers);
+    const lstInternal_Response = [{ valueMap: [{ key: "Object_Name", value: "Contact", ...listed }] }];
+    const { valueMap } = answer.body as { valueMap: object[] };
+    if (String(body).includes('"ONE_CALL_SYNC"'))
+      valueMap.push({ key: "GET_DELETE_DC_OPTIMZED", lstInternal_Response });
+    return answer;
+  };
+  expect(await device.sync()).toBe(true);
+  expect(contacts()).not.toContain("003000000000001AAA");
+});
+
 it("keeps a 0 that was typed, here and at the server", async () => {
   const zeros = { ZAVAZ__Visit_Note__c: "0", ZAVAZ__Visit_Count__c: 0 };
   await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar", ...zeros });
