@@ -62,7 +62,7 @@ it("sends only what a move has changed", async () => {
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: FILLER, Top_Level: FILLER, Site } });
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent: FILLER, Top_Level: FILLER, Site } });
   expect(device.read("SELECT Id, Fields FROM ClientSyncLog")).toEqual([
-    { Id: SEAL, Fields: JSON.stringify(["ZAVAZ__Parent__c"]) },
+    { Id: SEAL, Fields: expect.stringMatching(/^\{"ZAVAZ__Parent__c":"[^"]*"\}$/) },
   ]);
 });
 

@@ -8,7 +8,7 @@ import {
   selectFrom,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readCached } from "./own-cache.ts";
 
 export type LoggedRecord = RowOf<(typeof explorerTables)["ClientSyncLog"]["columns"]>;
@@ -34,10 +34,16 @@ export function readEntries(recordIds: readonly string[]): PromiseLike<LoggedRec
   return execQuery<LoggedRecord>({ query: rows.join(" UNION ALL ") });
 }
 
-/** The fields that wait with those that are changed now. */
-export function fieldsOf(changed: readonly string[], earlier?: LoggedRecord): string {
+/** The fields that wait with those that are changed now, each with what the technician has found there. */
+export function fieldsOf(changed: FieldValues, earlier?: LoggedRecord): string {
   if (!earlier) return JSON.stringify(changed);
-  return earlier.Fields && JSON.stringify([...new Set([...JSON.parse(earlier.Fields), ...changed])]);
+  return earlier.Fields && JSON.stringify({ ...changed, ...readFields(earlier.Fields) });
+}
+
+/** An earlier version has written down their names alone. */
+export function readFields(text: string): FieldValues {
+  const fields: FieldValues | string[] = JSON.parse(text);
+  return Array.isArray(fields) ? Object.fromEntries(fields.map((name) => [name, null])) : fields;
 }
 
 export function withoutEntries(recordIds: readonly string[]): string[] {

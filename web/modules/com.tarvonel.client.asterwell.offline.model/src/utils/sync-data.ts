@@ -225,7 +225,7 @@ function incompleteEntry({ objectName, values, isComplete }: Planned): string[] 
 }
 
 function ownEntries(
-  { objectName, operation, values, fields, isComplete }: Planned,
+  { objectName, operation, values, fields, difference, isComplete }: Planned,
   waiting: readonly LoggedRecord[],
 ): string[] {
   const ids = changeLog().allIdsOf(values.Id);
@@ -233,8 +233,8 @@ function ownEntries(
   const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
   const earlier = waiting.find(({ Id }) => ids.includes(Id));
   if (operation === "update" && fields.length === 0 && !earlier) return [];
-  const changed = operation === "insert" ? [] : fields.map(({ name }) => name);
-  const Fields = fieldsOf(changed, earlier);
+  const changed = operation === "insert" ? [] : fields.map(({ name }) => [name, difference?.oldValues[name]]);
+  const Fields = fieldsOf(Object.fromEntries(changed), earlier);
   return [...withoutEntries(ids), entryIn(table, ids[0]!, objectName, { Fields }), openDecision(ids)];
 }
 

@@ -1,5 +1,5 @@
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
-import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -7,6 +7,7 @@ import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import type { SyncRun } from "../sync-run.ts";
 import { refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
+import { findOwnVersions } from "./own-versions.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 interface Status {
@@ -21,9 +22,11 @@ export async function sendChanges(sync: SyncRun, lastSync: string): Promise<void
   const ready = waiting.filter(({ localReferences }) => localReferences.length === 0);
   sync.state.conflicted.push(...waiting.filter((change) => !ready.includes(change)).map(({ Id }) => Id));
   const leftAlone = await readLeftAlone();
+  const ownVersions = await findOwnVersions(sync, ready);
   const groups = new Map<string, WaitingChange[]>();
   for (const change of ready) {
-    const group = `${change.objectName} ${knownUntil(change, leftAlone.get(change.Id) ?? lastSync)}`;
+    const known = ownVersions.get(change.Id) ?? change.record;
+    const group = `${change.objectName} ${knownUntil(known, leftAlone.get(change.Id) ?? lastSync)}`;
     groups.set(group, [...(groups.get(group) ?? []), change]);
   }
   for (const [group, changes] of groups) {
@@ -59,15 +62,15 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
 }
 
 /** What others had changed before the device got the record is nothing to argue about. The org dates to the second. */
-function knownUntil({ record }: WaitingChange, lastSync: string): string {
+function knownUntil(record: StoredRecord, lastSync: string): string {
   const changed = Date.parse(valueForOrg(record, { name: "LastModifiedDate", type: "datetime" }));
   return changed + 1000 > Date.parse(lastSync) ? new Date(changed + 1000).toISOString() : lastSync;
 }
 
 /** Fields that the technician hasn't touched are left to those who have. */
-function toSend(sync: SyncRun, { objectName, record, fields: changed }: WaitingChange): object {
+function toSend(sync: SyncRun, { objectName, record, before }: WaitingChange): object {
   const fields = sync.describe(objectName).fields.filter(({ name, updateable }) => {
-    return updateable && !ORGS_OWN_FIELDS.includes(name) && (changed?.includes(name) ?? true);
+    return updateable && !ORGS_OWN_FIELDS.includes(name) && (!before || name in before);
   });
   const values = fields.map((field) => [field.name, valueForOrg(record, field)]);
   return { attributes: { type: objectName }, Id: record.Id, ...Object.fromEntries(values) };

@@ -18,7 +18,7 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
   const unchanged = taken.map(({ localId, changedAt }) => `(${sqlLiteral([localId, changedAt])})`);
   return [
     // one that was refused before may have got there all the same, by a sending without an answer: as it was then
-    `DELETE FROM ClientSyncLog WHERE Id IN (${sqlLiteral(localIds)}) AND (Fields = '[]'
+    `DELETE FROM ClientSyncLog WHERE Id IN (${sqlLiteral(localIds)}) AND (Fields = '{}'
       OR (Id, LastModifiedDate) IN (VALUES ${unchanged}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict))`,
     // what was typed since changes what the org has
     ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) => replaceIds(log, "Id", taken, "Operation = 'update'")),

@@ -244,6 +244,22 @@ it("sees no conflict where the technician had the others' changes before his eye
   ]);
 });
 
+it("asks about what the technician has changed in the application beside it only where it is the same field", async () => {
+  const application = await Office.open(org, "tech@demo.example");
+  const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
+  const Id = String(part!["Id"]);
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await change(MACHINE, Id, { Name: "Typed here, too" });
+  await application.change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
+  await application.change(MACHINE, { Id, Name: "Typed there" });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id, Type: "conflict" }]);
+  expect(await atOrg(MACHINE, "Name LIKE 'Typed%'", "Name, ZAVAZ__Status__c")).toMatchObject([
+    { Name: "Typed here", ZAVAZ__Status__c: "Retired" },
+    { Name: "Typed there" },
+  ]);
+});
+
 it("asks about others' changes of a record that a first sync has left alone", async () => {
   await change(MACHINE, FILLER, { Name: "Typed here" });
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });

@@ -1,11 +1,11 @@
 /** What the technician has changed and the org hasn't got yet, with the records as they are now. */
 import { packageName } from "#lib/utils";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
+import { type LoggedRecord, readFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncRun } from "../sync-run.ts";
 
 export interface WaitingChange {
@@ -13,8 +13,8 @@ export interface WaitingChange {
   objectName: string;
   /** Differs as soon as the record is changed again. */
   changedAt: string;
-  /** The changed fields of a known record; nothing where all count as changed. */
-  fields?: string[];
+  /** The changed fields of a known record, each with what stood there before; nothing where all count as changed. */
+  before?: FieldValues;
   record: StoredRecord;
   /** New records to which it refers. */
   localReferences: string[];
@@ -42,8 +42,8 @@ export async function readWaiting(sync: SyncRun, operation: LoggedRecord["Operat
     const records = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id: [...own.keys()] }) });
     return records.map((record) => {
       const { LastModifiedDate: changedAt, Fields } = own.get(record.Id)!;
-      const fields: string[] | undefined = Fields ? JSON.parse(Fields) : undefined;
-      return { Id: record.Id, objectName, changedAt, fields, record, localReferences: localIdsIn(record, references) };
+      const before = Fields ? readFields(Fields) : undefined;
+      return { Id: record.Id, objectName, changedAt, before, record, localReferences: localIdsIn(record, references) };
     });
   });
   return (await Promise.all(found)).flat();

@@ -6,8 +6,8 @@ import { type Device, takeDevice } from "#org/testing/device";
 export class Office {
   private constructor(private readonly device: Device) {}
 
-  static async open(org: Org): Promise<Office> {
-    return new Office(await takeDevice(org, "dispatch@demo.example", "office"));
+  static async open(org: Org, username = "dispatch@demo.example"): Promise<Office> {
+    return new Office(await takeDevice(org, username, "office"));
   }
 
   async change(object: string, values: { Id: string } & Record<string, unknown>): Promise<void> {
