@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
+import { reachManyButtons } from "./many-buttons.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
 let filled: FilledDevice;
@@ -251,6 +252,11 @@ it("makes one new order out of an old one, however often Save is tapped, and add
   await button("Parts (5)").waitFor();
   await button("Save").tap();
   await button("Parts (10)").waitFor();
+});
+
+it("has room for every button of an office that has many", async () => {
+  await reachManyButtons(device);
+  await leave();
 });
 
 it("says what was lost when the tablet goes off in the middle of an edit, and lets the order be edited again", async () => {

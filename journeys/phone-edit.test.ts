@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 import { dragFrom } from "./finger.ts";
+import { reachManyButtons } from "./many-buttons.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
 /** "Update", "Save" and "Actions" share a corner, where a tap so soon after a screen has changed is taken for a mistake. */
@@ -295,6 +296,11 @@ it("doesn't ask whether to discard what a tap on Save is about to store", async 
   await isHome();
   for (const value of ["Kappeln", "In Progress"]) await seen(value).waitFor();
   expect(await button("Discard Changes").count()).toBe(0);
+});
+
+it("has room for every button of an office that has many", async () => {
+  await reachManyButtons(device);
+  await leave();
 });
 
 it("says what was lost when the phone goes off in the middle of an edit, and lets the order be edited again", async () => {
