@@ -1,5 +1,6 @@
 import { beforeAll, expect, it } from "vitest";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { Reply } from "#org/service/envelope";
 import type { RequestState, StepGroup, SyncType } from "../api.ts";
 import { InstallBaseExtension, PurgeGrvTechnicalAttributeRelatedRecords } from "../extensions.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -14,9 +15,26 @@ const { org, device } = await startDevice();
 
 beforeAll(async () => {
   org.switches.pageSize = 100; // so that everything comes in several pages
+  const { post } = device.technician;
+  device.technician.post = async (path, body, headers) => {
+    const answer = await post<never>(path, body, headers);
+    return String(body).includes('"DOWNLOAD_CREITERIA_SYNC"') ? { ...answer, body: inParts(answer.body) } : answer;
+  };
   await device.open();
   await device.readMetadata();
 });
+
+/** As from an office that chooses the records of an object by several criteria. */
+function inParts(reply: Reply): never {
+  const valueMap = reply.valueMap?.flatMap((entry) => {
+    const [fields, ...others] = entry.key === "Object_Name" ? (entry.valueMap ?? []) : [];
+    if (!fields) return [entry];
+    const records = JSON.parse(String(fields.value));
+    const parts = [records.slice(0, records.length / 2), records.slice(records.length / 2)];
+    return parts.map((part) => ({ ...entry, valueMap: [{ ...fields, value: JSON.stringify(part) }, ...others] }));
+  });
+  return { ...reply, valueMap } as never;
+}
 
 const column = (select: string) => device.read(select).map((row) => Object.values(row)[0]);
 

@@ -3,6 +3,7 @@ import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { namedIn } from "./get-events.ts";
 
 export interface CriteriaQuestion {
   eventName: string;
@@ -56,9 +57,8 @@ export class SyncGetDownloadCriteria extends SyncEvent {
   _objectsToObjectReqs(result: ServiceData, objectNames: readonly string[] = []): ObjectRequest[] {
     return objectNames.flatMap((entry) => {
       const [value = ""] = entry.split(",");
-      const records = KLOR.toObject((result[value] as { Fields?: string } | undefined)?.Fields);
-      if (!Array.isArray(records)) return [];
-      const values = records.map(({ Id }: { Id: string }) => Id);
+      if (!result[value]) return [];
+      const values = namedIn(result[value]);
       for (const id of values) this.__processedIds.add(id);
       return [{ value, values }];
     });

@@ -67,12 +67,18 @@ export class SyncGetEvents extends SyncEvent {
     return Object.entries(result)
       .filter(([name, value]) => value && !OTHERS.includes(name))
       .map(([name, value]) => {
-        const { Fields, Fields_ = [Fields], REC_IDS } = listed(value);
+        const { REC_IDS } = listed(value);
         const allowed = REC_IDS ? idsIn(REC_IDS) : undefined;
-        const ids = Fields_.flatMap(recordsIn).map(({ Id }) => Id);
-        return { value: name, values: [...new Set(ids)].filter((id) => id && (allowed?.has(id) ?? true)) };
+        return { value: name, values: namedIn(value).filter((id) => allowed?.has(id) ?? true) };
       });
   }
+}
+
+/** The ids in what an answer says of one object, in however many parts. */
+export function namedIn(value: unknown): string[] {
+  const { Fields, Fields_ = [Fields] } = listed(value);
+  const ids = Fields_.flatMap(recordsIn).map(({ Id }) => Id);
+  return [...new Set(ids)].filter(Boolean);
 }
 
 function listed(value: unknown): Listed {
