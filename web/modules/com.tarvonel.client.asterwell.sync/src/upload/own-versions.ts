@@ -23,11 +23,10 @@ export async function findOwnVersions(
       const query = `SELECT ${["Id", "LastModifiedDate", ...fields]} FROM ${objectName}
         WHERE ${condition} AND LastModifiedById = '${UserId}'`;
       for (const version of toStoredValues(objectName, await sync.http.findAllowed<StoredRecord>(query))) {
-        const { before } = changes.find(({ Id }) => Id === version.Id)!;
-        const isAsBefore = Object.entries(before!).every(
-          ([name, value]) => `${version[name] ?? ""}` === `${value ?? ""}`,
-        );
-        if (isAsBefore) versions.set(version.Id, version);
+        const { before, record } = changes.find(({ Id }) => Id === version.Id)!;
+        const isKnown = ([name, value]: [string, unknown]) =>
+          [value, record[name]].some((known) => `${known ?? ""}` === `${version[name] ?? ""}`);
+        if (Object.entries(before!).every(isKnown)) versions.set(version.Id, version);
       }
     }
   }

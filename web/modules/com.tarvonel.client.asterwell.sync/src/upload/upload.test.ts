@@ -244,13 +244,13 @@ it("sees no conflict where the technician had the others' changes before his eye
   ]);
 });
 
-it("asks about what the technician has changed in the application beside it only where it is the same field", async () => {
+it("asks about what the technician has changed in the application beside it only where both differ", async () => {
   const application = await Office.open(org, "tech@demo.example");
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
   const Id = String(part!["Id"]);
-  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await change(MACHINE, FILLER, { Name: "Typed here", ZAVAZ__Serial_Lot_Number__c: "77" });
   await change(MACHINE, Id, { Name: "Typed here, too" });
-  await application.change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
+  await application.change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired", ZAVAZ__Serial_Lot_Number__c: "77" });
   await application.change(MACHINE, { Id, Name: "Typed there" });
   await device.sync({ type: "incremental" });
   expect(conflicts()).toMatchObject([{ Id, Type: "conflict" }]);
