@@ -100,6 +100,8 @@ export interface ServerRequest {
   subDesc?: string;
   /** Its failure is no failure of the run. */
   canFail?: boolean;
+  /** When its answer gets lost time and again although there is a connection, it is given up: the next sync asks anew. */
+  canWait?: boolean;
   soapData?: unknown;
   restUrl?: string;
   endPoint?: string;

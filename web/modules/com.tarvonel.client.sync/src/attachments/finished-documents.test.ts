@@ -9,9 +9,12 @@ import type { PrintSettings } from "../../../../../platform/print.ts";
 import { FileLine } from "../testing/file-line.ts";
 import { startDevice } from "../testing/start-device.ts";
 
+const printer = vi.hoisted(() => ({ isFree: Promise.resolve() }));
+
 // what the org would print, with its pictures; printing itself takes seconds
 vi.mock("../../../../../platform/print.ts", () => ({
   async printDocument(html: string, { readPicture }: PrintSettings) {
+    await printer.isFree;
     const paths = [...html.matchAll(/ src="([^"]*)"/g)].map(([, path]) => path!);
     const pictures = await Promise.all(paths.map((path) => readPicture!(path)));
     return Buffer.from([html, ...pictures.map(String)].join("\n"));
@@ -22,7 +25,7 @@ const ORDER = "a0W000000000001EAA";
 const processId = "WO_REPORT";
 const VISITS = "ZAVAZ__Visit_Count__c";
 
-const { device } = await startDevice();
+const { org, device } = await startDevice();
 const line = new FileLine(device);
 
 beforeAll(async () => {
@@ -135,6 +138,38 @@ it("brings two documents when one is finished while the other goes up", async ()
   vi.useRealTimers();
   await sync();
   expectMore(2, before, await atTheOrg());
+});
+
+it("brings newer files up while the server still makes a PDF", async () => {
+  const before = await atTheOrg();
+  let free = () => {};
+  printer.isFree = new Promise((resolve) => {
+    free = resolve;
+  });
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (const count of [1, 2]) {
+    vi.setSystemTime(Date.now() + 1000);
+    await finish();
+    device.manager.startSync({ type: "ONECALLSYNC" });
+    const submitted = "SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'";
+    await expect.poll(() => device.read(submitted), { timeout: 10_000 }).toHaveLength(count);
+  }
+  vi.useRealTimers();
+  const carried = heard("SYNC_ATTACHMENTS_STOPPED");
+  free();
+  await carried;
+  expectMore(2, before, await atTheOrg());
+});
+
+it("leaves a PDF whose answer never arrives to the next sync", async () => {
+  const before = await atTheOrg();
+  await finish();
+  org.switches.mishaps = [{ kind: "answer lost", on: "GENERATE_PDF" }];
+  await sync();
+  expect(device.read("SELECT Id FROM QuillsheetHTML")).toHaveLength(1);
+  org.switches.mishaps = [];
+  await sync();
+  expectMore(1, before, await atTheOrg());
 });
 
 it("brings the document of an order that the server doesn't know yet", async () => {

@@ -1,4 +1,5 @@
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { ServerRequest } from "../api.ts";
 import { deleteFile } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
@@ -26,7 +27,6 @@ interface Finished {
 export class OutputDocuments {
   /** By table: what has gone up now or earlier and is not submitted. */
   readonly #uploaded = new Map<Table, string[]>(TABLES.map((table) => [table, []]));
-  readonly #submitted = new Map<Table, string[]>(TABLES.map((table) => [table, []]));
   readonly #registered = new Map<string, Table>();
 
   constructor(private readonly step: SyncEvent) {}
@@ -39,7 +39,7 @@ export class OutputDocuments {
       const query = `SELECT * FROM ${table} WHERE ${isReady}`;
       for (const row of await this.step._initSQLServiceRequest<Finished>({ query })) {
         if (row.Id.includes("_local_")) await this.#register(table, row, UserId ?? "");
-        else (row.submitted === "true" ? this.#submitted : this.#uploaded).get(table)!.push(row.Id);
+        else if (row.submitted !== "true") this.#uploaded.get(table)!.push(row.Id);
       }
     }
   }
@@ -55,20 +55,31 @@ export class OutputDocuments {
   async submit(): Promise<void> {
     await this.#keepComplete();
     const [html, signatures] = TABLES.map((table) => this.#uploaded.get(table)!);
-    if (html!.length > 0) {
-      const answer = await this.#ask("SUBMIT_DOCUMENT", this.#uploaded);
-      if (!answer) return;
-      await this.#remove(answer, "DELETE_ID");
-      await this.step._initSQLServiceRequest({
-        queryArray: [
-          update<string>("QuillsheetHTML", { submitted: "true" }, { Id: html! }),
-          update<string>("QuillsheetSignature", { submitted: "true" }, { Id: signatures! }),
-        ],
-      });
-      for (const table of TABLES) this.#submitted.get(table)!.push(...this.#uploaded.get(table)!);
+    if (html!.length === 0) return;
+    const answer = await this.#ask("SUBMIT_DOCUMENT", this.#uploaded);
+    if (!answer) return;
+    await this.#remove(answer, "DELETE_ID");
+    await this.step._initSQLServiceRequest({
+      queryArray: [
+        update<string>("QuillsheetHTML", { submitted: "true" }, { Id: html! }),
+        update<string>("QuillsheetSignature", { submitted: "true" }, { Id: signatures! }),
+      ],
+    });
+  }
+
+  /** Has the server make PDFs of what was submitted. That may take longer than the device waits for an answer. */
+  async makePdfs(): Promise<void> {
+    const submitted = new Map<Table, string[]>();
+    for (const table of TABLES) {
+      const query = `SELECT Id FROM ${table} WHERE submitted = 'true'`;
+      const rows = await this.step._initSQLServiceRequest<{ Id: string }>({ query });
+      submitted.set(
+        table,
+        rows.map(({ Id }) => Id),
+      );
     }
-    if (this.#submitted.get("QuillsheetHTML")!.length === 0) return;
-    const answer = await this.#ask("GENERATE_PDF", this.#submitted);
+    if (submitted.get("QuillsheetHTML")!.length === 0) return;
+    const answer = await this.#ask("GENERATE_PDF", submitted, { canWait: true });
     if (answer) await this.#remove(answer, "SIGNATURE");
   }
 
@@ -101,7 +112,11 @@ export class OutputDocuments {
     });
   }
 
-  async #ask(eventName: string, ids: Map<Table, string[]>): Promise<ServiceData | undefined> {
+  async #ask(
+    eventName: string,
+    ids: Map<Table, string[]>,
+    more?: Partial<ServerRequest>,
+  ): Promise<ServiceData | undefined> {
     const valueMap = [
       { key: "HTMLID", values: ids.get("QuillsheetHTML") },
       { key: "SIGNATURE", values: ids.get("QuillsheetSignature") },
@@ -109,6 +124,7 @@ export class OutputDocuments {
     const reply = await this.step._initHTTPServiceRequest({
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName, valueMap },
+      ...more,
     });
     const answer = this.step._serviceDataToObject(reply);
     return Object.keys(answer).length > 0 ? answer : undefined;

@@ -13,6 +13,7 @@ import {
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/stored-file-name";
 import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../syncevent/attachment-files.ts";
+import { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
@@ -163,6 +164,13 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 }
 
+/** Runs beside the files, which don't wait for it. */
+export class SyncDocumentPdfs extends SyncEvent {
+  protected override perform(): Promise<void> {
+    return new OutputDocuments(this).makePdfs();
+  }
+}
+
 /** The server has answered, and doesn't want the file. */
 class Refusal extends Error {}
 
@@ -171,4 +179,6 @@ function announceChange(recordId: string): void {
   KLOR.timer.job(`ATTACHMENTS_CHANGED_SYNC${recordId}`, NOTICE_DELAY, undefined, () => announceChangedFiles(recordId));
 }
 
-KLOR.Package("com.tarvonel.client.sync.api").Class("SyncAttachmentsIncremental", SyncAttachmentsIncremental);
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncAttachmentsIncremental", SyncAttachmentsIncremental);
+api.Class("SyncDocumentPdfs", SyncDocumentPdfs);

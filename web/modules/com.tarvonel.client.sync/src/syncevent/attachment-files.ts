@@ -45,6 +45,9 @@ const HAS_CHANGED = "(f.last_modified_date < a.LastModifiedDate AND a.CreatedDat
 
 const IS_MISSING = `ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
 
+/** Finished documents and their signatures are here until the server has made PDFs of them. */
+const DOCUMENT_PARTS = "SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM QuillsheetSignature";
+
 /** Files that are missing or old. */
 export const MISSING_FILES = `${JOINED} WHERE ${IS_MISSING}`;
 
@@ -66,7 +69,8 @@ export class StepAttachmentFiles extends StepUserInfo {
       ? "(f.downloaded <> '' OR a.ParentId IN (SELECT Id FROM SFDocTemplate))"
       : "true";
     const missing = await this._initSQLServiceRequest<Attachment>({
-      query: `SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted}`,
+      query: `SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted}
+        AND a.Id NOT IN (${DOCUMENT_PARTS})`,
     });
     await inLanes(this, missing, async (attachment) => {
       await this.#fetch(attachment);

@@ -99,6 +99,7 @@ export class StepServerRequests extends StepTimeLogs {
         return result;
       }
       const isConnected = await this._checkConnectivity();
+      if (isConnected && losses >= LOSSES && request.canWait) return result;
       if (isConnected && losses < LOSSES) {
         if (isRefused) retries++;
         else losses++;

@@ -1,4 +1,4 @@
-import { KLOR, type Outcome } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncEvent as Step } from "../syncevent.ts";
@@ -8,12 +8,15 @@ import { isDataPurge, isDataSync } from "./sync-types.ts";
 
 const INITIAL = "SyncAttachmentsInitial";
 const INCREMENTAL = "SyncAttachmentsIncremental";
+const PDFS = "SyncDocumentPdfs";
 
 interface AttachmentRun {
   step: typeof INITIAL | typeof INCREMENTAL;
   side: SideRun;
   state: RunState;
   dispatcher: SyncEventDispatcher;
+  /** Resolved when another run waits for this one. */
+  isInTheWay: Deferred;
   /** There is something to carry, and everybody has been told. */
   isAnnounced?: true;
 }
@@ -23,6 +26,8 @@ export class AttachmentRuns {
   #run?: AttachmentRun;
   /** What was asked for while a run was going on. */
   #next?: SyncType;
+  /** The server is making PDFs, perhaps for an earlier run. */
+  #pdfs?: { side: SideRun; isOver: Deferred };
   readonly #uploads = new Set<Promise<void>>();
 
   constructor(private readonly manager: SyncService) {}
@@ -37,6 +42,7 @@ export class AttachmentRuns {
     if (this.#run) {
       if (this.#next !== "INITIAL") this.#next = type;
       this.#run.state.MAKES_WAY = true; // new photos are not to wait until all others are here
+      this.#run.isInTheWay.resolve();
       return this.#run.dispatcher;
     }
     const step = type === "INITIAL" ? INITIAL : INCREMENTAL;
@@ -48,19 +54,25 @@ export class AttachmentRuns {
       group: [step],
       state,
       listener: { dispatchEvent: (name, data) => this.#tellListeners(dispatcher, name, data) },
-      onCompleted: () => {
+      onCompleted: async () => {
+        // these can take minutes, and newer photos don't wait for them
+        if (step === INCREMENTAL) await Promise.race([this.#makePdfs(run), run.isInTheWay]);
+        if (this.#run !== run) return;
         this.manager.logger.info(`Attachment sync completed in ${Date.now() - startedAt}ms total`);
         this.#tell("SYNC_ATTACHMENTS_COMPLETED");
         this.#tell("SYNC_ATTACHMENTS_STOPPED", { success: true });
         this.#end();
       },
     });
-    this.#run = { step, side, state, dispatcher };
-    void this.#begin(this.#run);
+    const run: AttachmentRun = { step, side, state, dispatcher, isInTheWay: new Deferred() };
+    this.#run = run;
+    void this.#begin(run);
     return dispatcher;
   }
 
   stop(): boolean {
+    this.#pdfs?.side.stop();
+    this.#pdfs = undefined;
     const run = this.#run;
     if (!run) return false;
     run.side.stop();
@@ -98,6 +110,25 @@ export class AttachmentRuns {
     this.#tell("SYNC_ATTACHMENTS_STARTED");
     this.manager.logger.info(`Attachment sync started (${total} pending) at ${new Date().toISOString()}`);
     run.side.start();
+  }
+
+  /** One job at a time. A run that has ended before its turn leaves it to the next. */
+  async #makePdfs({ state, dispatcher }: AttachmentRun): Promise<void> {
+    if (this.#pdfs) await this.#pdfs.isOver;
+    if (this.#run?.state !== state) return;
+    const isOver = new Deferred();
+    const side = new SideRun({
+      group: [PDFS],
+      state,
+      listener: { dispatchEvent: (name, data) => this.#tellListeners(dispatcher, name, data) },
+      onCompleted: () => {
+        this.#pdfs = undefined;
+        isOver.resolve();
+      },
+    });
+    this.#pdfs = { side, isOver };
+    side.start();
+    await isOver;
   }
 
   /** On the manager, and for those who have started the sync that this run follows. */
