@@ -50,7 +50,12 @@ async function edit({ record, ...input }: TaskEdit): Promise<RecordData> {
   const { OwnerId, ...fields } = fieldsOf(input);
   const changes = Object.entries(fields).filter(([field, value]) => value !== (record[field] ?? ""));
   const task = { ...stored, ...Object.fromEntries(changes), OwnerId, attributes: {} };
-  rememberRow(task, stored as StoredRow);
+  const seen = changes.map(([field]) => [field, record[field] ?? ""]);
+  rememberRow(task, {
+    ...stored,
+    ...Object.fromEntries(seen),
+    LastModifiedDate: record["LastModifiedDate"],
+  } as StoredRow);
   return task;
 }
 

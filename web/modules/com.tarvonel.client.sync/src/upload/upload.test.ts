@@ -131,6 +131,27 @@ it("an appointment that the office has moved doesn't end before it begins when t
   expect(event).toMatchObject({ StartDateTime: start, EndDateTime: end });
 });
 
+it.each([
+  { theirs: { ZAVAZ__City__c: "Bergen" }, there: { city: "Bergen" }, isAsked: true },
+  { theirs: { ZAVAZ__City__c: "Oslo" }, there: { city: "Oslo" }, isAsked: false },
+  { theirs: { ZAVAZ__Visit_Note__c: "Ring twice" }, there: { city: "Oslo", note: "Ring twice" }, isAsked: false },
+])("asks where a sync brings $theirs while a page is open on which the city becomes Oslo", async (example) => {
+  device.set("IPAD018_SET016", "true"); // the org judges by the fields, and not by the time
+  const record = await Data.getRecord({ Id: KNOWN });
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ...example.theirs });
+  await device.sync();
+  record.setValue("City", "Oslo");
+  const { change } = await record.writeRecord();
+  await SyncData.writeSyncRecords({ updateRecords: change ? [change] : [] });
+  await device.sync();
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([example.there]);
+  expect(conflicts()).toHaveLength(example.isAsked ? 1 : 0);
+  decide("CLIENT_OVERRIDE");
+  await device.sync();
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ ...example.there, city: "Oslo" }]);
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+});
+
 /** As somebody at the office does it. */
 async function sendFromOffice(eventName: "PUT_UPDATE" | "PUT_DELETE", field: Entry): Promise<void> {
   const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
@@ -150,7 +171,7 @@ describe("a record that somebody deletes while the technician changes it", () =>
   it("stays until they have decided, and then goes with all that hangs on it", async () => {
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
     expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([
-      { error_message: "Somebody has deleted this record" },
+      { error_message: expect.stringContaining("Somebody has deleted this record") },
     ]);
     decide("SERVER_OVERRIDE");
     await device.sync();

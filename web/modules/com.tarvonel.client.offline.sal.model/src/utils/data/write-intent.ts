@@ -26,6 +26,8 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   known?: FieldValues;
   /** Those of a checklist that have changed. */
   answers?: Answers;
+  /** Statements that need the record as it was before an update. */
+  first?: string[];
 }
 
 export interface Stored extends Pick<Change, "intents" | "logged"> {
@@ -107,7 +109,7 @@ function notesOf(writes: readonly PlannedWrite[]): string[] {
 }
 
 function statementsFor(write: PlannedWrite): string[] {
-  const { Id, parentId, objectName, operation, values = {}, known, answers } = write;
+  const { Id, parentId, objectName, operation, values = {}, known, answers, first = [] } = write;
   const noted = known ? { operation: "update" as const, before: JSON.stringify(known) } : { operation, before: "" };
   const note = { Id, object_name: objectName, parent_id: parentId ?? "", ...noted };
   const ids = { Id: allIdsOf(Id) };
@@ -116,6 +118,7 @@ function statementsFor(write: PlannedWrite): string[] {
     const { [answersField()]: text, ...others } = values;
     const written = answers ? others : values;
     return [
+      ...first,
       ...(answers ? [updateAnswers(objectName, ids.Id, answers, String(text))] : []),
       update<string>(objectName, { ...written, Id }, ids).replace("UPDATE", "UPDATE OR REPLACE"),
     ];

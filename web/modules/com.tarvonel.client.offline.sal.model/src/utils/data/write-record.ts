@@ -9,6 +9,7 @@ import { answersField, changedAnswers } from "./answers.ts";
 import { COMPLETED_FIELDS, changedValues, columnValues, type RecordData, storedPart } from "./column-values.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
+import { noteDispute } from "./disputes.ts";
 import { newIdFor } from "./local-ids.ts";
 import { type Plan, runPlans, type Written } from "./planned-writes.ts";
 import { knownRow, rememberSaved } from "./row-as-read.ts";
@@ -97,8 +98,9 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   updateDependentRecords(describe.fields, type, data);
   const field = answersField();
   const answers = known && field in values ? changedAnswers(known[field], values[field]) : undefined;
+  const first = known && noteDispute({ Id: data.Id!, objectName: type, values, known });
   return {
-    write: { ...change, operation: "update", values, answers },
+    write: { ...change, operation: "update", values, answers, first },
     takeBack: rememberSaved(data, values, false),
     finish({ intents, logged, before, after }) {
       const { isUpdated, ...changed } = compareRows(before, after, describe.fields);
