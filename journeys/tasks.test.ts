@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { signIn } from "#org/testing/visitor";
 import { FilledDevice } from "./filled-device.ts";
 
@@ -38,6 +39,15 @@ async function tasksOfOrg(): Promise<string[][]> {
   const query = new URLSearchParams({ q: "SELECT Subject, Priority FROM Task ORDER BY Subject" });
   const { body } = await technician.get<{ records: Record<string, string>[] }>(`/services/data/v24.0/query?${query}`);
   return body.records.map(({ Subject, Priority }) => [Subject!, Priority!]);
+}
+
+async function idsOf(subject: string): Promise<string[]> {
+  const query = `SELECT Id FROM Task WHERE Subject = '${subject}'`;
+  const rows = await page.evaluate(
+    (query) => com.tarvonel.client.offline.sal.model.utils.execQuery<{ Id: string }>({ query }),
+    query,
+  );
+  return rows.map(({ Id }) => Id);
 }
 
 async function swipeLeft(row: Locator): Promise<void> {
@@ -134,6 +144,21 @@ it("has what was typed before the battery was empty", async () => {
   expect(await description().inputValue()).toBe("Clean tools and van");
   await button("Cancel").tap();
   await expect.poll(drafts).toEqual([]);
+});
+
+it("asks where the office has given an open task other words than the technician, and shows it", async () => {
+  await task("Clean tools").tap();
+  const [Id] = await idsOf("Clean tools");
+  await (await Office.open(filled.org)).change("Task", { Id: Id!, Subject: "Clean all tools" });
+  await sync();
+  await description().fill("Clean tools and van");
+  await button("Save").tap();
+  await description().waitFor({ state: "detached" });
+  await button("Tools").tap();
+  await button("Resolve").tap();
+  await button("View").tap();
+  await task("Clean tools and van").waitFor();
+  expect((await tasksOfOrg()).flat()).toContain("Clean all tools");
 });
 
 it("needs no finger", async () => {

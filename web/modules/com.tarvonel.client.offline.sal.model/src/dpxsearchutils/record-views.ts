@@ -16,7 +16,9 @@ const NOT_HERE = "This record is not on this device.";
 /** Shows a record in its view, above what is shown now, and remembers that it was opened. */
 export async function openRecord({ key: recordId, objectName: named }: RecordToOpen): Promise<void> {
   const objectName = named || objectOf(recordId);
-  const options = await readView(recordId, objectName);
+  const isInList = objectName === "Task" && Boolean(getConsole()!.getAppConfig("tasks"));
+  const options = await readView(recordId, objectName, isInList);
+  if (!options.KLOR_processId) return void getConsole()!.launchConsoleApp("tasks", {});
   noteVisit(recordId, objectName);
   getConsole()!.launchConsoleApp("dpxdelivery", options);
 }
@@ -49,9 +51,9 @@ export async function refuse(reason = NO_VIEW): Promise<never> {
   throw new Error(text);
 }
 
-async function readView(recordId: string, objectName: string): Promise<LaunchOptions> {
+async function readView(recordId: string, objectName: string, canLackView = false): Promise<LaunchOptions> {
   const record = await withFallback(Data.getRecord({ Id: recordId, convertPicklists: true }), () => refuse(NOT_HERE));
-  const processId = (await findView(record, objectName)) ?? (await refuse());
+  const processId = (await findView(record, objectName)) ?? (canLackView ? undefined : await refuse());
   return { KLOR_processId: processId, KLOR_recordId: recordId, KLOR_record: record };
 }
 

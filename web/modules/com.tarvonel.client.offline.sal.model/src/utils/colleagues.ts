@@ -11,6 +11,8 @@ export interface Console extends AbstractApplication {
   getSyncImpl?(): Synchronizer | undefined;
   getRoot?(): { hideLoading?(): void } | undefined;
   launchConsoleApp(appId: string, options: LaunchOptions): void;
+  /** Nothing where the device doesn't have the application. */
+  getAppConfig(appId: string): object | undefined;
   findConsoleAppByWindowId(windowId: string): { __opener?: unknown } | undefined;
   showConsoleApp(windowId: string): void;
   getApplicationMessageUIHandler(): { showMessage(message: Message): void };
