@@ -15,6 +15,8 @@ export const NEEDED = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"
   .flatMap((table) => ["Id", "parent_id"].map((column) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`))
   .join(" UNION ");
 
+const DELETED = "Somebody has deleted this record. Your changes can only be kept once the office has restored it.";
+
 /**
  * Deletes what somebody has deleted at the server. A record for which the technician has done something unsent stays, until
  * they have decided about it.
@@ -35,7 +37,7 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
       Id: needed,
       operation: "update",
       error_type: "conflict",
-      error_message: translate("TODO", "Somebody has deleted this record"),
+      error_message: translate("TODO", DELETED),
     });
   }
   await forgetRecords(

@@ -65,8 +65,8 @@ export class SyncConflictDetailView extends View {
 
   #identity(): Item[] {
     const { label = "", displayValue = "", error_type, error_message = "", detailId } = this.#row;
-    const isConflict = error_type === "conflict";
-    const times = isConflict ? convertErrorMessageTimezone(error_message).split("\n") : [];
+    const hasTimes = error_type === "conflict" && error_message.includes(":"); // not where somebody has deleted the record
+    const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
     const [server, device] = times.map((line) => line.slice(line.indexOf(":") + 1).trim());
     const field = (tag: string, text: string, value?: string): Item[] =>
       value
@@ -94,7 +94,7 @@ export class SyncConflictDetailView extends View {
       },
       ...field("IPAD006_TAG161", "last modified on mobile device", device),
       ...field("IPAD006_TAG162", "last modified on server", server),
-      ...field("IPAD006_TAG156", "error message", error_type === "error" ? error_message : undefined),
+      ...field("IPAD006_TAG156", "error message", hasTimes ? undefined : error_message),
     ];
   }
 
