@@ -135,8 +135,8 @@ it("saves what was typed between a warning and its confirmation, also if the pag
 
 it("makes sums of what a sync has brought while the page was open, and keeps what was changed there", async () => {
   const office = await Office.open(org);
-  await save(await technician.open("WO_EDIT", WORK_ORDER)); // now the lines have their totals
-  expect(await technician.sync()).toBe(true);
+  // as the office makes lines: the page itself fills in their totals, which nobody has typed
+  technician.device.run(`UPDATE ${LINE} SET ZAVAZ__Estimated_Line_Total__c = ''`);
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const grid = page.grid("Parts");
   const [, deleted, changed] = grid.lines.map(({ Id }) => Id!);

@@ -210,6 +210,10 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.computeFields(isConfirmed);
   }
 
+  get computedInLines(): PageRules["computedInLines"] {
+    return this.#rules.computedInLines;
+  }
+
   checkBusinessRules(): Verdicts {
     return this.#rules.checkBusinessRules();
   }

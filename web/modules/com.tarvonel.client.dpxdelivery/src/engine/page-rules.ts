@@ -2,7 +2,10 @@ import { Event } from "#lib/api";
 import { packageField } from "#lib/utils";
 import { unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
-import { FieldUpdateRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
+import {
+  FieldUpdateRuleValidator,
+  type UpdatableFields,
+} from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import { forFormulas } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-values";
 import type {
   FieldTypes,
@@ -43,6 +46,11 @@ export class PageRules {
     const { response, errors, warnings } = this.#formulas.evaluateFieldUpdateRules({ rules, data, fields, pageModel });
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
     return { errors, warnings };
+  }
+
+  /** The fields of lines that formulas fill, by section. */
+  get computedInLines(): UpdatableFields["details"] {
+    return this.#formulas.getUpdatableFields().details;
   }
 
   checkBusinessRules(): Verdicts {

@@ -5,8 +5,15 @@ import { knownRow } from "../utils/data/row-as-read.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 
-/** Takes over into an open page what others have changed since it was read. What was changed on the page itself stays. */
-export async function takeNews(page: DPXDeliveryData, stored: DPXDeliveryData): Promise<void> {
+/**
+ * Takes over into an open page what others have changed since it was read. What was changed on the page itself stays.
+ * `computed` names the fields of lines that formulas fill, by section.
+ */
+export async function takeNews(
+  page: DPXDeliveryData,
+  stored: DPXDeliveryData,
+  computed: Record<string, object>,
+): Promise<void> {
   const [shown, latest] = [page.getRawValues(), stored.getRawValues()];
   await renew(shown, latest);
   const removed = new Set(page.getDeletedRecords().map(({ id }) => currentIdOf(id)));
@@ -14,20 +21,20 @@ export async function takeNews(page: DPXDeliveryData, stored: DPXDeliveryData): 
     const news = new Map(latest.details?.[alias]?.lines.map((line) => [currentIdOf(line.Id!), line]));
     for (const line of [...lines]) {
       const id = currentIdOf(line.Id ?? "");
-      if (!(await renew(line, news.get(id)))) lines.splice(lines.indexOf(line), 1);
+      if (!(await renew(line, news.get(id), computed[alias]))) lines.splice(lines.indexOf(line), 1);
       news.delete(id);
     }
     for (const [id, line] of news) if (!removed.has(id)) lines.push(line);
   }
 }
 
-/** Answers false for a record that is gone, and in which nothing was changed here. */
-async function renew(record: TransactionRecord, latest?: TransactionRecord): Promise<boolean> {
+/** Answers false for a record that is gone, and in which nobody has changed anything here. */
+async function renew(record: TransactionRecord, latest?: TransactionRecord, computed: object = {}): Promise<boolean> {
   const known = knownRow(record as RecordData);
   if (!known) return true; // made here, and not saved yet
   const describe = await shareDescribe(record.attributes?.type ?? "");
   const changed = changedValues(record as RecordData, known as RecordData, describe);
-  if (!latest) return Object.keys(changed).length > 0;
+  if (!latest) return Object.keys(changed).some((name) => !(name in computed));
   const row = knownRow(latest as RecordData) ?? {};
   for (const { name } of describe.fields) {
     if (!(name in changed) && row[name] !== known[name]) record[name] = latest[name];
