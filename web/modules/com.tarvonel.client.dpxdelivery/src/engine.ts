@@ -6,6 +6,7 @@ export * from "./engine/checklist-fields.ts";
 export * from "./engine/checklist-page-meta-model.ts";
 export * from "./engine/checklist-page-model.ts";
 export type * from "./engine/checklist-rows.ts";
+export * from "./engine/compute-anew.ts";
 export * from "./engine/delivery-engine.ts";
 export * from "./engine/edited-line.ts";
 export * from "./engine/extensions.ts";

@@ -152,6 +152,25 @@ it("makes sums of what a sync has brought while the page was open, and keeps wha
   expect(stored).toEqual([{ ZAVAZ__City__c: "Husum", ZAVAZ__Zip__c: "24376", ZAVAZ__Estimated_Total__c: 65 }]);
 });
 
+it("adds up what two have put on one order without seeing each other's work, and asks nobody about the sum", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const others = page.grid("Parts").lines[1]!.Id!;
+  page.type("ZAVAZ__City__c", "Flensburg");
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 3, ZAVAZ__Actual_Price2__c: 100 });
+  await office.change(LINE, { Id: others, ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 7 });
+  await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Estimated_Total__c: 77 });
+  await save(page);
+  expect(await technician.sync()).toBe(true);
+  expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
+  const prices = `SELECT ZAVAZ__Actual_Quantity2__c * ZAVAZ__Actual_Price2__c AS price FROM ${LINE}
+    WHERE ZAVAZ__Line_Type__c = 'Parts' AND ZAVAZ__Service_Order__c = '${WORK_ORDER}'`;
+  const sum = technician.device.read<{ price: number }>(prices).reduce((total, { price }) => total + price, 0);
+  const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+  const merged = [{ ZAVAZ__City__c: "Flensburg", ZAVAZ__Estimated_Total__c: sum }];
+  expect([technician.device.read(q), await technician.askOrg(q)]).toEqual([merged, merged]);
+});
+
 it("keeps a checklist half answered through a failed save and a sync, and completes it once", async () => {
   const answers = {
     Q1: { key: "Yes", value: "Yes" },

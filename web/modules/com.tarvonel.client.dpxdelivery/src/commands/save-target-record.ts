@@ -4,6 +4,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { Resolution } from "../engine/binding.ts";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 
@@ -48,7 +49,11 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     this.complete(save);
     await this.#runEvent("Before Save", save);
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
-    if (!state.error) await this.#runEvent("After Save", save);
+    if (!state.error) {
+      const values = save.deliveryEngine.getPageMetaData()?.getComputedValues();
+      await noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values });
+      await this.#runEvent("After Save", save);
+    }
     responder.result(state);
   }
 

@@ -18,7 +18,7 @@ import { type FieldRecord, fieldNameOf, objectNameIn } from "./layout-fields.ts"
 import { DPXPageDetails } from "./page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageModel } from "./page-model.ts";
-import { PageRules } from "./page-rules.ts";
+import { fieldTypesOf, PageRules } from "./page-rules.ts";
 
 /** The page of an open process: its header, its line sections, and what the objects in them are like. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
@@ -154,15 +154,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.getFieldInfoFromName(objectName, fieldName)?.picklistValues ?? [];
   }
 
-  /** As rules and formulas take them. */
   getFieldTypes(): FieldTypes {
-    const described = Object.entries(this.objMetadataMap) as [string, TransactionDescribe][];
-    return Object.fromEntries(
-      described.map(([objectName, { fields }]) => [
-        objectName,
-        Object.fromEntries(fields.map(({ name, dataType, type }) => [name, dataType || (type ?? "")])),
-      ]),
-    );
+    return fieldTypesOf(this.objMetadataMap);
   }
 
   /** Without the master record type. */
@@ -212,6 +205,11 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
 
   get computedInLines(): PageRules["computedInLines"] {
     return this.#rules.computedInLines;
+  }
+
+  /** What formulas have found last for the header; nothing where the page has none. */
+  getComputedValues(): Record<string, unknown> | undefined {
+    return this.#rules.getComputedValues();
   }
 
   checkBusinessRules(): Verdicts {

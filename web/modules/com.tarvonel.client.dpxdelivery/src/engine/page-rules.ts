@@ -14,16 +14,21 @@ import type {
   RuleSets,
   Verdicts,
 } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import type { PageDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type {
+  PageDescription,
+  TransactionDescribe,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
-import { isSameValue } from "./values.ts";
+import { isSameValue, storedValue } from "./values.ts";
 
-/** The rules of a page: what its records must not be like, and the formulas that fill some of their fields. */
+/** The rules of an open page: what its records must not be like, and the formulas that fill some of their fields. */
 export class PageRules {
-  readonly #formulas = new FieldUpdateRuleValidator();
+  readonly #formulas: PageFormulas;
 
-  constructor(private readonly page: DPXPageMetaModel) {}
+  constructor(private readonly page: DPXPageMetaModel) {
+    this.#formulas = new PageFormulas(page.getRawPageMetaData().page, page.objMetadataMap);
+  }
 
   /** A page whose formulas fail is shown with the values that it has. */
   computeLoadedFields(): void {
@@ -36,21 +41,17 @@ export class PageRules {
     deliveryEngine.getEventBus().triggerEvent(new Event("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", this.page, data));
   }
 
-  /** Changes nothing if a formula fails, unless the technician has agreed that its field stays as it is. */
-  computeFields(isConfirmed = false): Verdicts {
-    const rules = ruleSets(this.page.getRawPageMetaData().page, isFormula);
-    if (Object.values(rules).every((set) => set.rules.length === 0)) return { errors: [], warnings: [] };
-    const pageModel = this.page.getDataModel().getData()!;
-    const data = pageModel.getRawValues();
-    const fields = this.page.getFieldTypes();
-    const { response, errors, warnings } = this.#formulas.evaluateFieldUpdateRules({ rules, data, fields, pageModel });
-    if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
-    return { errors, warnings };
+  computeFields(isConfirmed?: boolean): Verdicts {
+    return this.#formulas.compute(this.page.getDataModel().getData()!, isConfirmed);
+  }
+
+  getComputedValues(): Record<string, unknown> | undefined {
+    return this.#formulas.values;
   }
 
   /** The fields of lines that formulas fill, by section. */
   get computedInLines(): UpdatableFields["details"] {
-    return this.#formulas.getUpdatableFields().details;
+    return this.#formulas.inLines;
   }
 
   checkBusinessRules(): Verdicts {
@@ -63,10 +64,38 @@ export class PageRules {
       recordTypeMaps: this.page.getRecordTypeMaps(),
     });
   }
+}
+
+/** The formulas of a page, which need not be open. */
+export class PageFormulas {
+  /** What they have found last for the header; nothing where the page has none. */
+  values?: Record<string, unknown>;
+  readonly #validator = new FieldUpdateRuleValidator();
+
+  constructor(
+    private readonly page: PageDescription,
+    private readonly objects: Readonly<Record<string, TransactionDescribe | undefined>>,
+  ) {}
+
+  get inLines(): UpdatableFields["details"] {
+    return this.#validator.getUpdatableFields().details;
+  }
+
+  /** Changes nothing if a formula fails, unless the technician has agreed that its field stays as it is. */
+  compute(pageModel: DPXDeliveryData, isConfirmed = false): Verdicts {
+    const rules = ruleSets(this.page, isFormula);
+    if (Object.values(rules).every((set) => set.rules.length === 0)) return { errors: [], warnings: [] };
+    const data = pageModel.getRawValues();
+    const fields = fieldTypesOf(this.objects);
+    const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules({ rules, data, fields, pageModel });
+    if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
+    return { errors, warnings };
+  }
 
   #takeOver(data: TransactionRecord, computed: TransactionRecord, types: FieldTypes): void {
-    const { details, ...ofHeader } = this.#formulas.getUpdatableFields();
+    const { details, ...ofHeader } = this.#validator.getUpdatableFields();
     this.#update(data, computed, ofHeader, types);
+    this.values = Object.fromEntries(Object.keys(ofHeader).map((field) => [field, storedValue(data[field])]));
     for (const [key, ofLines] of Object.entries(details)) {
       const lines = computed.details![key]!.lines;
       for (const [index, line] of data.details![key]!.lines.entries())
@@ -76,19 +105,33 @@ export class PageRules {
 
   /** A save writes what differs from the record as it was read, so a result that is there already must leave it alone. */
   #update(record: TransactionRecord, computed: TransactionRecord, fields: object, types: FieldTypes): void {
-    const results = this.#formulas.parseResult(computed, fields, types);
+    const results = this.#validator.parseResult(computed, fields, types);
     const objectName = record.attributes?.type ?? "";
     for (const field of Object.keys(fields)) {
       const type = types[objectName]?.[field];
       // once a year an hour comes twice: a time that a formula only hands on would move to the first of them
       if (type === "datetime" && computed[field] === forFormulas(unwrap(record[field]), type)) continue;
-      const result = rounded(results[field], this.page.getFieldInfoFromName(objectName, field)?.scale);
+      const result = rounded(
+        results[field],
+        this.objects[objectName]?.fields.find(({ name }) => name === field)?.scale,
+      );
       const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
       const held = fieldvalue ? [fieldvalue.key, fieldvalue.value] : [record[field]];
       if (held.some((value) => isSameValue(value, result, type))) continue;
       record[field] = fieldvalue ? wrap(field, result) : result;
     }
   }
+}
+
+/** As rules and formulas take them. */
+export function fieldTypesOf(objects: Readonly<Record<string, TransactionDescribe | undefined>>): FieldTypes {
+  const described = Object.entries(objects) as [string, TransactionDescribe][];
+  return Object.fromEntries(
+    described.map(([objectName, { fields }]) => [
+      objectName,
+      Object.fromEntries(fields.map(({ name, dataType, type }) => [name, dataType || (type ?? "")])),
+    ]),
+  );
 }
 
 /** As the server stores it: else each save would find another value in the record, and send it again. */

@@ -13,6 +13,7 @@ import {
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
@@ -62,7 +63,12 @@ export class StepServerChanges extends StepRecordDownloads {
   /** Somebody else may have changed the very fields that wait for upload: then the technician has to decide. */
   async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
     const edits = await this.#editsOf(records);
-    const disputed = new Set(edits.filter(({ news }) => Object.keys(news).length > 0).map(({ Id }) => Id));
+    const changed = edits.filter(({ news }) => Object.keys(news).length > 0);
+    const computed = changed.length > 0 ? await readComputedFields() : [];
+    const isTyped = (Id: string, field: string) =>
+      !computed.some(({ recordId, values }) => recordId === Id && field in values);
+    const contested = changed.filter(({ Id, news }) => Object.keys(news).some((field) => isTyped(Id, field)));
+    const disputed = new Set(contested.map(({ Id }) => Id));
     if (disputed.size > 0) {
       await this._insertUpdateSyncConflict({
         Id: [...disputed],

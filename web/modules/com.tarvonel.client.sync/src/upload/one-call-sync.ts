@@ -1,4 +1,5 @@
-import { KLOR } from "#lib/utils";
+import { ExtensionRunner } from "#lib/api";
+import { KLOR, withFallback } from "#lib/utils";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { RequestState, StepHandlers, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -71,6 +72,8 @@ export class OneCallSync extends SyncDataEvent {
     const haveCalled = await callWebServices(this, ["AfterInsert", "AfterUpdate"]);
     if (haveCalled) await new Promise((go) => setTimeout(go, SERVER_WORK));
     if (this.__stopped) return; // the run of now is another one
+    const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
+    await withFallback(extensions, () => undefined);
     // what was held back can only go when another record has got its id
     if (this._getState("RECURSIVE_DATA_SYNC") && hasNewIds) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));

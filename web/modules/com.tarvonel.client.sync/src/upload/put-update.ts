@@ -2,6 +2,10 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { answersField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  noteComputedFields,
+  readComputedFields,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { ValueMapEntry } from "../api.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -90,8 +94,22 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   async _handlePutUpdateErrors({ CONFLICT, ERROR }: Answer): Promise<void> {
+    const settled = await this.#settleComputed(disputedIn(CONFLICT));
     await this._handleServerErrors(CONFLICT, "update", true);
+    await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
+  }
+
+  /** The server doesn't know which values nobody has typed. Answers the records in which nothing else is in dispute. */
+  async #settleComputed(disputed: readonly string[]): Promise<string[]> {
+    const computed = disputed.length > 0 ? await readComputedFields() : [];
+    const ids = disputed.filter((id) => computed.some(({ recordId }) => recordId === id));
+    for (const id of ids) {
+      const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
+      await this._commonSyncObjectRecords([{ value: object!.name, values: [id] }], "update.incremental");
+    }
+    const contested = ids.length > 0 ? await this._getSyncConflicts("update") : {};
+    return ids.filter((id) => !contested[id]);
   }
 
   /** To the server all answers of a checklist are one value: those of others come here first, and go up with the technician's. */
@@ -143,7 +161,10 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
 
   async #takeServerVersions(ids: string[]): Promise<void> {
     const restored = await this._takeServerVersions(ids);
-    if (restored.length > 0) await this._deleteWebserviceActionsLog(restored);
+    if (restored.length === 0) return;
+    await this._deleteWebserviceActionsLog(restored);
+    const computed = (await readComputedFields()).filter(({ recordId }) => restored.includes(recordId));
+    for (const fields of computed) await noteComputedFields({ ...fields, values: {} }); // the technician's lines are still there
   }
 }
 

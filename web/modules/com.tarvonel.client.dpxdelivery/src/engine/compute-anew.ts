@@ -1,0 +1,73 @@
+import { AbstractExtension, EventDispatcher } from "#lib/api";
+import { KLOR } from "#lib/utils";
+import { connectRequests } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
+import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { PageDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { recordsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-records";
+import { writeTogether } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/write-together";
+import { writeSyncRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
+import {
+  type ComputedFields,
+  forgetSentFields,
+  noteComputedFields,
+  readComputedFields,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
+import { objectNameIn } from "./layout-fields.ts";
+import { PageFormulas } from "./page-rules.ts";
+import { isSameValue } from "./values.ts";
+
+/**
+ * Runs when a data sync has brought what others have done. A sum that was saved here without their lines is made anew, as if
+ * the technician had opened the record and saved it; with field merge the same sync sends it.
+ */
+export class ComputeAnewExtension extends AbstractExtension {
+  override async perform(manager: unknown): Promise<void> {
+    const saved = await readComputedFields();
+    if (saved.length === 0) return;
+    await forgetSentFields();
+    const bus = new EventDispatcher();
+    await connectRequests(bus);
+    let hasChanged = false;
+    for (const fields of saved) if (await computeAnew(bus, fields)) hasChanged = true;
+    const syncs = manager as SyncManager;
+    // where whole records go up, the server would object to all that others have changed since the sync before
+    if (!hasChanged || !syncs.getState("IsFieldMergeEnabled")) return;
+    await new Promise<void>((done) => syncs.triggerRecursiveDataSync(done));
+  }
+}
+
+/** Answers whether anything has changed. What the server has made of a result stays while the formulas find what they found. */
+async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }: ComputedFields): Promise<boolean> {
+  const recordId = currentIdOf(saved.recordId);
+  const layout = await request(bus, "DPXDELIVERY.GET_PAGELAYOUT", { processId });
+  if ("error" in layout) return false; // the office has taken the process away
+  const { lookupDisplayFieldMap, page } = layout;
+  const question = { recordId, processId, lookupDisplayFieldMap, requesterId: "SYNC" };
+  const data = await request(bus, "DPXDELIVERY.GET_PAGEDATA", question);
+  if (data.getError()) return false; // the record has gone
+
+  const layouts = [page.header.headerLayout, ...page.details.map(({ DetailLayout }) => DetailLayout)];
+  const describes = layouts.map(objectNameIn).map(async (objectName) => {
+    return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
+  });
+  const formulas = new PageFormulas(withoutClock(page), Object.fromEntries(await Promise.all(describes)));
+  formulas.compute(data);
+  const results = Object.entries(formulas.values ?? {});
+  if (results.every(([field, value]) => isSameValue(value, values[field]))) return false;
+
+  const { header, lines } = await recordsOf(data, layout);
+  const written = await writeTogether({ requests: [header, ...lines.map((line) => line.request)] });
+  await writeSyncRecords(written);
+  await noteComputedFields({ recordId, processId, values: { ...values, ...formulas.values } });
+  return written.updateRecords.length > 0;
+}
+
+/** When something was done doesn't depend on the time of the sync. */
+function withoutClock(page: PageDescription): PageDescription {
+  const readsClock = (rule: object) => /\$(F\.)?(NOW|TODAY)\b/.test(JSON.stringify(rule));
+  return { ...page, businessRules: page.businessRules?.filter((rule) => !readsClock(rule)) };
+}
+
+KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("ComputeAnewExtension", ComputeAnewExtension);

@@ -1,0 +1,36 @@
+/**
+ * What formulas have found when a record was saved. They see only what the device has: the data sync looks here whether
+ * there is anything to decide where others have found something else, and what to compute anew once others' lines have come.
+ */
+import { deleteFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
+import { execQuery } from "../query.ts";
+
+export interface ComputedFields {
+  recordId: string;
+  /** The process whose page has saved the record last. */
+  processId: string;
+  /** Of the record itself, not of its lines. */
+  values: Record<string, unknown>;
+}
+
+const KEY = "COMPUTED_FIELDS.";
+
+/** After each save. A page without formulas may have saved something else in their fields. */
+export async function noteComputedFields({ recordId, processId, values }: Partial<ComputedFields>): Promise<void> {
+  if (values) await writeObjectToDBCache(KEY + recordId, { recordId, processId, values });
+  else await deleteFromDBCache(KEY + recordId);
+}
+
+export async function readComputedFields(): Promise<ComputedFields[]> {
+  const query = `SELECT value FROM ClientCache WHERE key LIKE '${KEY}%'`;
+  return (await execQuery<{ value: string }>({ query })).map(({ value }) => JSON.parse(value));
+}
+
+/** Only while something of the record or its lines waits for the server, or for a decision, more may come of it. */
+export async function forgetSentFields(): Promise<void> {
+  const waiting = ["ClientSyncLog", "ClientSuccSyncLog"]
+    .flatMap((log) => ["Id", "parent_id"].map((column) => `SELECT coalesce(${column}, '') FROM ${log}`))
+    .join(" UNION ");
+  const recordId = `substr(key, ${KEY.length + 1})`;
+  await execQuery({ query: `DELETE FROM ClientCache WHERE key LIKE '${KEY}%' AND ${recordId} NOT IN (${waiting})` });
+}
