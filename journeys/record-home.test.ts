@@ -182,6 +182,23 @@ it("says what the office answers to a step, and asks it once however often it is
   await page.keyboard.press("Escape");
 });
 
+it("shows long texts one below the other", async () => {
+  const purpose = "Yearly inspection of the whole line together with the responsible foreman ".repeat(3).trim();
+  await page.evaluate((purpose) => {
+    const query = `UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__Purpose_of_Visit__c = '${purpose}' WHERE Name = 'WO-00010'`;
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  }, purpose);
+  await openOrder("WO-00010");
+  const boxOf = async (part: string) =>
+    (await page
+      .locator(`.dpx-summary-${part}`)
+      .filter({ hasText: /Yearly|Belt/, visible: true })
+      .boundingBox())!;
+  const [above, below] = [await boxOf("purpose"), await boxOf("problem")];
+  expect(above.height).toBeGreaterThan(60); // several lines
+  expect(below.y).toBeGreaterThanOrEqual(above.y + above.height);
+});
+
 it("opens orders in the view that was chosen last", async () => {
   const hasSection = (title: string) => page.getByRole("heading", { name: title, exact: true }).waitFor();
   await openOrder("WO-00001");
