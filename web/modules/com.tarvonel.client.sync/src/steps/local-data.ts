@@ -33,11 +33,14 @@ export class SyncLocalData extends SyncEvent {
       await this._ensureSObjectTempTableExists(objectName);
       return;
     }
-    const columns = new Set(await this._getColumns(objectName));
+    // a field that was hidden for a while has its column still, but lacks what has come meanwhile
+    const seen = (await this._getObjectDescribe(objectName))?.fields?.map(({ name }) => name);
+    const isFilled = (column: string) => !seen || column === "Id" || seen.includes(column);
+    const columns = (await this._getColumns(objectName))?.filter(isFilled);
     const { fields } = SQLSchema.getTableSchema(objectName);
-    if (Object.keys(fields).every((field) => columns.has(field))) return;
-    await this._upgradeSchemaTable(objectName);
-    if (columns.size > 0) await this.#fetchNewFields(objectName);
+    if (Object.keys(fields).every((field) => columns?.includes(field))) return;
+    await this._upgradeSchemaTable(objectName, columns);
+    if (columns?.length) await this.#fetchNewFields(objectName);
   }
 
   /** An upload may send whole records: a field that was empty here alone would then be emptied on the server. */

@@ -2,6 +2,7 @@ import { beforeAll, expect, it } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
+import { Office } from "../testing/office.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 const ORDERS = "ZAVAZ__Service_Order__c";
@@ -38,6 +39,26 @@ it("brings what the server holds in a new field, and erases it neither here nor 
   await run("ONECALLSYNC");
   expect({ here, atOrg: await atOrg() }).toEqual({ here: [{ city: "Oslo", gateCode }], atOrg: gateCode });
   expect(device.read(`SELECT Id FROM ${ORDERS}`)).toHaveLength(orders);
+});
+
+it("brings what it couldn't store of a field while the technician was not allowed to see it", async () => {
+  const cities = () => device.read(`SELECT ZAVAZ__City__c AS city FROM ${ORDERS} WHERE Id = '${ORDER}'`);
+  const before = cities();
+  const { technician } = device;
+  const { get } = technician;
+  technician.get = async (path) => {
+    const answer = await get<never>(path);
+    if (!path.endsWith(`${ORDERS}/describe`)) return answer;
+    const describe = answer.body as { fields: { name: string }[] };
+    const fields = describe.fields.filter(({ name }) => name !== "ZAVAZ__City__c");
+    return { ...answer, body: { ...describe, fields } as never };
+  };
+  await run("CONFIG");
+  technician.get = get;
+  await (await Office.open(org)).change(ORDERS, { Id: ORDER, ZAVAZ__Visit_Note__c: "Ring twice" });
+  await run("ONECALLSYNC");
+  await run("CONFIG");
+  expect(cities()).toEqual(before);
 });
 
 it("knows each record type once after a configuration sync, and asks for no layouts that nobody needs", async () => {

@@ -129,12 +129,12 @@ export class StepTables extends StepChangeLog {
 
   /**
    * Lets the next swap bring the table into its current form. The rows are copied in the same moment, so that no edit
-   * made until then gets lost. What the copy holds by then counts for new columns only.
+   * made until then gets lost. What the copy holds by then counts for other columns only.
    */
-  async _upgradeSchemaTable(name: string): Promise<void> {
+  async _upgradeSchemaTable(name: string, kept?: string[]): Promise<void> {
     const copy = this._getTempTableName(name);
     if (NEVER_UPGRADED.some((ending) => copy.includes(ending))) return;
-    const columns = await this._getColumns(name);
+    const columns = kept ?? (await this._getColumns(name));
     if (!columns || !(await this._ensureTempTableExists(name))) return;
     this.#shared<string[]>(KEPT_ROWS)[name] = statementsKeepingRows(SQLSchema.getTableSchema(name), columns, copy);
   }
