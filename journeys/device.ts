@@ -171,8 +171,8 @@ export class Device {
     await visible(step).tap();
   }
 
-  /** A sync as the schedule starts it. */
-  sync(type: "ONECALLSYNC" | "PURGE" = "ONECALLSYNC"): Promise<void> {
+  /** A sync as the schedule starts it, or a save. */
+  sync(type: "ONECALLSYNC" | "AGGRESSIVE" | "PURGE" = "ONECALLSYNC"): Promise<void> {
     return this.page.evaluate(async (type) => {
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
       const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));

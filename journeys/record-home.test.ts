@@ -229,6 +229,7 @@ it("marks a record whose change was refused, and lets the technician decide ther
   await tablet.sync();
   await onPage("Unresolved").waitFor(); // the list of all conflicts comes up
   await goBack();
+  await tablet.sync("AGGRESSIVE"); // after the next save it stays where it is
   await page.locator(".dpx-delivery-title-conflicted").tap();
   await page.getByLabel("Keep my changes and replace server version").tap();
   await tap("Apply");

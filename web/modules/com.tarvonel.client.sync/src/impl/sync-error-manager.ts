@@ -1,18 +1,12 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { SyncService } from "../syncservice/sync-service.ts";
 import { translate } from "../syncutils/translate.ts";
 
 const VIEW = "syncconflict";
 
-/** Opens the list of what the server has refused, unless the technician is editing a record. */
+/** Opens the list of what the server has refused. */
 export class SyncErrorManager extends BaseObject {
-  constructor(private readonly manager: SyncService) {
-    super();
-  }
-
   showErrorUI(): void {
-    if (!this.manager.getSyncImpl()?.allowsPopUps) return;
     const apps = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.consoleapp") ?? [];
     const withConflicts = apps.find(({ config }) => config["show-conflicts"]);
     if (!withConflicts) return;

@@ -15,7 +15,7 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   const bringsRecords = type === "INITIAL" || isDataPurge(type) || isDataSync(type);
   if (bringsRecords) {
     await storeServerTimes(manager, run);
-    void showRecordErrors(manager);
+    void showRecordErrors(manager, type);
   }
   if (bringsRecords || type === "CONFIG") await runExtensions(manager);
   if (!manager.isCurrent(run)) return; // stopped meanwhile

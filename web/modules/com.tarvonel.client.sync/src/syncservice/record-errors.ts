@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import type { SyncType } from "../api.ts";
 import { getSyncConflicts } from "../syncutils/conflicts.ts";
 import type { SyncService } from "./sync-service.ts";
 
@@ -14,12 +15,21 @@ declare module "#lib/core" {
 }
 
 let errorManager: ErrorManager | undefined;
+/** Records with the reasons that the technician has been shown. */
+let shown = new Set<string>();
 
-/** Errors of records have no parent; those of their files have one. Who has decided about all of them isn't disturbed. */
-export async function showRecordErrors(manager: SyncService, ofFiles = false): Promise<void> {
+/**
+ * Errors of records have no parent; those of their files have one. Who has decided about all of them isn't disturbed, nor
+ * who is editing. Where each save is followed by a sync, it leads away from the work only to what is new.
+ */
+export async function showRecordErrors(manager: SyncService, type: SyncType): Promise<void> {
   const conflicts = Object.values((await getSyncConflicts()) ?? {});
-  const isOpen = conflicts.some((each) => Boolean(each.parent_id) === ofFiles && !each.override_flag);
-  if (isOpen) errorManagerFor(manager)?.showErrorUI();
+  const undecided = conflicts.filter((each) => !each.parent_id && !each.override_flag);
+  const open = undecided.map(({ Id, error_message }) => `${Id} ${error_message}`);
+  if (!manager.getSyncImpl()?.allowsPopUps) return;
+  const isWanted = type === "AGGRESSIVE" ? open.some((error) => !shown.has(error)) : open.length > 0;
+  shown = new Set(open);
+  if (isWanted) errorManagerFor(manager)?.showErrorUI();
 }
 
 function errorManagerFor(manager: SyncService): ErrorManager | undefined {
