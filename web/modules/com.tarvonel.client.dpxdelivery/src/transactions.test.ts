@@ -150,6 +150,10 @@ it("makes sums of what a sync has brought while the page was open, and keeps wha
   const fields = "ZAVAZ__City__c, ZAVAZ__Zip__c, ZAVAZ__Estimated_Total__c";
   const stored = technician.device.read(`SELECT ${fields} FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`);
   expect(stored).toEqual([{ ZAVAZ__City__c: "Husum", ZAVAZ__Zip__c: "24376", ZAVAZ__Estimated_Total__c: 65 }]);
+  const conflicts = technician.device.read("SELECT Id FROM ClientSyncConflict");
+  expect(conflicts).toEqual([{ Id: WORK_ORDER }]); // both have typed a city
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
 });
 
 it("adds up what two have put on one order without seeing each other's work, and asks nobody about the sum", async () => {

@@ -298,7 +298,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     try {
       const stored = await this.#readPageData(page, true);
       if (isFailure(stored.getError())) throw stored.getError();
-      await takeNews(page.getDataModel().getData()!, stored, page.computedInLines);
+      await takeNews(page.getDataModel().getData()!, stored, page.computedFields);
       page.getDataModel().executeBinding(true);
     } catch (reason) {
       this.#logger.error(reason); // the page is saved with what it has

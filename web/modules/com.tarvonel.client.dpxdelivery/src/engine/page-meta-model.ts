@@ -203,8 +203,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.computeFields(isConfirmed);
   }
 
-  get computedInLines(): PageRules["computedInLines"] {
-    return this.#rules.computedInLines;
+  get computedFields(): PageRules["computedFields"] {
+    return this.#rules.computedFields;
   }
 
   /** What formulas have found last for the header; nothing where the page has none. */

@@ -49,9 +49,9 @@ export class PageRules {
     return this.#formulas.values;
   }
 
-  /** The fields of lines that formulas fill, by section. */
-  get computedInLines(): UpdatableFields["details"] {
-    return this.#formulas.inLines;
+  /** The fields that formulas fill. */
+  get computedFields(): UpdatableFields {
+    return this.#formulas.fields;
   }
 
   checkBusinessRules(): Verdicts {
@@ -77,8 +77,8 @@ export class PageFormulas {
     private readonly objects: Readonly<Record<string, TransactionDescribe | undefined>>,
   ) {}
 
-  get inLines(): UpdatableFields["details"] {
-    return this.#validator.getUpdatableFields().details;
+  get fields(): UpdatableFields {
+    return this.#validator.getUpdatableFields();
   }
 
   /** Changes nothing if a formula fails, unless the technician has agreed that its field stays as it is. */

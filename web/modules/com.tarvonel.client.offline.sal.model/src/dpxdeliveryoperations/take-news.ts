@@ -1,27 +1,29 @@
+import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import { changedValues, type RecordData } from "../utils/data/column-values.ts";
-import { knownRow } from "../utils/data/row-as-read.ts";
+import type { StoredRow } from "../utils/data/compare-rows.ts";
+import { knownRow, rememberRow } from "../utils/data/row-as-read.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 
 /**
  * Takes over into an open page what others have changed since it was read. What was changed on the page itself stays.
- * `computed` names the fields of lines that formulas fill, by section.
+ * `computed` names the fields that formulas fill, those of lines by section.
  */
 export async function takeNews(
   page: DPXDeliveryData,
   stored: DPXDeliveryData,
-  computed: Record<string, object>,
+  computed: { details: Record<string, object> },
 ): Promise<void> {
   const [shown, latest] = [page.getRawValues(), stored.getRawValues()];
-  await renew(shown, latest);
+  await renew(shown, latest, computed);
   const removed = new Set(page.getDeletedRecords().map(({ id }) => currentIdOf(id)));
   for (const [alias, { lines }] of Object.entries(shown.details ?? {})) {
     const news = new Map(latest.details?.[alias]?.lines.map((line) => [currentIdOf(line.Id!), line]));
     for (const line of [...lines]) {
       const id = currentIdOf(line.Id ?? "");
-      if (!(await renew(line, news.get(id), computed[alias]))) lines.splice(lines.indexOf(line), 1);
+      if (!(await renew(line, news.get(id), computed.details[alias]))) lines.splice(lines.indexOf(line), 1);
       news.delete(id);
     }
     for (const [id, line] of news) if (!removed.has(id)) lines.push(line);
@@ -34,11 +36,15 @@ async function renew(record: TransactionRecord, latest?: TransactionRecord, comp
   if (!known) return true; // made here, and not saved yet
   const describe = await shareDescribe(record.attributes?.type ?? "");
   const changed = changedValues(record as RecordData, known as RecordData, describe);
-  if (!latest) return Object.keys(changed).some((name) => !(name in computed));
+  const typed = Object.keys(changed).filter((name) => !(name in computed));
+  if (!latest) return typed.length > 0;
   const row = knownRow(latest as RecordData) ?? {};
   for (const { name } of describe.fields) {
     if (!(name in changed) && row[name] !== known[name]) record[name] = latest[name];
   }
   record.attributes = latest.attributes;
+  // the save still has to notice that somebody else has typed into the same fields
+  const before = ["LastModifiedDate", ...typed].map((name) => [name, known[name]]);
+  if (typed.length > 0) rememberRow(record as DataRecord, { ...row, ...Object.fromEntries(before) } as StoredRow);
   return true;
 }
