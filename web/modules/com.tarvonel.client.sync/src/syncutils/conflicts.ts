@@ -11,6 +11,8 @@ export type Conflict = Row<"ClientSyncConflict">;
 export interface DetailedConflict extends Conflict {
   object_name?: string;
   label?: string;
+  /** The order of a line. */
+  header_id?: string | null;
   key_prefix: string;
   /** The record that shows what this is about. */
   detailId: string;
@@ -33,14 +35,15 @@ export async function getSyncConflictCount(operation?: string): Promise<{ count:
 
 export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
   const rows = await read<DetailedConflict>(
-    `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix FROM ClientSyncConflict c
+    `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix, l.parent_id AS header_id
+     FROM ClientSyncConflict c LEFT JOIN ClientSyncLog l ON l.Id = c.Id
      LEFT JOIN SFObjectDescribe d ON d.key_prefix COLLATE BINARY = substr(coalesce(nullif(c.parent_id, ''), c.Id), 1, 3)`,
   );
   return Promise.all((rows ?? []).map(withName));
 }
 
 async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
-  const { object_name = "" } = conflict;
+  const { object_name = "", header_id } = conflict;
   const id = String(conflict.parent_id || conflict.Id).split(",")[0]!;
   const error_message = conflict.error_message?.replace("Error: ", "");
   const label = conflict.label ?? undefined; // of an object that the device doesn't know
@@ -49,7 +52,10 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   // a checklist has no page of its own to look at
   const served = record?.[KLOR.getCustomFieldName("What_Id")];
   const isChecklist = object_name === KLOR.getCustomObjectName("Checklist");
-  return { ...conflict, label, error_message, detailId: (isChecklist && served) || id, nameValue };
+  // nor have lines in most offices
+  const hasPage = MetaData.doesObjectHaveViewProcess(object_name);
+  const detailId = (isChecklist && served) || (!hasPage && header_id) || id;
+  return { ...conflict, label, error_message, detailId, nameValue };
 }
 
 async function readRecord(id: string, objectName: string): Promise<Record<string, string> | undefined> {

@@ -23,3 +23,11 @@ it("puts values into queries, and tells who asks of a failure", async () => {
   await expect(Utils.executeQuery("SELECT nothing", heard)).rejects.toBeTruthy();
   expect(heard.mock.calls).toEqual([[undefined, expect.anything()], [false]]);
 });
+
+it("leads from a line that has no page of its own to the order on which it is mended", async () => {
+  const [line, order] = ["a0L_local_1_1", "a0W000000000001EAA"];
+  device.run(insertInto("ClientSyncConflict", { Id: line, operation: "insert" }));
+  device.run(insertInto("ClientSyncLog", { Id: line, operation: "insert", parent_id: order }));
+  const conflicts = await Utils.getDetailedSyncConflicts();
+  expect(conflicts.map(({ Id, detailId }) => [Id, detailId])).toContainEqual([line, order]);
+});
