@@ -25,7 +25,9 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
       ActivityDate: startDate.split(" ")[0],
       DurationInMinutes: DatetimeUtil.getDurationBetween(startDate, endDate).asMinutes(),
     });
-    for (const [field, value] of Object.entries(values)) record.setValue(field, value);
+    for (const [field, value] of Object.entries(values)) {
+      if (record.getFieldDef(field)) record.setValue(field, value); // some orgs hide or lack the less important ones
+    }
     const { isInsert, change } = await record.writeRecord();
     await logChange(change ? { [isInsert ? "insertRecords" : "updateRecords"]: [change] } : {});
   }
