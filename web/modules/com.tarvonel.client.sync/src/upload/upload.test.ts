@@ -135,7 +135,7 @@ it.each([
   { theirs: { ZAVAZ__City__c: "Bergen" }, there: { city: "Bergen" }, isAsked: true },
   { theirs: { ZAVAZ__City__c: "Oslo" }, there: { city: "Oslo" }, isAsked: false },
   { theirs: { ZAVAZ__Visit_Note__c: "Ring twice" }, there: { city: "Oslo", note: "Ring twice" }, isAsked: false },
-])("asks where a sync brings $theirs while a page is open on which the city becomes Oslo", async (example) => {
+])("asks where a sync brings $theirs before a record read earlier is saved", async (example) => {
   device.set("IPAD018_SET016", "true"); // the org judges by the fields, and not by the time
   const record = await Data.getRecord({ Id: KNOWN });
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, ...example.theirs });
