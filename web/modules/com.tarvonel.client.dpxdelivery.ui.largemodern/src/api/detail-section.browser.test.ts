@@ -15,6 +15,7 @@ beforeEach(() => useDevice("tablet"));
 
 const FIELDS = [
   { name: "Product", label: "Product" },
+  { name: "Cost", label: "Cost", accessible: false },
   { name: "Price", label: "Price", dataType: "currency", scale: 2 },
   { name: "Billable", label: "Billable", dataType: "boolean" },
   { name: "Due", label: "Due", dataType: "date" },

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
-import type { DPXPageDetail, DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
@@ -44,7 +44,7 @@ export class LineItemListView extends TransactionView {
 
   #showLines(): void {
     const { lines } = this.deliveryEngine.getTargetData()!.getDetailValueFromPath(this.#path);
-    const [first, second] = this.#section.getChildNode("fields") as DPXPageField[];
+    const [first, second] = this.#section.shownFields;
     const rows = lines.map((line) => ({
       name: first && cellText(first, line[first.fieldName]),
       description: second && cellText(second, line[second.fieldName]),

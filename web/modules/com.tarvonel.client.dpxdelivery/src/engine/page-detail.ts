@@ -44,6 +44,11 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     setPackageField(this._data.DetailLayout, "Sequence__c", sequence);
   }
 
+  /** Those that the technician may see. */
+  get shownFields(): DPXPageField[] {
+    return (this.getChildNode("fields") as DPXPageField[]).filter((field) => field.isFieldAccessible());
+  }
+
   getEventInfoFor(eventType: string): EventInfo | undefined {
     return supportedEvents(this._data.events).find((event) => event.eventType === eventType);
   }

@@ -26,7 +26,7 @@ export class SectionLines {
   }
 
   get fields(): DPXPageField[] {
-    return this.#model.getChildNode("fields") as DPXPageField[];
+    return this.#model.shownFields;
   }
 
   /** What the section is called, with the number of its lines. */
