@@ -127,16 +127,18 @@ it("marks what can't be saved until it is mended, and leaves alone what nobody c
     fields: [
       { name: "Status", label: "Status", dataType: "picklist", picklistValues: choices("Open"), nillable: false },
       { name: "Mail", label: "Mail", dataType: "email" },
+      { name: "Phone", label: "Phone", dataType: "phone", length: 20 },
       { name: "Number", nillable: false, updateable: false },
     ],
-    record: { Mail: "anna@dairy" },
+    record: { Mail: "anna@dairy", Phone: "0431 5550111, after five" },
   });
   const errors = () => data.readBindings(true).errors.map(({ message }) => message);
   const marked = () => [...page.element.querySelectorAll(".x-invalid label")].map(({ textContent }) => textContent);
-  expect(errors()).toEqual(["The field Status is required", "The field Mail is invalid"]);
-  expect(marked()).toEqual(["Status", "Mail"]);
+  expect(errors()).toEqual(["The field Status is required", "The field Mail is invalid", "The field Phone is invalid"]);
+  expect(marked()).toEqual(["Status", "Mail", "Phone"]);
   await choose(editor(page, "Status"), "Open.");
   await userEvent.fill(editor(page, "Mail").focusElement, "anna@dairy.example");
+  await userEvent.fill(editor(page, "Phone").focusElement, "0431 5550111");
   await userEvent.tab();
   expect(marked()).toEqual([]);
   expect(errors()).toEqual([]);

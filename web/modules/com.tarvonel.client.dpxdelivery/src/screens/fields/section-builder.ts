@@ -213,15 +213,15 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   }
 
   protected createUrl(field: DPXPageField, editor: EditorSettings): void {
-    this.#makeLink(editor, (tapped) => this.onUrlTap(field, tapped));
+    this.#makeLink(field, editor, (tapped) => this.onUrlTap(field, tapped));
   }
 
   protected createEmail(field: DPXPageField, editor: EditorSettings): void {
-    this.#makeLink(editor, (tapped) => this.onEmailTap(field, tapped));
+    this.#makeLink(field, editor, (tapped) => this.onEmailTap(field, tapped));
   }
 
   protected createPhone(field: DPXPageField, editor: EditorSettings): void {
-    this.#makeLink(editor, (tapped) => this.onTelephoneTap(field, tapped));
+    this.#makeLink(field, editor, (tapped) => this.onTelephoneTap(field, tapped));
   }
 
   protected createLookup(field: DPXPageField, editor: EditorSettings): void {
@@ -264,9 +264,9 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     editor["enableBarcode"] = KLOR.getClient().isBarCodeEnabled();
   }
 
-  #makeLink(editor: EditorSettings, onTap: (tapped: FieldEditor) => void): void {
+  #makeLink(field: DPXPageField, editor: EditorSettings, onTap: (tapped: FieldEditor) => void): void {
     editor.listeners["onreadonlytap"] = onTap;
-    this.#makeScannable(editor);
+    this.createText(field, editor);
   }
 }
 
