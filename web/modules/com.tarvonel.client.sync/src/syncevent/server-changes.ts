@@ -62,6 +62,7 @@ export class StepServerChanges extends StepRecordDownloads {
 
   /** Somebody else may have changed the very fields that wait for upload: then the technician has to decide. */
   async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
+    await this.#beginAtOwnForm(records);
     const edits = await this.#editsOf(records);
     const changed = edits.filter(({ news }) => Object.keys(news).length > 0);
     const computed = changed.length > 0 ? await readComputedFields() : [];
@@ -98,6 +99,21 @@ export class StepServerChanges extends StepRecordDownloads {
    */
   async _beginEditsAt(this: SyncEvent, records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
     await this.#beginAt(records, await this.#editsOf(records), isWhole);
+  }
+
+  /**
+   * What the server has just taken it may hold in a form of its own: without blanks at the end, rounded, or as the office's
+   * rules want it. That is nobody else's change.
+   */
+  async #beginAtOwnForm(this: SyncEvent, records: readonly SyncRecord[]): Promise<void> {
+    const taken = this._getState("TAKEN_UPDATES") ?? {};
+    const own = records.filter(({ Id, LastModifiedById }) => {
+      return String(Id) in taken && LastModifiedById === this._getUserId();
+    });
+    const values = own.map((record) => {
+      return Object.fromEntries(Object.keys(taken[String(record["Id"])]!).map((field) => [field, record[field]]));
+    });
+    if (values.length > 0) await this._beginEditsAt(values);
   }
 
   /** Puts what others have answered to what waits for upload, here and there. */

@@ -81,7 +81,10 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     }
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
     await settle(this, taken);
-    await this._beginEditsAt(taken.map((id) => this.#sent.get(id)!)); // those that were made meanwhile
+    const values = taken.map((id) => this.#sent.get(id)!);
+    const earlier = this._getState("TAKEN_UPDATES");
+    this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
+    await this._beginEditsAt(values); // those that were made meanwhile
     if (disputed.size > 0) await this.#markAsSent(false);
     await this._handlePutUpdateErrors(answer);
   }

@@ -1,4 +1,5 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { Responder } from "./sync-data-event.ts";
 
@@ -42,5 +43,7 @@ declare module "../api.ts" {
     PUT_INSERT_TIME?: string;
     /** By object: what the server has taken, to be downloaded again. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
+    /** By id: the changed values that the server has taken. */
+    TAKEN_UPDATES?: Record<string, SyncRecord>;
   }
 }

@@ -552,6 +552,23 @@ describe("while a sync runs", () => {
     expect(await ordersAtOrg("ZAVAZ__City__c IN ('Narvik', 'Alta')")).toHaveLength(2);
   });
 
+  it("what the server stores in a form of its own is nobody else's change either", async () => {
+    const { technician } = device.device;
+    const { post } = technician;
+    technician.post = async (path, body, headers) => {
+      const answer = await post<never>(path, String(body).replace("Use the gate ", "Use the gate"), headers);
+      const isTaken = String(body).includes("Use the gate ");
+      if (isTaken) await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate, then ring" });
+      return answer;
+    };
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate " });
+    const state = { USER_INFO: { UserId: "005000000000001AAA" } };
+    await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]], "ONECALLSYNC", state);
+    await device.sync();
+    expect(conflicts()).toEqual([]);
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ note: "Use the gate, then ring" }]);
+  });
+
   it("a new record stays with the one that the technician has chosen last", async () => {
     const newOrder = () => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
     const [first, last] = [await newOrder(), await newOrder()];
