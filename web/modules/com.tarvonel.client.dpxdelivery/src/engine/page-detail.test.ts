@@ -113,6 +113,20 @@ it("fills a line from a chosen record when the technician confirms it, also wher
   expect(grid.store.getAt(0)!.data).toMatchObject({ ZAVAZ__Product__c: "Pump", ZAVAZ__Actual_Price2__c: 80 });
 });
 
+it.each([
+  ["ZAVAZ__Product__c", "Product2"],
+  ["ZAVAZ__Hidden__c", undefined], // from this technician: lines come one by one
+])("finds records for new lines by %s, which the lines don't show", async (name, searched) => {
+  const { details } = await openDemonstrationPage("WO_EDIT", ({ details: [parts] }) => {
+    Object.assign(parts!.DetailLayout, { ZAVAZ__Multi_Add_Search_Field__c: name });
+    parts!.fields.shift();
+  });
+  const section = details.getDetail("details.DL_WO_EDIT_PARTS")!;
+  const field = section.getFieldInfo(section.multiAddSearchField ?? "") as DPXPageReferenceField | undefined;
+  expect([section.multiAddSearchField, field?.objectName]).toEqual([searched && name, searched]);
+  expect(section.getChildNode("fields")).not.toContain(field);
+});
+
 it("adds a line for each chosen record, and goes on after a failure", async () => {
   const { engine, section, grid, data, stored } = await openParts();
   const log: unknown[] = [];

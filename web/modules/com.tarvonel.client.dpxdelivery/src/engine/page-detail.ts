@@ -1,4 +1,4 @@
-import { KLOR, type PackageFields, packageField, setPackageField } from "#lib/utils";
+import { KLOR, type PackageFields, packageField, packageFields, setPackageField } from "#lib/utils";
 import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   EventInfo,
@@ -25,14 +25,15 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   readonly allowNewLines = Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
-  /** The lookup field through which several lines are added at once. */
-  readonly multiAddSearchField = this.#layout("Multi_Add_Search_Field__c") || undefined;
+  /** The lookup field through which several lines are added at once, unless the technician may not see it. */
+  readonly multiAddSearchField = this.#findSearchField();
 
   initialize(): void {
     const { fields } = this._data;
     this.addHiddenFields(fields);
     const nodes = fields.map((field) => this.addField(field));
     this._children["fields"] = KLOR.sort(nodes, "sequence");
+    this.#addSearchField();
   }
 
   get sequence(): number {
@@ -133,6 +134,19 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   override setCurrentRecordType(recordTypeId?: string | null): void {
     const own = storedValue(this.record.getReferenceValueFromPath(Constants.RECORD_TYPE_ID));
     super.setCurrentRecordType(recordTypeId || (own as string));
+  }
+
+  #findSearchField(): string | undefined {
+    const name = this.#layout("Multi_Add_Search_Field__c") ?? "";
+    return this.root.getFieldInfoFromName(this.objectName, name)?.name;
+  }
+
+  /** The lines need not show what they are added for. */
+  #addSearchField(): void {
+    const name = this.multiAddSearchField;
+    if (!name || this.getFieldInfo(name)) return;
+    const Related_Object_Name__c = this.#layout("Multi_Add_Search_Object__c");
+    this.addField({ fieldDetail: packageFields({ Field_API_Name__c: name, Related_Object_Name__c }) });
   }
 
   #layout<Name extends keyof PackageFields & string>(name: Name): PackageFields[Name] | undefined {

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type DPXPageModelBinding, DPXPageModelReferenceBinding, type Pair } from "./binding.ts";
 import { DPXPageLookupModel } from "./lookup-model.ts";
 import { DPXPageField } from "./page-field.ts";
@@ -13,7 +14,7 @@ export class DPXPageReferenceField extends DPXPageField {
   }
 
   get nameFieldName(): string {
-    return this.layout("Related_Object_Name_Field__c") ?? "";
+    return this.layout("Related_Object_Name_Field__c") || MetaData.getNameField(this.objectName);
   }
 
   /** The configured search. */
