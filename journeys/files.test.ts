@@ -40,10 +40,10 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   await laptop.stop();
   await laptop.start(); // the photo is still there after a restart
   await laptop.isFilled();
-  await laptop.page.evaluate(() => {
-    const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
-    manager.startSync({ type: "ONECALLSYNC" });
-  });
+  org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"', times: 1 });
+  await laptop.sync();
+  await laptop.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).waitFor(); // nobody has to look for it
+  await laptop.sync();
   const technician = await signIn(org);
   const onServer = () => technician.query("SELECT Name, BodyLength FROM Attachment WHERE Name = 'cellar.jpg'");
   await expect.poll(onServer, { timeout: 40_000 }).toMatchObject([{ BodyLength: 5 }]);

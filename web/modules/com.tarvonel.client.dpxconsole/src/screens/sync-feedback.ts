@@ -44,6 +44,7 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
     console.bind("SYNC_COMPLETED", this.onCompleted, this);
     console.bind("SYNC_PROGRESS_IMPL", this.#onProgress, this);
     console.bind("SYNC_STARTED_IMPL", this.#onRunStarted, this);
+    console.bind("SYNC_ATTACHMENTS_STOPPED", () => void this.showConflicts());
     KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void this.showConflicts());
     this.#dialogs.bind();
   }

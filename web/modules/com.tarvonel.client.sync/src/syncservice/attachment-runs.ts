@@ -2,6 +2,7 @@ import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
 import { SyncEvent, SyncEventDispatcher } from "../impl/events.ts";
 import type { SyncEvent as Step } from "../syncevent.ts";
+import { showRecordErrors } from "./record-errors.ts";
 import { SideRun } from "./side-run.ts";
 import type { SyncService } from "./sync-service.ts";
 import { isDataPurge, isDataSync } from "./sync-types.ts";
@@ -55,6 +56,7 @@ export class AttachmentRuns {
       state,
       listener: { dispatchEvent: (name, data) => this.#tellListeners(dispatcher, name, data) },
       onCompleted: async () => {
+        void showRecordErrors(this.manager, type, "files");
         // these can take minutes, and newer photos don't wait for them
         if (step === INCREMENTAL) await Promise.race([this.#makePdfs(run), run.isInTheWay]);
         if (this.#run !== run) return;

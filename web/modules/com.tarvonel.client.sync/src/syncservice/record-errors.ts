@@ -15,20 +15,26 @@ declare module "#lib/core" {
 }
 
 let errorManager: ErrorManager | undefined;
-/** Records with the reasons that the technician has been shown. */
-let shown = new Set<string>();
+/** Records and files with the reasons that the technician has been shown. */
+const shown = { records: new Set<string>(), files: new Set<string>() };
 
 /**
  * Errors of records have no parent; those of their files have one. Who has decided about all of them isn't disturbed, nor
- * who is editing. Where each save is followed by a sync, it leads away from the work only to what is new.
+ * who is editing. Where each save is followed by a sync, it leads away from the work only to what is new, and so do files,
+ * which come to their end at any time.
  */
-export async function showRecordErrors(manager: SyncService, type: SyncType): Promise<void> {
+export async function showRecordErrors(
+  manager: SyncService,
+  type: SyncType,
+  kind: keyof typeof shown = "records",
+): Promise<void> {
   const conflicts = Object.values((await getSyncConflicts()) ?? {});
-  const undecided = conflicts.filter((each) => !each.parent_id && !each.override_flag);
+  const undecided = conflicts.filter((each) => Boolean(each.parent_id) === (kind === "files") && !each.override_flag);
   const open = undecided.map(({ Id, error_message }) => `${Id} ${error_message}`);
   if (!manager.getSyncImpl()?.allowsPopUps) return;
-  const isWanted = type === "AGGRESSIVE" ? open.some((error) => !shown.has(error)) : open.length > 0;
-  shown = new Set(open);
+  const isNew = open.some((error) => !shown[kind].has(error));
+  shown[kind] = new Set(open);
+  const isWanted = type === "AGGRESSIVE" || kind === "files" ? isNew : open.length > 0;
   if (isWanted) errorManagerFor(manager)?.showErrorUI();
 }
 
