@@ -2,7 +2,7 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
+import { type DocumentProcess, findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
 import { logger } from "../dpxopdocdeliveryutils/logger.ts";
 import { DocumentUtils, NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import { getConsole, translated } from "../utils/colleagues.ts";
@@ -22,11 +22,12 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
 
   async #finish(document: FinishedDocument): Promise<void> {
     const { processId, recordId, requestClose, requestFailed } = document;
-    const process = await findDocumentProcess(processId);
+    let process: DocumentProcess | undefined;
     let showResult: () => void;
     try {
-      if (!process) throw new Error(`There is no process ${processId}`);
-      showResult = await new DocumentUtils().finalize(document, process.id);
+      process = await findDocumentProcess(processId);
+      // a new configuration may have taken the process away while the customer signed: then it changes no record
+      showResult = await new DocumentUtils().finalize(document, process?.id ?? "");
     } catch (reason) {
       logger().error(`A document could not be finished: ${reason}`);
       const message = translated(NOT_STORED, { name: process?.name ?? processId }) + explanationOf(reason);

@@ -118,6 +118,13 @@ it("uncovers the page when a PDF never comes", async () => {
   expect(await finished).toBe('The document "Report" could not be stored');
 });
 
+it("keeps a signed document also when a new configuration has no such process any more", async () => {
+  await sign(btoa("ink"));
+  device.run("DELETE FROM SFProcess");
+  expect(await finish()).toBeUndefined();
+  expect(state()).toMatchObject({ visits: 3, documents: [expect.any(String)], signed: state().documents });
+});
+
 it("keeps a document with its order when the server gives that an id meanwhile", async () => {
   const localId = "a0W_local_7_1";
   await sign(btoa("ink"), { ...PLACE, recordId: localId });

@@ -1,6 +1,5 @@
 import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
-import { logger } from "./logger.ts";
 
 /** The process that makes a document. */
 export interface DocumentProcess {
@@ -13,13 +12,8 @@ export interface DocumentProcess {
 
 /** Finds a process by its unique id. */
 export async function findDocumentProcess(uniqueId: string): Promise<DocumentProcess | undefined> {
-  try {
-    const [row] = await execQuery<{ process_id: string; process_name: string; doc_template_id: string | null }>({
-      query: selectFrom("SFProcess", { process_unique_id: uniqueId }),
-    });
-    return row && { id: row.process_id, name: row.process_name, templateId: row.doc_template_id };
-  } catch (reason) {
-    logger().error(` __getDocTemplateId Failed. Error : ${reason}`);
-    return undefined;
-  }
+  const [row] = await execQuery<{ process_id: string; process_name: string; doc_template_id: string | null }>({
+    query: selectFrom("SFProcess", { process_unique_id: uniqueId }),
+  });
+  return row && { id: row.process_id, name: row.process_name, templateId: row.doc_template_id };
 }
