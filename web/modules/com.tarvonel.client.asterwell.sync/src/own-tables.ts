@@ -1,7 +1,8 @@
 /** The tables of an explorer with a database of its own, beside those of the records. */
 import { KLOR } from "#lib/utils";
 import { fixedSchemas, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
-import { explorerTables, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { explorerTables, type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 /** What the technician has changed and the org hasn't got yet, with all that hangs on it. */
@@ -28,13 +29,16 @@ export function emptyTables(): string[] {
 /** Some tables have the name of one of the application's, and other columns. This page only ever knows the explorer's. */
 export function useOwnSchemas(): void {
   Object.assign(SQLSchema.tables, fixedSchemas(explorerTables));
-  for (const name of ATTRIBUTES) {
-    const fields = Object.entries(tables[name].columns).map(([field, { sftype: type }]) => ({
-      name: inNamespace(field),
-      type,
-    }));
-    SQLSchema.addSObjectSchema({ name: inNamespace(name), fields });
-  }
+  for (const name of ATTRIBUTES.map(inNamespace)) SQLSchema.addSObjectSchema({ name, fields: fieldsLookedAt(name) });
+}
+
+/** Those fields of an object by which the explorer's requests ask. */
+export function fieldsLookedAt(objectName: string): DescribedField[] {
+  const [, table] = Object.entries<Table>(tables).find(([name]) => inNamespace(name) === objectName) ?? [];
+  return Object.entries(table?.columns ?? {}).map(([field, { sftype: type, referenceTo = [] }]) => {
+    const name = inNamespace(field);
+    return { name, label: name, type, dataType: type, referenceTo: referenceTo.map(inNamespace) } as DescribedField;
+  });
 }
 
 function inNamespace(name: string): string {

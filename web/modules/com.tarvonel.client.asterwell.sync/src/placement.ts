@@ -28,16 +28,15 @@ function replace(objectName: string): string[] {
 
 /** Takes the technician's unsent work into the new table. */
 async function carryOver(objectName: string): Promise<string[]> {
-  const known = await columnsOf(objectName);
-  const columns = columnsIn(objectName).filter((column) => known.has(column));
+  const columns = await commonColumns(objectName);
   if (columns.length === 0) return [];
   return [copying(objectName, copyOf(objectName), columns, `Id IN (${UNSENT_IDS})`)];
 }
 
-function merge(objectName: string, conflicted: string[]): string[] {
+async function merge(objectName: string, conflicted: string[]): Promise<string[]> {
   const isFree = `Id NOT IN (${UNSENT_IDS}) AND Id NOT IN (${sqlLiteral(conflicted)})`;
   const copy = copyOf(objectName);
-  return [copying(copy, objectName, columnsIn(objectName), isFree), `DROP TABLE ${sqlName(copy)}`];
+  return [copying(copy, objectName, await commonColumns(objectName), isFree), `DROP TABLE ${sqlName(copy)}`];
 }
 
 function thinOut(objectName: string): string[] {
@@ -73,6 +72,12 @@ export async function addedColumns(objectName: string): Promise<string[]> {
 function copying(from: string, to: string, columns: string[], condition: string): string {
   const list = columns.map(sqlName).join(", ");
   return `INSERT OR REPLACE INTO ${sqlName(to)} (${list}) SELECT ${list} FROM ${sqlName(from)} WHERE ${condition}`;
+}
+
+/** The table may be older than what is known of its records. */
+async function commonColumns(objectName: string): Promise<string[]> {
+  const known = await columnsOf(objectName);
+  return columnsIn(objectName).filter((column) => known.has(column));
 }
 
 function columnsIn(objectName: string): string[] {

@@ -13,7 +13,7 @@ import { SQLSchema, toStoredValues } from "#modules/com.tarvonel.client.offline.
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { askDescribe, withLinks } from "./describes.ts";
+import { askDescribe, withHiddenFields } from "./describes.ts";
 import { useOwnSchemas } from "./own-tables.ts";
 
 interface ServerUser {
@@ -148,6 +148,6 @@ export class SyncRun {
   /** From now on the records of an object consist of these fields. */
   learn(describe: ObjectDescribe): void {
     this.describes.set(describe.name, describe);
-    SQLSchema.addSObjectSchema(withLinks(describe));
+    SQLSchema.addSObjectSchema(withHiddenFields(describe));
   }
 }

@@ -1,4 +1,5 @@
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { packageName } from "#lib/utils";
 import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
@@ -52,11 +53,12 @@ it.each(["ZAVAZ__Sub_Location__c", "Product2"])("works without %s for whom the o
   expect(machines()).toEqual(["Control Panel No. 3001"]);
 });
 
-it("works without the field that says in which of them a machine stands", async () => {
+it("works without the fields that say where a machine stands, whose it is, what it is and what its plan is", async () => {
+  const hidden = ["Sub_Location__c", "Company__c", "Account__c", "Product__c", "GearlensTemplate__c"].map(packageName);
   const { doGet } = Http.prototype;
   const asking = vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
     const answer = (await doGet.apply(this, question)) as { fields?: { name: string }[] };
-    return { ...answer, fields: answer.fields?.filter(({ name }) => name !== "ZAVAZ__Sub_Location__c") };
+    return { ...answer, fields: answer.fields?.filter(({ name }) => !hidden.includes(name)) };
   } as typeof doGet);
   for (const type of ["reset", "incremental"] as const) {
     expect(await device.sync({ type, IBs: [MACHINE] })).toMatchObject({ type: "complete" });

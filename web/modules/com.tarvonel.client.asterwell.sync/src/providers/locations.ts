@@ -48,7 +48,10 @@ export class LocationSyncProvider extends SyncProvider {
     let above: string[] = [];
     while (wanted.length > 0 || above.length > 0) {
       for (const id of wanted) asked.add(id);
-      const conditions = [...conditionsFor("Id", wanted), ...(isDownToo ? conditionsFor(parent, above) : [])];
+      const conditions = [
+        ...conditionsFor("Id", wanted),
+        ...(isDownToo ? this.conditionsBy(objectName, parent, above) : []),
+      ];
       const places = await this.download(objectName, conditions, take);
       above = places.map(({ id }) => id).filter((id) => !seen.has(id));
       for (const id of above) seen.add(id);

@@ -78,6 +78,12 @@ export abstract class SyncProvider extends BaseObject {
     return fields.filter(isNeeded).map(({ name }) => name);
   }
 
+  /** None by a field that the technician may not see: the org would refuse to look there. */
+  protected conditionsBy(objectName: string, field: string, values: string[]): string[] {
+    const isKnown = this.sync.describe(objectName).fields.some(({ name }) => name === field);
+    return isKnown ? conditionsFor(field, values) : [];
+  }
+
   protected downloadByIds(objectName: string, ids: Iterable<string>): Promise<string[]> {
     return this.download(objectName, conditionsFor("Id", [...new Set(ids)]));
   }
@@ -93,7 +99,9 @@ export abstract class SyncProvider extends BaseObject {
     const { lastDataSyncTime } = this.sync;
     if (!lastDataSyncTime) return [];
     const stored = await this.readStoredIds(objectName);
-    const conditions = conditionsFor(by, stored).map((each) => `${each} AND LastModifiedDate > ${lastDataSyncTime}`);
+    const conditions = this.conditionsBy(objectName, by, stored).map(
+      (each) => `${each} AND LastModifiedDate > ${lastDataSyncTime}`,
+    );
     return this.download(objectName, conditions, take);
   }
 
