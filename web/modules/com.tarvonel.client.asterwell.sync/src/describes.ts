@@ -1,7 +1,7 @@
 import { packageName } from "#lib/utils";
+import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
 import { dataApi, type Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { fieldsLookedAt } from "./own-tables.ts";
 
 /** What the org's records of an object are made of. Not every technician may see products, or places within others. */
 export async function askDescribe(http: Http, name: string): Promise<ObjectDescribe> {

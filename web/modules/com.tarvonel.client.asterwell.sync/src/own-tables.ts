@@ -1,8 +1,7 @@
 /** The tables of an explorer with a database of its own, beside those of the records. */
-import { KLOR } from "#lib/utils";
+import { fieldsLookedAt, inNamespace } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
 import { fixedSchemas, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
-import { explorerTables, type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { explorerTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 /** What the technician has changed and the org hasn't got yet, with all that hangs on it. */
@@ -30,19 +29,6 @@ export function emptyTables(): string[] {
 export function useOwnSchemas(): void {
   Object.assign(SQLSchema.tables, fixedSchemas(explorerTables));
   for (const name of ATTRIBUTES.map(inNamespace)) SQLSchema.addSObjectSchema({ name, fields: fieldsLookedAt(name) });
-}
-
-/** Those fields of an object by which the explorer's requests ask. */
-export function fieldsLookedAt(objectName: string): DescribedField[] {
-  const [, table] = Object.entries<Table>(tables).find(([name]) => inNamespace(name) === objectName) ?? [];
-  return Object.entries(table?.columns ?? {}).map(([field, { sftype: type, referenceTo = [] }]) => {
-    const name = inNamespace(field);
-    return { name, label: name, type, dataType: type, referenceTo: referenceTo.map(inNamespace) } as DescribedField;
-  });
-}
-
-function inNamespace(name: string): string {
-  return name.replace(/^ZAVAZ__/, `${KLOR.OrgNamespace}__`);
 }
 
 export function createAnew(table: string): string[] {

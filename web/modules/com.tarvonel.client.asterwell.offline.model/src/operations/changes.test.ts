@@ -12,9 +12,11 @@ import { ApplyFieldUpdate } from "./apply-field-update.ts";
 import { CloneRecord } from "./clone-records.ts";
 import { CreateRecords } from "./create-records.ts";
 import { DeleteRecords } from "./delete-records.ts";
+import { FetchToplevelAccounts } from "./fetch-toplevel-accounts.ts";
 import { GetAllChildIBs } from "./get-all-child-ibs.ts";
 import { GetAllParentIBs } from "./get-all-parent-ibs.ts";
 import { GetMoreIBs } from "./get-more-ibs.ts";
+import { GetTopLevelIBs } from "./get-top-level-ibs.ts";
 import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";
@@ -118,6 +120,15 @@ it("changes the tree also for a technician who may not see places within others"
   expect(device.read(`SELECT ${site} FROM ${MACHINE} WHERE Id = '${SEAL}'`)).toEqual([{ [site]: record.Site }]);
   const copy = await ask(CloneRecord, { targetId: FILLER, objectName: MACHINE, cascade: true });
   expect(await ask(DeleteRecords, { node: { id: copy!.Id, nodeType: "IB" } })).toBe(true);
+});
+
+it("shows the tree also to a technician who may not see whose a machine is, and which one is the topmost", async () => {
+  for (const field of ["Company", "Top_Level"].map(name)) {
+    device.device.run(`ALTER TABLE ${MACHINE} RENAME COLUMN ${field} TO other_${field}`);
+  }
+  expect(await ask(FetchToplevelAccounts, undefined)).toContainEqual(expect.objectContaining({ Id: CUSTOMER }));
+  const { ibs } = await ask(GetTopLevelIBs, { accountId: CUSTOMER });
+  expect(ibs).toContainEqual(expect.objectContaining({ Id: FILLER }));
 });
 
 it("finds all parts of a new machine by each id that it has had", async () => {

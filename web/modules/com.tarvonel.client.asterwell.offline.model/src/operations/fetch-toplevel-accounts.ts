@@ -1,11 +1,13 @@
 import { KLOR, packageName } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { makeRoomForHiddenFields } from "../hidden-fields.ts";
 import type { StoredRecord } from "../records.ts";
 
 /** Reads the customers that have places or machines. */
 export class FetchToplevelAccounts extends Operation<"ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS"> {
-  protected override perform(): PromiseLike<StoredRecord[]> {
+  protected override async perform(): Promise<StoredRecord[]> {
+    await makeRoomForHiddenFields(); // the tree is read after its customers
     const [machines, topLevel] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
     const owners = `SELECT ${packageName("Company__c")} FROM ${machines} WHERE COALESCE(${topLevel}, '') = ''
       UNION SELECT ${packageName("Account__c")} FROM ${packageName("Site__c")}`;

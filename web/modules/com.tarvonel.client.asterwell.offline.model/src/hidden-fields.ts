@@ -1,0 +1,39 @@
+/** The explorer's statements name some fields of each object, whether the technician may see them or not. */
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type NodeType, objectOf } from "./records.ts";
+
+const NODES: NodeType[] = ["LOCATION", "SUBLOCATION", "IB"];
+
+export function fieldsLookedAt(objectName: string): DescribedField[] {
+  const [, table] = Object.entries<Table>(tables).find(([name]) => inNamespace(name) === objectName) ?? [];
+  return Object.entries(table?.columns ?? {}).map(([field, { sftype: type, referenceTo = [] }]) => {
+    const name = inNamespace(field);
+    return { name, label: name, type, dataType: type, referenceTo: referenceTo.map(inNamespace) } as DescribedField;
+  });
+}
+
+export function inNamespace(name: string): string {
+  return name.replace(/^ZAVAZ__/, `${KLOR.OrgNamespace}__`);
+}
+
+/** Gives the application's tables an empty column for each hidden field by which the tree is read. */
+export async function makeRoomForHiddenFields(): Promise<void> {
+  const query = `SELECT objects.name AS object, fields.name AS field
+    FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields
+    WHERE objects.name IN (${sqlLiteral(NODES.map(objectOf))})`;
+  const stored = await execQuery<{ object: string; field: string }>({ query });
+  const known = new Set(stored.map(({ object, field }) => `${object}.${field}`));
+  const additions = [...new Set(stored.map(({ object }) => object))].flatMap((object) =>
+    fieldsLookedAt(object)
+      .filter(({ name, type }) => type === "reference" && !known.has(`${object}.${name}`))
+      .map(
+        ({ name }) => `ALTER TABLE ${sqlName(object)} ADD COLUMN ${sqlName(name)} VARCHAR DEFAULT '' COLLATE NOCASE`,
+      ),
+  );
+  if (additions.length > 0) await runAsOne(additions);
+}
