@@ -2,7 +2,7 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 import { beforeEach, describe, expect, it } from "vitest";
 import "#lib/framework";
 import { KLOR } from "#lib/utils";
-import { SQLSchema } from "./sqlschema.ts";
+import { SQLSchema, toStoredValues } from "./sqlschema.ts";
 
 const ORDER = {
   name: "ACME__Service_Order__c",
@@ -64,6 +64,15 @@ describe("statements", () => {
       { Id: "1", Name: odd, Amount: 2.5, Done: "true" },
       { Id: "2", Name: "New", Amount: "", Done: "" },
     ]);
+  });
+
+  it("store an address and a place on the map, which come in one piece, as one can read them", () => {
+    const fields = Object.entries({ Address: "address", Place: "location", Other: "address" });
+    SQLSchema.addSObjectSchema({ name: "Site", fields: fields.map(([name, type]) => ({ name, type })) });
+    const Address = { city: "Kiel", state: null, street: "1 Mill Lane", postalCode: "24103", latitude: 54.3 };
+    const Place = { latitude: 54.3, longitude: 0 };
+    const readable = { Address: "1 Mill Lane, 24103, Kiel", Place: "54.3, 0", Other: null };
+    expect(toStoredValues("Site", { Address, Place, Other: null })).toEqual(readable);
   });
 
   it("change and delete exactly the rows that are meant", () => {
