@@ -122,3 +122,16 @@ it("shows new records as before when they get their ids from a sync that fails l
   await filled.device.page.waitForTimeout(500); // the tree is read anew
   expect(await tree()).toEqual(expect.arrayContaining(left));
 });
+
+it("keeps the tree in sight below dozens of filters, and each of these within reach", async () => {
+  await filled.device.page.evaluate(async () => {
+    const filters = Array.from({ length: 30 }, (_, at) => ({ name: `Filter ${at}`, expression: { exprType: "root" } }));
+    const query = `UPDATE Configuration SET Value = json_set(Value, '$.filters', json('${JSON.stringify(filters)}'))`;
+    await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await open(2);
+  await explorer.getByLabel("Filter 29").tap();
+  await expect.poll(tree).not.toEqual([]);
+  await explorer.getByLabel("WO-00002").tap();
+  await explorer.getByRole("treeitem").last().tap();
+});
