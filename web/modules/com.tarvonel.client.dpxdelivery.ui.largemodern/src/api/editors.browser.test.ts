@@ -144,6 +144,36 @@ it("marks what can't be saved until it is mended, and leaves alone what nobody c
   expect(errors()).toEqual([]);
 });
 
+it("requires a choice only where the value of another field leaves any", async () => {
+  const reason = { fieldAPIName: "Reason", value: "0" };
+  const { page, data } = await showPage({
+    fields: [
+      {
+        name: "Status",
+        dataType: "picklist",
+        picklistValues: choices("Open", "Canceled").map((choice, at) => ({
+          ...choice,
+          dependendPicklist: at === 1 ? [reason] : [],
+        })),
+      },
+      {
+        name: "Reason",
+        label: "Reason",
+        dataType: "picklist",
+        picklistValues: choices("Ill"),
+        dependentPicklist: true,
+        controllerName: "Status",
+        nillable: false,
+      },
+    ],
+    record: { Status: "Open" },
+  });
+  const errors = () => data.readBindings(true).errors.map(({ message }) => message);
+  expect(errors()).toEqual([]);
+  await choose(editor(page, "Status"), "Canceled.");
+  expect(errors()).toEqual(["The field Reason is required"]);
+});
+
 it("runs the event of a check box when the technician ticks it, and not when the record is shown", async () => {
   const event = {
     Id: "E",

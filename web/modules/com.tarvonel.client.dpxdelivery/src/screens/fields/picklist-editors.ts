@@ -60,8 +60,8 @@ export class PicklistField extends KLORPicklistField {
 
   override isValid(): Validity {
     const verdict = super.isValid();
-    const isRequired = verdict.isRequired || (this.getRequired() === true && this.getValue() === NO_VALUE);
-    return { ...verdict, isRequired };
+    const isEmpty = verdict.isRequired || (this.getRequired() === true && this.getValue() === NO_VALUE);
+    return { ...verdict, isRequired: isEmpty && offersChoices(this) };
   }
 
   /** A choice that nobody can make any more still reads as what it was. */
@@ -119,6 +119,11 @@ export class MultiPicklistField extends KLORMultiPicklistField {
     this.updateCurrentValue();
   }
 
+  override isValid(): Validity {
+    const verdict = super.isValid();
+    return { ...verdict, isRequired: verdict.isRequired && offersChoices(this) };
+  }
+
   setValueHandler(given: unknown): void {
     const { value } = given && typeof given === "object" && !Array.isArray(given) ? (given as Pair) : { value: given };
     this.setValue(value && value !== NO_VALUE ? value : null);
@@ -171,6 +176,11 @@ export class MultiPicklistField extends KLORMultiPicklistField {
 }
 
 type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
+
+/** A reason for canceling can't be missing while an order is open: the org, too, wants it only where it offers some. */
+function offersChoices(editor: PicklistField | MultiPicklistField): boolean {
+  return editor.getStore()?.findBy((choice) => choice.get("value") !== NO_VALUE) !== -1;
+}
 
 /** Nothing can be chosen as long as the field is empty that decides what there is, if the technician can fill that. */
 function followLeader(editor: PicklistField | MultiPicklistField): void {
