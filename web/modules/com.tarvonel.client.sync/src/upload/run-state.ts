@@ -43,7 +43,7 @@ declare module "../api.ts" {
     PUT_INSERT_TIME?: string;
     /** By object: what the server has taken, to be downloaded again. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
-    /** By id: the changed values that the server has taken. */
+    /** By id: the changed values that the server has taken, or may have taken when its answer got lost. */
     TAKEN_UPDATES?: Record<string, SyncRecord>;
   }
 }

@@ -35,10 +35,12 @@ export class SuccessiveUpdates extends SyncDataEvent {
 
   /** Where the answer to a change got lost and the technician has gone on, only the server knows at what that begins. */
   async #askForUnheard(): Promise<void> {
-    const unheard = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
+    const unheard = await this._initSQLServiceRequest<{ Id: string; new_values: string }>({
+      query: `SELECT Id, new_values FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
         AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`,
     });
+    const sent = unheard.map(({ Id, new_values }) => [Id, KLOR.toObject(new_values || "{}")]);
+    this._setState("TAKEN_UPDATES", Object.fromEntries(sent));
     const requests: ObjectRequest[] = [];
     for (const prefix of new Set(unheard.map(({ Id }) => Id.slice(0, 3)))) {
       const value = (await this._describeObjectByKeyPrefix(prefix))?.name;

@@ -552,19 +552,33 @@ describe("while a sync runs", () => {
     expect(await ordersAtOrg("ZAVAZ__City__c IN ('Narvik', 'Alta')")).toHaveLength(2);
   });
 
-  it("what the server stores in a form of its own is nobody else's change either", async () => {
+  it.each([
+    { answer: "arrives", isLost: false },
+    { answer: "gets lost", isLost: true },
+  ])("what the server stores in a form of its own is nobody else's change: its answer $answer", async ({ isLost }) => {
     const { technician } = device.device;
     const { post } = technician;
+    const typed = new Deferred();
     technician.post = async (path, body, headers) => {
       const answer = await post<never>(path, String(body).replace("Use the gate ", "Use the gate"), headers);
-      const isTaken = String(body).includes("Use the gate ");
-      if (isTaken) await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate, then ring" });
+      if (!String(body).includes("Use the gate ")) return answer;
+      await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate, then ring" });
+      if (isLost) device.device.requestsLeft = 0;
+      typed.resolve();
       return answer;
     };
+    const sync = () => {
+      const state = { USER_INFO: { UserId: "005000000000001AAA" } };
+      return device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]], "ONECALLSYNC", state);
+    };
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate " });
-    const state = { USER_INFO: { UserId: "005000000000001AAA" } };
-    await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]], "ONECALLSYNC", state);
-    await device.sync();
+    const first = sync();
+    await typed;
+    if (isLost) {
+      await device.restart();
+      await device.takeUp();
+    } else await first;
+    await sync();
     expect(conflicts()).toEqual([]);
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ note: "Use the gate, then ring" }]);
   });
