@@ -48,6 +48,15 @@ describe("a calendar", () => {
     expect(dates(calendar)).toEqual(["7/16", "8/16", "9/16"]);
   });
 
+  it("keeps the box of an event when the office has mistyped its colour", async () => {
+    const noon = event("2026-06-16 12:00:00", "2026-06-16 13:00:00", "Noon");
+    const calendar = await openOn(new Date(2026, 5, 16), [noon], { viewMode: "day" });
+    const bar = calendar.view.element.querySelector<HTMLElement>("[eventID]")!;
+    const paper = getComputedStyle(bar).backgroundColor;
+    bar.style.setProperty("--priority", "ADDFFF");
+    expect([paper.startsWith("color("), getComputedStyle(bar).backgroundColor]).toEqual([true, paper]);
+  });
+
   it("opens other days at the hour of the one before", async () => {
     const calendar = await openOn(new Date(2026, 5, 16), [], { viewMode: "day" });
     calendar.view.getScrollable()!.scrollTo(null, 775);
