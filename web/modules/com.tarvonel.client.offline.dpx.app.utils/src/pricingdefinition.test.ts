@@ -225,6 +225,18 @@ it("prices by the contract that covers the work order", async () => {
   ]);
 });
 
+it("knows contracts, products and their cover also where the office hides some of their fields", async () => {
+  entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Travel_Price__c: 25 }]);
+  fill("Product2", [{ Id: "01tP", Family: "Seals" }]);
+  device.run("ALTER TABLE ZAVAZ__Entitlement_History__c DROP COLUMN ZAVAZ__Warranty__c");
+  device.run("ALTER TABLE ZAVAZ__Service_Contract__c DROP COLUMN ZAVAZ__Zone__c");
+  device.run("ALTER TABLE Product2 DROP COLUMN ZAVAZ__Product_Line__c");
+  const definition = await load();
+  expect(entry(definition, "CONTRACT_DEFINITION")?.data).toMatchObject([{ ZAVAZ__Default_Travel_Price__c: 25 }]);
+  expect(entry(definition, "PRODUCT_DEFINITION")?.data).toMatchObject([{ Family: "Seals" }]);
+});
+
 it("lets a warranty win over a contract", async () => {
   entitle({ ZAVAZ__Warranty__c: "a4W1", ZAVAZ__Service_Contract__c: "a4C1" }, "false");
   fill("ZAVAZ__Warranty__c", [{ Id: "a4W1", ZAVAZ__Material_Covered__c: 100 }]);

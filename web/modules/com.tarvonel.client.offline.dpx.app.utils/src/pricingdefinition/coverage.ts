@@ -3,13 +3,17 @@ import type { PriceBooks } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import { read, select } from "./read.ts";
-import { type Selection, selections } from "./selections.ts";
+import { type Selected, type Selection, selections } from "./selections.ts";
 
 declare module "#lib/utils" {
   interface PackageFields {
     Default_Parts_Price_Book__c: string | null;
     Service_Pricebook__c: string | null;
     Named_Expression__c: string | null;
+    Warranty__c: string | null;
+    Service_Contract__c: string | null;
+    Entitled_By_Service__c: string | null;
+    Entitled_Within_Threshold__c: string | null;
   }
 }
 
@@ -20,30 +24,21 @@ export interface Coverage extends PriceBooks {
   expressions: string[];
 }
 
-interface Entitlement {
-  warranty: string | null;
-  contract: string | null;
-  offering: string | null;
-  isWithin: string | null;
-}
-
 const NOTHING: Coverage = { entries: [], parts: [], labour: [], expressions: [] };
 
 export async function findCoverage(order: PricedOrder): Promise<Coverage> {
-  const [entitlement] = await read<Entitlement>(
-    `SELECT ZAVAZ__Warranty__c AS warranty, ZAVAZ__Service_Contract__c AS contract,
-      ZAVAZ__Entitled_By_Service__c AS offering, ZAVAZ__Entitled_Within_Threshold__c AS isWithin
-      FROM ZAVAZ__Entitlement_History__c WHERE ZAVAZ__Service_Order__c IN (?) AND ZAVAZ__Inactive_Date__c = ''`,
-    [order.ids],
-  );
-  if (entitlement?.warranty) {
-    const data = await select(selections.warranty, "Id = ?", [entitlement.warranty]);
+  const isActive = "ZAVAZ__Service_Order__c IN (?) AND ZAVAZ__Inactive_Date__c = ''";
+  const [entitlement] = await select(selections.entitlement, isActive, [order.ids]);
+  const warranty = packageField(entitlement, "Warranty__c");
+  if (warranty) {
+    const data = await select(selections.warranty, "Id = ?", [warranty]);
     return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data }] };
   }
-  if (!entitlement?.contract) return NOTHING;
+  const contractId = packageField(entitlement, "Service_Contract__c");
+  if (!entitlement || !contractId) return NOTHING;
   const [data, terms] = await Promise.all([
-    select(selections.contract, "Id = ?", [entitlement.contract]),
-    readTerms(entitlement, order.currency),
+    select(selections.contract, "Id = ?", [contractId]),
+    readTerms(contractId, entitlement, order.currency),
   ]);
   const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data };
   const [contract] = data;
@@ -60,9 +55,11 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
 
 /** What a contract says of prices. */
 async function readTerms(
-  { contract, offering, isWithin }: Entitlement,
+  contract: string,
+  entitlement: Selected<"entitlement">,
   currency: string,
 ): Promise<Pick<Coverage, "entries" | "expressions">> {
+  const offering = packageField(entitlement, "Entitled_By_Service__c") ?? null;
   const ofContract = <Row extends object>(selection: Selection<Row>, and = "") =>
     select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [contract], currency);
   const [rules, parts, discounts, labour, expenses, travel, tiers, zones, offerings, custom] = await Promise.all([
@@ -77,7 +74,7 @@ async function readTerms(
     select(selections.serviceOffering, "Id = ?", [offering], currency),
     select(selections.customCoverage, "ZAVAZ__Included_Service__c = ?", [offering]),
   ]);
-  const value = offering && isWithin === "true" ? "COVERED" : "";
+  const value = offering && packageField(entitlement, "Entitled_Within_Threshold__c") === "true" ? "COVERED" : "";
   const terms: Extract<PricingEntry, { data: unknown[] }>[] = [
     { key: "CONTRACT_PRICINGRULES", data: rules },
     { key: "CONTRACT_SPECIALPARTSPRICING", data: parts },

@@ -7,14 +7,20 @@ import type { Selection } from "./selections.ts";
 type Values = readonly (SqlValue | readonly SqlValue[])[];
 
 /** Rows of a selection. With a currency, only those in it. */
-export function select<Selected extends object>(
+export async function select<Selected extends object>(
   { table, columns }: Selection<Selected>,
   where: string,
   values: Values,
   currency = "",
 ): Promise<Selected[]> {
-  const query = `SELECT ${columns.join(", ")} FROM ${table} WHERE ${where}`;
-  return currency ? read(`${query} AND CurrencyIsoCode = ?`, [...values, currency]) : read(query, values);
+  const [condition, asked] = currency ? [`${where} AND CurrencyIsoCode = ?`, [...values, currency]] : [where, values];
+  const queryFor = (columns: string) => `SELECT ${columns} FROM ${table} WHERE ${condition}`;
+  try {
+    return await ask<Selected>(queryFor(columns.join(", ")), asked);
+  } catch {
+    // fields that the office hides from technicians have no column here, and count as empty
+    return read<Selected>(queryFor("*"), asked);
+  }
 }
 
 /**
@@ -22,14 +28,17 @@ export function select<Selected extends object>(
  * tables, so what can't be read counts as not there, and the work order is priced without it.
  */
 export async function read<Row extends object>(query: string, values: Values): Promise<Row[]> {
-  if (values.some((value) => Array.isArray(value) && value.length === 0)) return [];
-  const text = query.replaceAll("ZAVAZ__", packageName(""));
   try {
-    return await execQuery<Row>({ query: text, queryBinds: values, async: true });
+    return await ask<Row>(query, values);
   } catch (reason) {
-    logger().error(`Priced without what could not be read: ${text}: ${reason}`);
+    logger().error(`Priced without what could not be read: ${query}: ${reason}`);
     return [];
   }
+}
+
+async function ask<Row extends object>(query: string, values: Values): Promise<Row[]> {
+  if (values.some((value) => Array.isArray(value) && value.length === 0)) return [];
+  return execQuery<Row>({ query: query.replaceAll("ZAVAZ__", packageName("")), queryBinds: values, async: true });
 }
 
 export function logger() {

@@ -30,6 +30,12 @@ export const selections = {
   partsPrice: from("PricebookEntry", partsPrice),
   labourPrice: from("ZAVAZ__Service_Pricebook_Entry__c", labourPrice),
 
+  entitlement: from("ZAVAZ__Entitlement_History__c", [
+    "ZAVAZ__Warranty__c",
+    "ZAVAZ__Service_Contract__c",
+    "ZAVAZ__Entitled_By_Service__c",
+    "ZAVAZ__Entitled_Within_Threshold__c",
+  ]),
   warranty: from("ZAVAZ__Warranty__c", [
     "Id",
     "ZAVAZ__Travel_Covered__c",

@@ -8,11 +8,18 @@ import type { Profile } from "./profile.ts";
 import { logger, read, select } from "./read.ts";
 import { type Selected, type Selection, selections } from "./selections.ts";
 
+declare module "#lib/utils" {
+  interface PackageFields {
+    Product_Warranty__c: string | null;
+    Service_Maintenance_Contract__c: string | null;
+  }
+}
+
 /** A line that names a product which the technician services, and what covers that product. */
 interface ServicedProduct {
   Id: string;
-  warranty: string | null;
-  contract: string | null;
+  warranty?: string | null;
+  contract?: string | null;
   CurrencyIsoCode?: string | null;
 }
 
@@ -48,12 +55,16 @@ export async function coverServicedProducts(
 async function readServicedProducts({ ids }: PricedOrder, { recordTypes }: Profile): Promise<ServicedProduct[]> {
   const recordType = recordTypes.get("Products Serviced");
   if (!recordType) return [];
-  // all columns, since an org with a single currency has none for it
-  return read<ServicedProduct>(
-    `SELECT *, ZAVAZ__Product_Warranty__c AS warranty, ZAVAZ__Service_Maintenance_Contract__c AS contract
-      FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c IN (?)`,
+  // all columns, since not every org has one for the currency, nor shows technicians the others
+  const lines = await read<Pick<ServicedProduct, "Id" | "CurrencyIsoCode">>(
+    "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c IN (?)",
     [recordType, ids],
   );
+  return lines.map((line) => ({
+    ...line,
+    warranty: packageField(line, "Product_Warranty__c"),
+    contract: packageField(line, "Service_Maintenance_Contract__c"),
+  }));
 }
 
 /** As the page has them, which may hold more lines than the device has saved. */
