@@ -11,6 +11,11 @@ export function getMasterWorkOrder(header: Fields, definition: Definition): Work
   return {
     ...stored,
     ...Object.fromEntries(definition.pairs("LOOKUP_DEFINITION").map(({ key, value }) => [key, value])),
-    ...Object.fromEntries(header.pairs.map(({ key, value, value1 }) => [key, value1 || value])),
+    ...Object.fromEntries(header.pairs.map(({ key, value, value1 }) => [key, asStored(value1 || value)])),
   };
+}
+
+/** A box that was just ticked is true, and one on record "true", which is what conditions ask for. */
+function asStored(value: unknown): unknown {
+  return typeof value === "boolean" ? String(value) : value;
 }
