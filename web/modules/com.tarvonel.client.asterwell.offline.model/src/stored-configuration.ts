@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import type { ExplorerConfiguration } from "./configuration.ts";
 import type { ProductTemplate, SavedState } from "./requests.ts";
 
@@ -20,7 +21,7 @@ export async function readConfiguration<Type extends keyof Stored>(Type: Type): 
 
 /** What machines are made of by plan: the templates with these ids, or all. */
 export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> {
-  const query = selectFrom("Configuration", { Type: "template", ...(ids && { Key: ids }) });
+  const query = selectFrom("Configuration", { Type: "template", ...(ids && { Key: ids.map(wholeId) }) });
   const rows = await execQuery<{ Value: string }>({ query });
   return rows.map(({ Value }) => withoutNulls(KLOR.toObject<ProductTemplate>(Value)));
 }

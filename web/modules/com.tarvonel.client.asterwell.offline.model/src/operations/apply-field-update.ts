@@ -5,6 +5,7 @@ import {
   type RecordTypeInfo,
   shareDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import { familyOf } from "../family.ts";
 import { readConfiguration } from "../stored-configuration.ts";
 import { SyncData } from "../utils/sync-data.ts";
@@ -35,8 +36,9 @@ export class ApplyFieldUpdate extends Operation<Name> {
 }
 
 function recordTypeOf(value: string, recordTypes: readonly RecordTypeInfo[]): string | undefined {
-  return recordTypes.find(({ name, fixedName, recordTypeId }) => [name, fixedName, recordTypeId].includes(value))
-    ?.recordTypeId;
+  const isMeant = ({ name, fixedName, recordTypeId }: RecordTypeInfo) =>
+    [name, fixedName].includes(value) || recordTypeId === wholeId(value);
+  return recordTypes.find(isMeant)?.recordTypeId;
 }
 
 /** "today" and "klor.today" mean the technician's day, and in a field for moments its beginning. */

@@ -146,8 +146,8 @@ it("begins new parts with what the machine's template says of their product", as
   const template = { ...product("p1", ""), children: [product("p2", "NEW"), product("p2", "OTHER")] };
   const mappingFields = [{ targetField: name("Status"), value: "Ordered" }];
   const Value = JSON.stringify({ template, mappings: [{ name: "NEW", mappingFields }] });
-  device.device.run(insertInto("Configuration", { Type: "template", Key: "t1", Value }));
-  device.device.run(`UPDATE ${MACHINE} SET ${name("GearlensTemplate")} = 't1' WHERE Id = '${FILLER}'`);
+  device.device.run(insertInto("Configuration", { Type: "template", Key: "a7G000000000001EAA", Value }));
+  device.device.run(`UPDATE ${MACHINE} SET ${name("GearlensTemplate")} = 'a7G000000000001' WHERE Id = '${FILLER}'`);
   const part = (product: string) => ({ Name: "New", [name("Top_Level")]: FILLER, [name("Product")]: product });
   const created = await ask(CreateRecords, { objectName: MACHINE, records: [part("p2"), part("p1")] });
   expect(created.map((record) => record[name("Status")])).toEqual(["Ordered", undefined]);
@@ -196,7 +196,7 @@ it("gives a machine and its parts the values that the office has named", async (
     Serial_Lot_Number: "TODAY ",
   };
   const mappingFields = Object.entries(fields).map(([field, value]) => ({ targetField: name(field), value }));
-  mappingFields.push({ targetField: "RecordTypeId", value: "Component" });
+  mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" });
   const Value = JSON.stringify({ mappings: [{ name: "INSPECTED", targetObjectName: MACHINE, mappingFields }] });
   device.device.run(insertInto("Configuration", { Type: "user", Value }));
   const targetIds = [FILLER, PUMP];

@@ -4,6 +4,7 @@ import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import type { SyncRun } from "../sync-run.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
@@ -30,7 +31,7 @@ export class IBTemplateSyncProvider extends SyncProvider {
     if (this.sync.type === "purge") return; // it brings nothing new
     const known = new Set(stored.map(({ sfdcId }) => sfdcId));
     const named = await this.referencesOf(packageName("Installed_Product__c"), "GearlensTemplate__c");
-    const templateIds = named.filter((id) => !known.has(id));
+    const templateIds = named.map(wholeId).filter((id) => !known.has(id));
     this.#templates = await fetchTemplates(this.sync, templateIds);
     this.sync.templates = [...stored, ...this.#templates];
   }
@@ -45,6 +46,9 @@ export async function fetchTemplates(sync: SyncRun, templateIds: string[]): Prom
   if (templateIds.length === 0) return [];
   const answer = await sync.askService<unknown>("getTemplates", { templateIds });
   const templates: ProductTemplate[] = Array.isArray(answer) ? answer : [];
+  for (const { product } of templates.flatMap(({ template }) => nodesOf(template))) {
+    if (product?.productId) product.productId = wholeId(product.productId);
+  }
   await fetchIcons(sync, templates);
   return templates;
 }

@@ -2,6 +2,7 @@ import { packageName } from "#lib/utils";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { TemplateNode, TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { findDownloads } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/document-images";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 
 /** Finds the picture of a machine in the template of the machine that it is part of. */
 export class ProductPictures {
@@ -15,7 +16,7 @@ export class ProductPictures {
   static async of({ ibs, templates }: TreeRecords): Promise<ProductPictures | undefined> {
     if (Object.keys(templates).length === 0) return undefined;
     const files = ibs.flatMap((machine) => {
-      const template = templates[String(machine[packageName("GearlensTemplate__c")])];
+      const template = templates[wholeId(String(machine[packageName("GearlensTemplate__c")]))];
       return template ? [[machine.Id, new Map(filesIn(template.template))] as const] : [];
     });
     const folder = await findDownloads();
