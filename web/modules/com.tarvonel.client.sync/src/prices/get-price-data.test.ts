@@ -54,7 +54,7 @@ it.each<[string, 0 | 1, ValueMapEntry[], Partial<ServerRequestBody>]>([
 ])("reminds the server of %s", async (_, lastIndex, entries, expected) => {
   KLOR.OrgNamespace = "ZAVAZ";
   const state = [
-    { key: "CALL_BACK", value: "true" },
+    { key: "CALL_BACK", value: ["true", "True"][lastIndex] }, // orgs write it either way
     { key: "LAST_INDEX", value: String(lastIndex) },
   ];
   const prices = new Prices({ valueMap: [{ key: "PRICE", values: ["go on"], valueMap: [...state, ...entries] }] });

@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ValueMapEntry } from "../api.ts";
+import { hasMore } from "../steps/get-download-criteria.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
 import { SyncEvent } from "../syncevent.ts";
@@ -117,21 +118,19 @@ function listedRecords(part: ServiceData): ObjectRequest[] {
 }
 
 function followUpsOf(parts: ServiceData[], callBackValues: string[]): FollowUp[] {
-  return parts
-    .filter((part) => part["CALL_BACK"] === "true")
-    .flatMap((part) => {
-      const requests = listedRecords(part);
-      const idsIn = (list: ObjectRequest[]) => [...new Set(list.flatMap(({ values }) => values))];
-      const orders = requests.filter(({ value }) => value.includes("__Service_Order__c"));
-      const value = part["PARTIAL_EXECUTED_OBJECT"];
-      const latest = idsIn(requests).sort().slice(-1);
-      return [
-        ...(part["LAST_INDEX"] === "0" ? [{ values: idsIn(value ? requests : orders) }] : []),
-        ...(value
-          ? [{ values: callBackValues, partial: { key: "PARTIAL_EXECUTED_OBJECT", value, values: latest } }]
-          : []),
-      ];
-    });
+  return parts.filter(hasMore).flatMap((part) => {
+    const requests = listedRecords(part);
+    const idsIn = (list: ObjectRequest[]) => [...new Set(list.flatMap(({ values }) => values))];
+    const orders = requests.filter(({ value }) => value.includes("__Service_Order__c"));
+    const value = part["PARTIAL_EXECUTED_OBJECT"];
+    const latest = idsIn(requests).sort().slice(-1);
+    return [
+      ...(part["LAST_INDEX"] === "0" ? [{ values: idsIn(value ? requests : orders) }] : []),
+      ...(value
+        ? [{ values: callBackValues, partial: { key: "PARTIAL_EXECUTED_OBJECT", value, values: latest } }]
+        : []),
+    ];
+  });
 }
 
 function idOf(record: unknown): string {

@@ -4,7 +4,7 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
 import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
-import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
+import { type Entries, isTrue, SyncGrvInitial } from "./sync-grv-initial.ts";
 
 /** Fields by which an installed product names what has to be there with it. The last one leads to installed products. */
 const REFERENCES = ["Company", "Product", "Site", "Top_Level"];
@@ -40,8 +40,8 @@ export class GrvDataSync extends SyncGrvInitial {
     await this._askForPages("SYNC_GEARLENS_DATA", [{ key: "LAST_INDEX", value: "0" }, ...since], async (entries) => {
       await this._performTXFetch(await this.#listedIn(entries), action);
       const { CALL_BACK: callBack, LAST_INDEX: index, LEVEL: level, GEARLENS_LAST_SYNC: time } = entries;
-      if (callBack?.value === "true") return [level, index, callBack].flatMap((entry) => entry ?? []);
-      if (callBack?.value !== "false" || index?.value !== "1") return undefined;
+      if (isTrue(callBack?.value)) return [level, index, callBack].flatMap((entry) => entry ?? []);
+      if (!callBack?.value || index?.value !== "1") return undefined;
       if (!arePlacesDone) {
         arePlacesDone = true;
         return [index];

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { DownloadAction } from "../syncevent/record-downloads.ts";
-import { SyncGrvInitial } from "./sync-grv-initial.ts";
+import { isTrue, SyncGrvInitial } from "./sync-grv-initial.ts";
 
 const TOP_LEVEL = "GRV_LOCAL_TOP_LEVEL_IBS";
 
@@ -34,7 +34,7 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
       const wanted = tables.map(({ key, table }) => ({ value: table, values: entries[key]?.values ?? [] }));
       await this._performTXFetch(wanted, this.actionMode);
       const { CALL_BACK: callBack } = entries;
-      return callBack?.value === "true" ? [callBack, ...this.constantEntries()] : undefined;
+      return callBack && isTrue(callBack.value) ? [callBack, ...this.constantEntries()] : undefined;
     });
   }
 }
