@@ -88,6 +88,22 @@ it("lets the technician choose what goes with an empty check box, and all where 
   expect(["Billing", "Status"].map((name) => editor(page, name).getDisabled())).toEqual([false, false]);
 });
 
+it.each(["VIEW RECORD", "STANDALONE EDIT"] as const)(
+  "names a record's type in a %s, though nobody here can choose it",
+  async (type) => {
+    const recordTypes = [{ recordTypeId: "012F", name: "Field" }];
+    const { page } = await showPage({
+      fields: [{ name: "RecordTypeId", dataType: "reference" }],
+      record: { RecordTypeId: "012D" },
+      recordTypes,
+      recordTypeInfos: [...recordTypes, { recordTypeId: "012D", name: "Depot" }],
+      type,
+    });
+    const { focusElement, element } = editor(page, "RecordTypeId");
+    expect((focusElement as HTMLInputElement).value || element.textContent).toContain("Depot");
+  },
+);
+
 it("takes no value for changed that it only writes in another way", async () => {
   const { page, data } = await showPage({
     fields: [

@@ -44,7 +44,10 @@ interface Page {
   sections?: Section[];
   lines?: Lines;
   record?: Record<string, unknown>;
+  /** Those that the technician can choose. */
   recordTypes?: RecordType[];
+  /** All of them. */
+  recordTypeInfos?: RecordType[];
   type?: ProcessType;
 }
 
@@ -63,7 +66,7 @@ export class OpeningView extends TransactionView {
 }
 
 /** Shows a page with fields of the test's own. */
-export async function showPage({ fields = [], sections, lines, record = {}, recordTypes = [], type }: Page) {
+export async function showPage({ fields = [], sections, lines, record = {}, recordTypes = [], type, ...more }: Page) {
   KLOR.getLoggingService().setTargetSettings({});
   loadModules();
   prepareToolkit();
@@ -73,7 +76,10 @@ export async function showPage({ fields = [], sections, lines, record = {}, reco
   const described = [...shown, ...(lines ? [lines] : [])]
     .flatMap((section) => section.fields)
     .map((field) => ({ ...DESCRIBED, ...field }));
-  engine.answer("DPXDELIVERY.DESCRIBE_OBJECT", () => ({ fields: described }) as unknown as TransactionDescribe);
+  engine.answer(
+    "DPXDELIVERY.DESCRIBE_OBJECT",
+    () => ({ fields: described, ...more }) as unknown as TransactionDescribe,
+  );
   engine.answer("DPXDELIVERY.GET_RECORD_TYPES", () => recordTypes);
   const layout = {
     response: { dpxProcessType: type ?? ("STANDALONE EDIT" as const), stringMap: [] },

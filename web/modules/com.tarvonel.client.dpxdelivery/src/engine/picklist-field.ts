@@ -127,6 +127,12 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
     this.triggerRecordTypeChanged(new Event("CHANGED", this, { value }));
   }
 
+  /** The office may give a record a type that the technician can't choose. */
+  protected override labelOf(value: unknown): string | undefined {
+    const { recordTypeInfos = [] } = this.owner.root.getObjectInfo(this.owner.objectName) ?? {};
+    return super.labelOf(value) ?? recordTypeInfos.find(({ recordTypeId }) => recordTypeId === value)?.name;
+  }
+
   protected override choices(): Choice[] {
     const recordTypes = this.owner.root.getRecordTypesFor(this.owner.objectName);
     return recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }));

@@ -93,9 +93,13 @@ export class RecordTypeField extends PicklistField {
     this.triggerAfterValueChangedEvent();
   }
 
-  /** An id says nothing to anybody. */
   override getReadOnlyValue(): unknown {
-    return this.getRecord()?.get("label") ?? "";
+    return this.textOf(this.getValue());
+  }
+
+  /** An id says nothing to anybody. */
+  protected override textOf(value: unknown): string {
+    return this.compositionMetamodel?.getPicklistEntryLabelFor(value) ?? "";
   }
 }
 
