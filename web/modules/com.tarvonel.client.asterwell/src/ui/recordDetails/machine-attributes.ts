@@ -166,7 +166,10 @@ function latestFirst(history: Values[]): Values[] {
 
 function read(row: Values): Payload {
   const payload = JSON.parse(String(row[payloadColumn(row)])) as Payload;
-  for (const { technicalAttributes } of payload.fields) technicalAttributes.values(); // fails for what is no list
+  for (const section of payload.fields) {
+    if (section.technicalAttributes === null) section.technicalAttributes = []; // how some offices write an empty list
+    section.technicalAttributes.values(); // fails for what is no list
+  }
   return payload;
 }
 

@@ -30,7 +30,12 @@ const payloadOf = (...values: unknown[]) => {
   const technicalAttributes = values.map((defaultValue, index) => {
     return { label: formats[index], unit: "", format: formats[index], defaultValue, note: "kept" };
   });
-  return JSON.stringify({ fields: [{ title: "Operation", technicalAttributes }] });
+  return JSON.stringify({
+    fields: [
+      { title: "Operation", technicalAttributes },
+      { title: "Empty", technicalAttributes: null },
+    ],
+  });
 };
 const valuesIn = (payload: string) => {
   const { technicalAttributes } = JSON.parse(payload).fields[0];
