@@ -100,7 +100,7 @@ export interface SearchField {
   fieldType?: "Search" | "Result" | "OrderBy";
   objectName: string;
   fieldName: string;
-  displayType: string;
+  displayType?: string;
   /** A decimal number: the order of columns, or a criterion's number. */
   sequence: string;
   sortOrder?: string;

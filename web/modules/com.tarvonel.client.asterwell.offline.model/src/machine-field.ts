@@ -27,7 +27,7 @@ export function referenceBehind(relationship: string, { fields }: SearchContext)
   return reference?.name ?? relationship.replace(/__r$/, "__c");
 }
 
-export function typeOf({ displayType }: SearchField): string {
+export function typeOf({ displayType = "" }: SearchField): string {
   return displayType.toLowerCase();
 }
 

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { SearchField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { typeOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-field";
 import { keyOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/machine-search";
 import type { InstalledBaseQuestion } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import type { Column } from "#toolkit/toolkit";
@@ -44,7 +45,7 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
 
 /** Those of the records that have to be looked at for the field. */
 function hasTables(field: SearchField, tables: ReadonlySet<string>): boolean {
-  const { displayType, lookupFieldAPIName, objectName2, relatedObjectName } = field;
-  const needed = [lookupFieldAPIName && objectName2, displayType.toUpperCase() === "REFERENCE" && relatedObjectName];
+  const { lookupFieldAPIName, objectName2, relatedObjectName } = field;
+  const needed = [lookupFieldAPIName && objectName2, typeOf(field) === "reference" && relatedObjectName];
   return needed.every((table) => !table || tables.has(table));
 }

@@ -52,7 +52,7 @@ it("lets the technician type on while it searches, and shows what was asked for 
     accountId: "dairy",
     // a place is on no device without its table
     advanceSearch: [
-      shown("Serial", "3"),
+      { ...shown("Serial", "3"), displayType: undefined },
       shown("Unknown__c", "1"),
       shown("Name", "2"),
       shown("Site__c", "1", "Site__c"),
