@@ -204,7 +204,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #refuseDigits(): void {
     const typed = this.input.value;
     const fixed = textOf(this.__fixValue(typed));
-    const isTooLong = typed.startsWith(fixed) && fixed.length < typed.length;
+    // zeros change nothing, and those of 1.000 may be the rest of a thousand
+    const isTooLong = typed.startsWith(fixed) && Number(fixed) !== Number(typed);
     if (isTooLong) this.input.value = fixed;
     this.#refused = isTooLong ? this.#refused + typed.slice(fixed.length) : "";
   }
