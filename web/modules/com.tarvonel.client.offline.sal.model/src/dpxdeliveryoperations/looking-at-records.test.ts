@@ -14,6 +14,7 @@ import {
   GetViewProcesses,
   IsDodRecord,
 } from "../dpxdeliveryoperations.ts";
+import { forgetConfiguration } from "../utils/cache/memory-cache.ts";
 import { insertInto } from "../utils/statements.ts";
 import { addOpenRecords } from "../utils/sync-data/open-records.ts";
 import { Data } from "../utils.ts";
@@ -120,4 +121,15 @@ it.each<[string, () => PromiseLike<unknown>, unknown]>([
 ])("answers also when %s can't be read", async (table, question, answer) => {
   device.refused = table;
   expect(await question()).toEqual(answer);
+});
+
+it("lists earlier orders also where the office hides their description", async () => {
+  const question = await shown();
+  device.run("ALTER TABLE ZAVAZ__Service_Order__c DROP COLUMN ZAVAZ__Problem_Description__c");
+  device.run(`UPDATE SFObjectDescribe SET object_describe =
+    replace(object_describe, '"name":"ZAVAZ__Problem_Description__c"', '"name":"Other__c"')`);
+  forgetConfiguration();
+  expect(await ask(GetProductHistory, question)).toContainEqual(
+    expect.objectContaining({ name: "WO-00009", productDesc: "" }),
+  );
 });

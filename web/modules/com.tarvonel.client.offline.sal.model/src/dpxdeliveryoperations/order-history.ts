@@ -4,6 +4,7 @@ import { KLOR, packageName, withFallback } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
+import { shareFields } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import { queryLiteral } from "../utils/query-literal.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -26,7 +27,7 @@ function localHistory(field: string) {
     protected override async perform({ woRecord }: Ask<Local>): Promise<HistoryRow[]> {
       const [id, createdDate] = readKeys(woRecord, field);
       if (!id || !createdDate) return [];
-      const query = `${closedOrders()} AND ${packageName(field)} IN (?) AND CreatedDate < ?`;
+      const query = `${await closedOrders()} AND ${packageName(field)} IN (?) AND CreatedDate < ?`;
       const orders = await execQuery<ClosedOrder>({ query, queryBinds: [allIdsOf(id), createdDate] });
       return orders.map(rowOf);
     }
@@ -47,7 +48,7 @@ function onlineHistory(field: string) {
       if (!(await withFallback(isConnected, () => false))) return { isSuccess: false, isConnectivityError: true };
       const isSame = `${packageName(field)} = ${queryLiteral(currentIdOf(id))}`;
       const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
-      const query = `${closedOrders()} AND ${isSame} AND ${isEarlier} ORDER BY Name DESC LIMIT 50`;
+      const query = `${await closedOrders()} AND ${isSame} AND ${isEarlier} ORDER BY Name DESC LIMIT 50`;
       const { data } = await manager.getServerRecords({ query });
       const orders = data.done ? (data.records as unknown as ClosedOrder[]) : [];
       return orders.map((order) => ({ ...rowOf(order), online: "true" }));
@@ -67,19 +68,20 @@ interface ClosedOrder {
   Id: string;
   Name: string;
   CreatedDate: string;
-  [description: string]: string;
+  [description: string]: string | undefined;
 }
 
-/** Both databases understand this. */
-function closedOrders(): string {
-  const [orders, description, status] = ["Service_Order__c", "Problem_Description__c", "Order_Status__c"].map(
-    packageName,
-  );
-  return `SELECT Id, ${description}, Name, CreatedDate FROM ${orders} WHERE ${status} = 'Closed'`;
+/** Both databases understand this, and refuse a field that the office hides from technicians. */
+async function closedOrders(): Promise<string> {
+  const orders = packageName("Service_Order__c");
+  const description = packageName("Problem_Description__c");
+  const isShown = (await shareFields(orders)).some(({ name }) => name === description);
+  const columns = ["Id", "Name", "CreatedDate", ...(isShown ? [description] : [])];
+  return `SELECT ${columns.join(", ")} FROM ${orders} WHERE ${packageName("Order_Status__c")} = 'Closed'`;
 }
 
 function rowOf(order: ClosedOrder): HistoryRow {
-  const productDesc = order[packageName("Problem_Description__c")]!;
+  const productDesc = order[packageName("Problem_Description__c")] ?? "";
   return { Id: order.Id, name: order.Name, productDesc, createdDate: order.CreatedDate };
 }
 
