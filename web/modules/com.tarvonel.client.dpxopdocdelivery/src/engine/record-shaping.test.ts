@@ -26,6 +26,9 @@ const objects: [string, Partial<ObjectDescribe>][] = Object.entries({
     field("Spare", { dataType: "reference", referenceTo: ["Product"] }),
     field("Secret", { accessible: false }),
     field("Due", { dataType: "date" }),
+    field("Price", { dataType: "currency" }),
+    field("Count", { dataType: "int" }),
+    field("Agreed", { dataType: "boolean" }),
   ],
   Product: [
     field("Id"),
@@ -54,6 +57,7 @@ it("lets templates reach related records and labels, of many lines with one prod
     Due: "2026-06-16",
     Spare: null,
     Spare__r: {},
+    ...{ Price: "", Count: "12", Agreed: "false" }, // as they are stored
   };
   const Records = [
     { ...line, Id: "1" },
@@ -76,6 +80,7 @@ it("lets templates reach related records and labels, of many lines with one prod
   );
   const expected = {
     ...{ aliasName: "LINES", Secret: "", Spare: null, Product__r: "", Spare__r: "" },
+    ...{ Price: null, Count: 12, Agreed: false },
     Kinds: { value: "A;B", label: "Alpha; Beta" },
     Product: {
       Id: "01t",

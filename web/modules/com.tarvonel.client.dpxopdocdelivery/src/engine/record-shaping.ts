@@ -15,6 +15,8 @@ export interface DisplayFormats {
   time: string;
 }
 
+const NUMBERS = ["int", "double", "currency", "percent"];
+
 /** The records of an alias. The stored ones stay as they are: several may share the record that they refer to. */
 export function shapeRecords(
   { alias, fields }: AliasDetail,
@@ -97,7 +99,13 @@ function readableFields(record: Members, descriptions: FieldDescriptions | Field
       const description = descriptions[name] as FieldDescription | undefined;
       if (!description || description.accessible === false) return [name, ""];
       const isRelated = isRecord(value) && isReference(description);
-      return [name, isRelated ? readableFields(value, description) : value];
+      return [name, isRelated ? readableFields(value, description) : calculable(value, description)];
     }),
   );
+}
+
+/** All but some numbers is stored as text: "" would be joined to what it is added to, and "false" would count as true. */
+function calculable(value: unknown, { dataType, type = dataType }: FieldDescription): unknown {
+  if (NUMBERS.includes(String(type))) return isAbsent(value) || value === "" ? null : Number(value);
+  return type === "boolean" && value === "false" ? false : value;
 }
