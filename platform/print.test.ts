@@ -15,6 +15,17 @@ it("breaks pages between the rows of a table, and repeats its head", async () =>
   for (const number of numbers) expect([number, pageOf(`begin${number}`)]).toEqual([number, pageOf(`end${number}`)]);
 });
 
+it.each(["", "@page { size: A5 landscape; margin: 30mm }"])(
+  "prints the last column of a wide table (%s)",
+  async (paper) => {
+    const cells = Array.from({ length: 20 }, (_, index) => `<td style="min-width:100px">Column${index}</td>`);
+    const pdf = await printDocument(`<style>${paper}</style><table><tr>${cells.join("")}</tr></table>`, {
+      format: "A4",
+    });
+    expect(textOfPages(pdf).join()).toContain("Column19");
+  },
+);
+
 it("prints drawings as well as photos", async () => {
   const drawing = Buffer.from(
     '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="9"><text y="9">Logo</text></svg>',

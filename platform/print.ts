@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { findChromium } from "../tools/chromium.mjs";
 
 /** Any address will do: it lets a document name its pictures by their paths. */
@@ -7,8 +8,12 @@ const DOCUMENT = "http://document.invalid/";
 const RULES = `
   @page { margin: 15mm; }
   body { margin: 0; }
+  img { max-width: 100vw; }
   h1, h2, h3, h4 { break-after: avoid; }
   tr:not(:has(tr)), img, div:has(> [id="image-signature-div"]) { break-inside: avoid; }`;
+
+/** Pixels that fit on any paper. */
+const NARROW = 400;
 
 export interface PrintSettings {
   format: "A4" | "Letter";
@@ -27,19 +32,34 @@ export async function printDocument(html: string, { format, locale, readPicture 
     const context = await browser.newContext({ javaScriptEnabled: false, ...(locale && { locale }) });
     const page = await context.newPage();
     const title = `<title>${headingOf(html)}</title>`; // viewers show it, or else the address
-    const body = `<!doctype html><meta charset="utf-8">${title}<style>${RULES}</style>${html}`;
+    let rules = RULES;
     await page.route("**/*", async (route) => {
       const address = route.request().url();
+      const body = `<!doctype html><meta charset="utf-8">${title}<style>${rules}</style>${html}`;
       if (address === DOCUMENT) return route.fulfill({ contentType: "text/html; charset=utf-8", body });
       const isOwn = readPicture && address.startsWith(DOCUMENT);
       const picture = isOwn && (await readPicture(new URL(address).pathname).catch(() => undefined));
       return picture ? route.fulfill({ body: picture, contentType: typeOf(picture) }) : route.abort();
     });
     await page.goto(DOCUMENT);
+    rules += shrinkToPaper(await leastWidthOf(page));
+    await page.goto(DOCUMENT);
     return await page.pdf({ format, preferCSSPageSize: true, printBackground: true });
   } finally {
     await browser.close();
   }
+}
+
+/** How wide a document is at least: because of a wide table, or of places to sign beside each other. */
+async function leastWidthOf(page: Page): Promise<number> {
+  await page.setViewportSize({ width: NARROW, height: NARROW });
+  const tools = await page.context().newCDPSession(page); // the page itself runs no scripts
+  return (await tools.send("Page.getLayoutMetrics")).cssContentSize.width;
+}
+
+/** What lies beyond the paper's edge would be missing. Only the page being printed knows the paper: the template may choose it. */
+function shrinkToPaper(width: number): string {
+  return `body { zoom: min(1, tan(atan2(100vw, ${width}px))); }`; // CSS has no other way to divide lengths
 }
 
 /** Browsers know any picture by its first bytes but a drawing, which is text. */
