@@ -50,14 +50,20 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
   await page.getByText("Subject is required field.").waitFor();
   await acknowledge();
   const subject = page.getByRole("textbox", { name: "Subject" });
+  const description = page.getByRole("textbox", { name: "Description" });
+  await description.waitFor();
   await subject.fill("Fetch <b>seals</b>");
 
   const drafts = () => execute("SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.EVENT.%'");
   await expect.poll(drafts).toHaveLength(1);
+  await execute("ALTER TABLE Event RENAME COLUMN Description TO Secret"); // from now on nobody may describe events
+  const renamed = `replace(object_describe, '"Description"', '"Secret"')`;
+  await execute(`UPDATE SFObjectDescribe SET object_describe = ${renamed} WHERE object_name = 'Event'`);
   await page.reload(); // as after a power cut
   await tablet.isOpen();
   await planVisit();
   await expect.poll(() => subject.inputValue()).toBe("Fetch <b>seals</b>");
+  expect(await description.isVisible()).toBe(false);
 
   await page.evaluate(async () => {
     const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();

@@ -78,9 +78,9 @@ export class CreateEventView extends View {
 
   #build(object: EventObject, draft: Record<string, unknown>): void {
     this.#object = object;
-    const { subjectLength, descriptionLength } = object;
+    const { subjectLength, descriptionLength, takesDescription } = object;
     this.#times = EventTimeSection.create({ times: this.#proposeTimes() });
-    this.#texts = EventInfoSection.create({ subjectLength, descriptionLength });
+    this.#texts = EventInfoSection.create({ subjectLength, descriptionLength, takesDescription });
     this.add({ xtype: "klor.navcontainer", flex: 1, items: [this.#times, this.#texts] });
     this.#keepDraft(draft);
   }

@@ -7,6 +7,8 @@ export interface EventObject {
   name: string;
   subjectLength?: number;
   descriptionLength?: number;
+  /** Whether the technician may describe events: what is typed would be lost otherwise. */
+  takesDescription: boolean;
 }
 
 /** The org's choice between the CRM's events and the package's own. */
@@ -24,6 +26,8 @@ export async function findEventObject(engine: Engine): Promise<EventObject> {
 
 async function describe(name: string, subject: string, description: string): Promise<EventObject> {
   const { fields } = await MetaData.describeObject({ objectName: name });
-  const lengthOf = (field: string) => Number(fields.find((each) => each.name === field)?.["length"]) || undefined;
-  return { name, subjectLength: lengthOf(subject), descriptionLength: lengthOf(description) };
+  const find = (field: string) => fields.find((each) => each.name === field);
+  const lengthOf = (field: string) => Number(find(field)?.["length"]) || undefined;
+  const takesDescription = Boolean(find(description)?.["updateable"]);
+  return { name, subjectLength: lengthOf(subject), descriptionLength: lengthOf(description), takesDescription };
 }

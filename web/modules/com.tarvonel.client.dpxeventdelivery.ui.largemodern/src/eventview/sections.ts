@@ -41,17 +41,18 @@ export interface InfoSectionOptions extends PanelOptions {
   /** None where the object's description doesn't know the field. */
   subjectLength?: number;
   descriptionLength?: number;
+  takesDescription?: boolean;
 }
 
 export class EventInfoSection extends KLORPanel<InfoSectionOptions> {
   protected override prepare(settings: InfoSectionOptions): InfoSectionOptions {
-    const { subjectLength, descriptionLength, ...others } = settings;
+    const { subjectLength, descriptionLength, takesDescription, ...others } = settings;
     const field = { width: "100%", enableBarcode: false };
     const subject = { ...editor("klor.field.text", "subject", "Subject"), ...field, required: true };
     const description = { ...editor("klor.field.textarea", "description", "Description"), ...field };
     const fields = [
       { ...subject, maxLength: subjectLength },
-      { ...description, maxLength: descriptionLength },
+      { ...description, maxLength: descriptionLength, hidden: !takesDescription },
     ];
     return { ...others, cls: "dpxevent-new", ...section("Information", fields) };
   }
