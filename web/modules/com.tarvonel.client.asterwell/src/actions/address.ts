@@ -18,7 +18,7 @@ export function addressFor(
     const told = parameterType === "Field Name" ? record[value] : meaningOf(value, words);
     return `${encodeURIComponent(name)}=${encodeURIComponent(String(told ?? ""))}`;
   });
-  return `${targetURL.includes(":") ? "" : "http://"}${targetURL}?${pairs.join("&")}`;
+  return `${targetURL.includes(":") ? "" : "http://"}${targetURL}${targetURL.includes("?") ? "&" : "?"}${pairs.join("&")}`;
 }
 
 function meaningOf(value: string | null, words: Words): string | null {
