@@ -32,7 +32,8 @@ export interface PriorityField extends NamedField {
 
 export interface TreeFilter {
   name: string;
-  expression: FilterExpression;
+  /** Without one it lets everything pass. */
+  expression?: FilterExpression;
 }
 
 /** A node of a filter: a group of others, or one comparison. */

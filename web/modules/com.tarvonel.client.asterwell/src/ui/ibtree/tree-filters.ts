@@ -34,7 +34,7 @@ export class TreeFilters extends Container {
 
   /** What the ticked filters of the office ask of a machine. */
   get expressions(): FilterExpression[] {
-    return this.#configured.filter(({ box }) => box.isChecked()).map(({ filter }) => filter.expression);
+    return this.#configured.filter(({ box }) => box.isChecked()).flatMap(({ filter }) => filter.expression ?? []);
   }
 
   /** From which work order the machines shown are. */
