@@ -185,7 +185,14 @@ function entitle(
 it("prices by the contract that covers the work order", async () => {
   setStandardBooks();
   entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
-  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "Northfield's" }]);
+  fill("ZAVAZ__Service_Pricebook__c", [{ Id: "a4B000000000001AAA", ZAVAZ__Active__c: "true" }]);
+  fill("ZAVAZ__Service_Contract__c", [
+    {
+      Id: "a4C1",
+      ZAVAZ__Default_Parts_Price_Book__c: "Northfield's",
+      ZAVAZ__Service_Pricebook__c: "a4B000000000001",
+    },
+  ]);
   fill("ZAVAZ__Service_Contract_Services__c", [{ Id: "a4S1", ZAVAZ__Parts_Discount_Covered__c: 20 }]);
   fill("ZAVAZ__Parts_Pricing__c", [
     { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Price_Per_Unit__c: 4, ZAVAZ__Active__c: "true" },
@@ -213,6 +220,7 @@ it("prices by the contract that covers the work order", async () => {
     "CONTRACT_SPECIALPARTSPRICING",
     "CONTRACT_SERVICEOFFERING",
     "RECORDTYPEINFO_PARTS_CONTRACT",
+    "RECORDTYPEINFO_LABOR_CONTRACT",
     "PRODUCT_DEFINITION",
     "RULES",
     ...ALWAYS.slice(3),

@@ -93,9 +93,10 @@ async function readTerms(
   };
 }
 
-/** The id of the book that a contract names by its id or its name, or nothing. */
+/** The id of the book that a contract names by its id, also in the short form, or by its name; or nothing. */
 async function findBook(books: string, idOrName: string | null | undefined): Promise<string[]> {
   if (!idOrName) return [];
-  const found = await read<{ Id: string }>(`SELECT Id FROM ${books} AND ? IN (Id, Name) LIMIT 1`, [idOrName]);
+  const isNamed = "? IN (Id, substr(Id, 1, 15), Name)";
+  const found = await read<{ Id: string }>(`SELECT Id FROM ${books} AND ${isNamed} LIMIT 1`, [idOrName]);
   return found.map(({ Id }) => Id);
 }
