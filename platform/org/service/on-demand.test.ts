@@ -119,3 +119,15 @@ it("names files, prices and checklists of what the device holds", async () => {
   const checklists = await device.sync("SYNC_CHECKLIST_DATA");
   expect(JSON.parse(textOf(checklists.valueMap, "ZAVAZ__Checklist__c")!)).toHaveLength(3);
 });
+
+it("names the warranties of single products that the technician's orders service", async () => {
+  const create = async (object: string, values: object) => {
+    const answer = await technician.post<{ id: string }>(`/services/data/v35.0/sobjects/ZAVAZ__${object}__c`, values);
+    return answer.body.id;
+  };
+  const warranty = await create("Warranty", { Name: "Pump" });
+  const line = { ZAVAZ__Service_Order__c: "a0W000000000006EAA", ZAVAZ__Product_Warranty__c: warranty };
+  await create("Service_Order_Line", line);
+  const { valueMap } = await device.sync("PRICE_CALC_DATA", [{ key: "LAST_INDEX", value: 0 }]);
+  expect(textOf(valueMap![0]!.valueMap, "ZAVAZ__Warranty__c")).toContain(warranty);
+});

@@ -40,15 +40,23 @@ export const priceData: SyncEvent = (call) => {
   };
 };
 
-/** What covers the technician's work orders. */
+/** What covers the technician's work orders, and single products that they service. */
 function entitlements(call: Call): CrmRecord[] {
   const { crm } = call;
-  const [history, order] = ["ZAVAZ__Entitlement_History__c", "ZAVAZ__Service_Order__c"] as const;
+  const [history, line, order] = ["Entitlement_History", "Service_Order_Line", "Service_Order"].map(
+    (name) => `ZAVAZ__${name}__c`,
+  ) as [string, string, string];
   const orders = [...heldRecords(call).of(order).values()];
   const histories = changedBelongings(history, order, call);
-  const warrantiesOf = (covers: CrmRecord[]) => covers.flatMap((cover) => crm.find(cover["ZAVAZ__Warranty__c"]) ?? []);
-  const known = [...orders, ...warrantiesOf(crm.whereAny(history, order, idsOf(orders)))];
-  return [...histories, ...warrantiesOf(histories), ...known.filter((record) => hasChanged(record, call))];
+  const warrantiesOf = (covers: CrmRecord[]) =>
+    covers.flatMap((cover) => crm.find(cover["ZAVAZ__Warranty__c"] ?? cover["ZAVAZ__Product_Warranty__c"]) ?? []);
+  const covers = [history, line].flatMap((object) => crm.whereAny(object, order, idsOf(orders)));
+  const known = [...orders, ...warrantiesOf(covers)];
+  return [
+    ...histories,
+    ...warrantiesOf([...histories, ...changedBelongings(line, order, call)]),
+    ...known.filter((record) => hasChanged(record, call)),
+  ];
 }
 
 function contracts(call: Call): CrmRecord[] {
