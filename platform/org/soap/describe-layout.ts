@@ -22,6 +22,7 @@ export function describeLayout(call: string, crm: Crm): object {
   };
 }
 
+/** In the order in which the record type names them, which needn't be the field's. */
 function choicesIn({ choices }: RecordType, { name, picklistValues }: Field) {
-  return picklistValues.filter(({ value }) => choices[name]?.includes(value) ?? true);
+  return choices[name]?.flatMap((named) => picklistValues.filter(({ value }) => value === named)) ?? picklistValues;
 }

@@ -163,15 +163,10 @@ function withEmptyChoice(choices: Choice[]): Choice[] {
   return [none, ...choices.map(({ label, value }) => ({ label, value }))];
 }
 
-/** Positions count upwards. A value that the field no longer has stands as a zero among them. */
+/** In the field's own order; a record type may name them in another. */
 function choicesAt(positions: Positions | undefined, choices: Choice[]): Choice[] {
-  let last = -1;
-  return (positions || "").split(";").flatMap((text) => {
-    const position = text ? Number(text) : -1;
-    if (position <= last) return [];
-    last = position;
-    return choices[position] ?? [];
-  });
+  const allowed = new Set(positions?.split(";"));
+  return choices.filter((_choice, position) => allowed.has(String(position)));
 }
 
 function labelled(value: unknown, labelOf: (part: string) => string | undefined): string {

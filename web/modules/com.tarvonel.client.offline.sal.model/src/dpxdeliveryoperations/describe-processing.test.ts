@@ -64,7 +64,7 @@ it.each<[string, LayoutDescribe["recordTypeMappings"], unknown]>([
       name: "Repair",
       picklistsForRecordType: { picklistName: "Type", picklistValues: [{ value: "b" }, { value: "old" }] },
     },
-    [{ picklistName: "Type", picklistValues: [{ value: "1;0" }] }],
+    [{ picklistName: "Type", picklistValues: [{ value: "1" }] }],
   ],
   [
     "one without any value",

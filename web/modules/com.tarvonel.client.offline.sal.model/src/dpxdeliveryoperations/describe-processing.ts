@@ -63,8 +63,9 @@ function hasBit(bytes: string, index: number): boolean {
 function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>): RecordType {
   const positionsOf = ({ picklistName, picklistValues }: AllowedValues): Positions =>
     listOf(picklistValues)
-      // a value that the field doesn't have counts as its first one; "true" has come as a truth value
-      .map(({ value }) => Math.max(0, values.get(picklistName)?.indexOf(String(value)) ?? 0))
+      // "true" has come as a truth value
+      .map(({ value }) => values.get(picklistName)?.indexOf(String(value)) ?? -1)
+      .filter((position) => position >= 0) // the field may have lost the value
       .join(";");
   return {
     ...mapping,
