@@ -112,6 +112,15 @@ it("finds records also by their type, where only some types are offered", async 
   expect(await namesFor({ ObjectName: MACHINES, KeyWord: "mach" })).toEqual(machines);
 });
 
+it("finds records by their name where the technician may not see the fields that are to be searched", async () => {
+  device.run(
+    "UPDATE SFNamedSearchComponent SET field_name = 'Secret__c' WHERE search_object_field_type = 'Search' AND named_search = 'SRCH_SITE'",
+  );
+  const [first, ...others] = await namesFor({ ObjectName: "ZAVAZ__Site__c" });
+  expect(others).not.toEqual([]);
+  expect(await namesFor({ ObjectName: "ZAVAZ__Site__c", KeyWord: String(first) })).toEqual([first]);
+});
+
 it("finds what belongs to a customer whom the server has just taken over from the device", async () => {
   addOpenRecordRemoteId("001_local_1_1", CLINIC);
   const question = { LookupContext: "001_local_1_1", LookupQueryField: "AccountId" };

@@ -38,7 +38,12 @@ export async function findNamedSearch(
   const copied = fields.filter((field) => {
     return formFillFields.includes(field.name) && !search.shown.some((shown) => shown.field === field);
   });
-  return { ...search, brought: [...search.shown, ...copied.map(toSearchField)] };
+  return {
+    ...search,
+    // the technician may not see any of the fields that are to be searched
+    searched: search.searched.length > 0 ? search.searched : nameFieldIn(ObjectName, fields),
+    brought: [...search.shown, ...copied.map(toSearchField)],
+  };
 }
 
 function toSearchField(field: DescribedField): SearchField {
@@ -53,11 +58,14 @@ function toSearchField(field: DescribedField): SearchField {
 
 function searchByName(ObjectName: string, fields: readonly DescribedField[]): ConfiguredSearch {
   logger().error(`CONFIGURATION WARNING: There is neither a configured nor default LookupConfig for ${ObjectName}`);
-  const defaultColumn = getNameField(ObjectName);
-  const names = fields
-    .filter(({ name }) => name === defaultColumn)
+  const names = nameFieldIn(ObjectName, fields);
+  return { defaultColumn: getNameField(ObjectName), limit: 10, shown: names, searched: names, filters: [] };
+}
+
+function nameFieldIn(ObjectName: string, fields: readonly DescribedField[]): SearchField[] {
+  return fields
+    .filter(({ name }) => name === getNameField(ObjectName))
     .map((field) => ({ field, field_type: "", field_relationship_name: "", sequence: "1.0000" }));
-  return { defaultColumn, limit: 10, shown: names, searched: names, filters: [] };
 }
 
 async function findDefaultSearch(objectName: string): Promise<string | undefined> {
