@@ -131,6 +131,7 @@ it.each([
 
 it.each([
   ["003000000000002AAA", "Ben"],
+  ["003000000000002", "Ben"],
   ["003000000000009AAA", "003000000000009AAA"], // isn't on the device
   ["", ""],
 ])("shows who %s is when a snippet has left the earlier name beside the id", async (id, name) => {

@@ -6,6 +6,7 @@ import { type ObjectDescribe, shareDescribe } from "../meta-data/describes.ts";
 import { getNameField, getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { sqlName } from "../statements.ts";
+import { wholeId } from "../whole-id.ts";
 import type { ReferenceValue } from "./read-record.ts";
 
 type AnyRecord = Record<string, unknown>;
@@ -52,6 +53,10 @@ async function resolveReferences<Item extends AnyRecord>(request: ReferencesRequ
   const references = describe.fields.filter(({ referenceTo }) => referenceTo?.length);
   await Promise.all(
     references.map(async ({ name: field }) => {
+      for (const record of records) {
+        const id = record[field];
+        if (typeof id === "string") record[field] = wholeId(id);
+      }
       const names = await findNames(field, records, describe);
       if (names.size === 0) return;
       for (const record of records) {
