@@ -18,7 +18,10 @@ it("breaks pages between the rows of a table, and repeats its head", async () =>
 it.each(["", "@page { size: A5 landscape; margin: 30mm }"])(
   "prints the last column of a wide table (%s)",
   async (paper) => {
-    const cells = Array.from({ length: 20 }, (_, index) => `<td style="min-width:100px">Column${index}</td>`);
+    const cells = Array.from(
+      { length: 20 },
+      (_, index) => `<td style="min-width:100px;border:1px solid;text-align:right">Column${index}</td>`,
+    );
     const pdf = await printDocument(`<style>${paper}</style><table><tr>${cells.join("")}</tr></table>`, {
       format: "A4",
     });

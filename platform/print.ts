@@ -59,7 +59,8 @@ async function leastWidthOf(page: Page): Promise<number> {
 
 /** What lies beyond the paper's edge would be missing. Only the page being printed knows the paper: the template may choose it. */
 function shrinkToPaper(width: number): string {
-  return `body { zoom: min(1, tan(atan2(100vw, ${width}px))); }`; // CSS has no other way to divide lengths
+  const shrunk = width * 1.05; // lines and small letters don't shrink as much as the rest
+  return `body { zoom: min(1, tan(atan2(100vw, ${shrunk}px))); }`; // CSS has no other way to divide lengths
 }
 
 /** Browsers know any picture by its first bytes but a drawing, which is text. */
