@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { describeFields } from "./field-descriptions.ts";
 import { shapeRecords } from "./record-shaping.ts";
@@ -36,6 +37,7 @@ const objects: [string, Partial<ObjectDescribe>][] = Object.entries({
     field("Kinds", kinds),
     field("Cost", { accessible: false }),
     field("Owner", { dataType: "reference", referenceTo: ["User"] }),
+    field("Contract", { dataType: "reference", referenceTo: ["Contract"] }),
   ],
   User: [field("Id"), field("Name")],
 }).map(([name, fields]) => [name, { fields } as Partial<ObjectDescribe>]);
@@ -48,6 +50,8 @@ it("lets templates reach related records and labels, of many lines with one prod
     Cost: 5,
     Owner: "005",
     Owner__r: { Id: "005", Name: "Erik" },
+    Contract: "800",
+    Contract__r: { Id: "800", Ends: "2026-12-31 23:30:00" },
   };
   const line = {
     Product: "01t",
@@ -66,11 +70,16 @@ it("lets templates reach related records and labels, of many lines with one prod
   const reference = { OBJ: "Line", FN: "Product", TYP: "reference", RLN: "Product__r", ROBJ: "Product" };
   const fields = [
     { ...reference, RFN: "Owner", RTYP: "reference", RLN2: "Owner__r", ROBJ2: "User", RFN2: "Name", RTYP2: "string" },
+    {
+      ...{ ...reference, RFN: "Contract", RTYP: "reference", RLN2: "Contract__r", ROBJ2: "Contract" },
+      ...{ RFN2: "Ends", RTYP2: "datetime" },
+    },
     { ...reference, RFN: "Kinds", RTYP: "multipicklist" },
     { ...reference, FN: "Spare", RLN: "Spare__r", RFN: "Name", RTYP: "string" },
     { OBJ: "Line", FN: "Kinds", TYP: "multipicklist" },
   ];
   const SpecialFields = [{ Key: "2", Value: [{ Key: "Due", Info: "date" as const, Value: "2026-06-16" }] }];
+  DatetimeUtil.setTimezoneOffset("+01:00");
   const descriptions = describeFields(new Map(objects)).get("Line")!;
   const shaped = shapeRecords(
     { alias: "LINES", objectName: "Line", isHeader: false, fields },
@@ -89,6 +98,8 @@ it("lets templates reach related records and labels, of many lines with one prod
       Cost: "",
       Owner: "Erik",
       Owner__r: "",
+      Contract: "01.01.2027 00:30",
+      Contract__r: "",
     },
   };
   expect(shaped).toEqual([

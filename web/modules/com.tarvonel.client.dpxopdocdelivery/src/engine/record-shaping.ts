@@ -26,14 +26,19 @@ export function shapeRecords(
 ): Members[] {
   const timesById = new Map(times.map(({ Key, Value }) => [Key, Value]));
   return records.map((record) => {
-    const shaped = withRelated(record, fields, descriptions);
+    const shaped = withRelated(record, fields, descriptions, formats);
     for (const time of timesById.get(record.Id) ?? []) setTime(shaped, time, formats);
     return { ...readableFields(shaped, descriptions), aliasName: alias };
   });
 }
 
 /** Puts the records that it refers to, and the labels of picklists, in the place of what is stored. */
-function withRelated(stored: Members, fields: readonly TemplateField[], descriptions: FieldDescriptions): Members {
+function withRelated(
+  stored: Members,
+  fields: readonly TemplateField[],
+  descriptions: FieldDescriptions,
+  formats: DisplayFormats,
+): Members {
   const record = { ...stored };
   const copies = new Map<string, Members>();
   for (const field of fields) {
@@ -50,7 +55,7 @@ function withRelated(stored: Members, fields: readonly TemplateField[], descript
     const related = copies.get(relation) ?? { ...source };
     copies.set(relation, related);
     const further = field.ROBJ2 ? source[field.RLN2 ?? ""] : undefined;
-    if (isRecord(further)) related[otherName] = further[field.RFN2 ?? ""];
+    if (isRecord(further)) related[otherName] = inWriting(further[field.RFN2 ?? ""], field.RTYP2, formats);
     if (isPicklist(field.RTYP)) {
       const description = descriptions[name]?.[otherName] as FieldDescription | undefined;
       related[otherName] = picklistPair(source[otherName], description, otherName, field.RTYP);
@@ -84,12 +89,23 @@ function picklistPair(
   return { value, label: parts.map(labelOf).join("; ") || value };
 }
 
+/** What lies two references away comes as it is stored, points in time by the clock of Greenwich. */
+function inWriting(value: unknown, type: string | undefined, formats: DisplayFormats): unknown {
+  if (type === "date") return writtenTime(value, type, formats);
+  return type === "datetime" && value
+    ? writtenTime(DatetimeUtil.convertToTimezone(textOf(value)), type, formats)
+    : value;
+}
+
 function setTime(record: Members, { Key: key, Info: kind, Value: value }: SpecialField, formats: DisplayFormats): void {
   const [name = "", ...relation] = key.split(".").reverse();
   const holder = relation.length > 0 ? record[relation[0]!] : record;
-  if (!isRecord(holder)) return;
+  if (isRecord(holder)) holder[name] = writtenTime(value, kind, formats);
+}
+
+function writtenTime(value: unknown, kind: SpecialField["Info"], formats: DisplayFormats): string {
   const format = kind === "datetime" ? `${formats.date} ${formats.time}` : formats.date;
-  holder[name] = isAbsent(value) || value === "" ? "" : DatetimeUtil.getFormattedDatetime(textOf(value), format);
+  return isAbsent(value) || value === "" ? "" : DatetimeUtil.getFormattedDatetime(textOf(value), format);
 }
 
 /** What the technician may not read is empty, and so is what the object doesn't have. */
