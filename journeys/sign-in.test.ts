@@ -103,6 +103,11 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       refuse();
       expect(await slow).toBe(200);
       expect(org.seen.map(({ url }) => url.searchParams.get("refresh_token"))).toContain("refresh-1");
+
+      await device.stop();
+      await device.start(); // with another refresh token: the org takes each only once
+      await device.isRunning();
+      expect(await askOrg()).toBe(200);
     });
 
     it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {

@@ -66,7 +66,8 @@ export class Session {
       if (answer?.error === "invalid_grant") return "revoked";
       // a foreign network answers with its own log-in page, which says nothing about the session
       if (status !== 200 || !answer?.access_token || this.#current !== session) return "unknown";
-      this.#keep({ ...session, access_token: answer.access_token });
+      const { access_token, refresh_token = session.refresh_token } = answer; // some orgs take each refresh token once
+      this.#keep({ ...session, access_token, refresh_token });
       return "renewed";
     } catch (error) {
       if (error instanceof NoAnswer) return "unknown";

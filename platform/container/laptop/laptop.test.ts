@@ -60,7 +60,7 @@ describe("the session", () => {
   it("is no secret to anybody who reads the disk", async () => {
     const files = await readdir(stage.dataFolder, { recursive: true, withFileTypes: true });
     for (const file of files.filter((entry) => entry.isFile())) {
-      expect(String(await readFile(join(file.parentPath, file.name))), file.name).not.toMatch(/access-|refresh-1/);
+      expect(String(await readFile(join(file.parentPath, file.name))), file.name).not.toMatch(/access-|refresh-/);
     }
   });
 

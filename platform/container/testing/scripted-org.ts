@@ -22,6 +22,8 @@ export class ScriptedOrg {
   /** Answers of the test's own, by path. */
   readonly answers = new Map<string, Answer>();
   #challenge?: string;
+  /** The one that the org takes: each can be used once. */
+  #refreshToken = 1;
   #server = createServer((request, response) => void this.#serve(request, response));
 
   static async start(): Promise<ScriptedOrg> {
@@ -56,7 +58,7 @@ export class ScriptedOrg {
   #usual({ url, headers, method, body }: SeenRequest): Answer {
     const tokens = {
       access_token: "access-1",
-      refresh_token: "refresh-1",
+      refresh_token: `refresh-${this.#refreshToken}`,
       instance_url: this.address,
       id: this.identity,
     };
@@ -72,8 +74,9 @@ export class ScriptedOrg {
       return code === "code-1" && isRight ? json(200, tokens) : json(400, { error: "invalid_grant" });
     }
     if (url.pathname === "/services/oauth2/token") {
+      if (url.searchParams.get("refresh_token") !== tokens.refresh_token) return json(400, { error: "invalid_grant" });
       this.accessTokens.add("access-2");
-      return json(200, { access_token: "access-2" });
+      return json(200, { access_token: "access-2", refresh_token: `refresh-${++this.#refreshToken}` });
     }
     if (url.pathname === "/services/oauth2/revoke") return json(200, {});
     if (!this.accessTokens.has(headers.authorization?.replace("OAuth ", "") ?? "")) {

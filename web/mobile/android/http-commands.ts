@@ -85,9 +85,21 @@ function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmReque
   return Status && actionType !== "download" ? { Status, Answer } : { Status, Result: JSON.stringify(Answer) };
 }
 
-/** While a request waits for its refusal, another one may have got a fresh token already. */
+let renewal: ReturnType<typeof OAUTH.renewSession> | undefined;
+
+/**
+ * While a request waits for its refusal, another one may have got a fresh token already. Those that are refused side by side
+ * share one renewal: the org may take the refresh token only once.
+ */
 async function renewSession(refusedToken: string): ReturnType<typeof OAUTH.renewSession> {
   if (credentials().session_id !== refusedToken) return "renewed";
+  renewal ??= renewUnlessSound().finally(() => {
+    renewal = undefined;
+  });
+  return renewal;
+}
+
+async function renewUnlessSound(): ReturnType<typeof OAUTH.renewSession> {
   return (await isSessionSound()) ? "not now" : OAUTH.renewSession();
 }
 

@@ -36,6 +36,8 @@ interface Identity {
 
 interface Grant {
   access_token: string;
+  /** From orgs that take each refresh token once. */
+  refresh_token?: string;
   instance_url?: string;
   id?: string;
 }
@@ -109,6 +111,7 @@ async function renew(stored: Connection, clientId: string): Promise<Connection |
   const renewed = {
     ...stored,
     accessToken: answer.access_token,
+    refreshToken: answer.refresh_token || stored.refreshToken,
     instanceUrl: answer.instance_url || stored.instanceUrl,
     userInfoUrl: answer.id || stored.userInfoUrl,
   };
@@ -279,8 +282,12 @@ async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
   const answer = await getSessionIdFromRefreshToken(current.login_url, current.client_id, current.refresh_token);
   if (!answer) return "not now";
   if ("error" in answer) return answer.error === "invalid_grant" ? "revoked" : "not now";
-  setCredentials({ ...current, session_id: answer.access_token });
-  KLOR.getClient().addApplicationParameter("session-id", answer.access_token);
+  const { access_token: accessToken, refresh_token: refreshToken = current.refresh_token } = answer;
+  setCredentials({ ...current, session_id: accessToken, refresh_token: refreshToken });
+  KLOR.getClient().addApplicationParameter("session-id", accessToken);
+  const { login_url: loginUrl, instance_url: instanceUrl, user_info_url: userInfoUrl } = current;
+  const renewed = { loginUrl, instanceUrl, refreshToken, accessToken, userInfoUrl };
+  await updateConnection(renewed).catch((error) => console.error(error));
   return "renewed";
 }
 
