@@ -171,6 +171,14 @@ export class Device {
     await visible(step).tap();
   }
 
+  /** What was typed and not saved so far, as the device has written it down. */
+  readDrafts(): Promise<string> {
+    return this.page.evaluate(async () => {
+      const query = "SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.%'";
+      return JSON.stringify(await com.tarvonel.client.offline.sal.model.utils.execQuery({ query }));
+    });
+  }
+
   /** A sync as the schedule starts it, or a save. */
   sync(type: "ONECALLSYNC" | "AGGRESSIVE" | "PURGE" = "ONECALLSYNC"): Promise<void> {
     return this.page.evaluate(async (type) => {

@@ -259,26 +259,32 @@ it("has room for every button of an office that has many", async () => {
   await leave();
 });
 
-it("says what was lost when the tablet goes off in the middle of an edit, and lets the order be edited again", async () => {
-  const work = {
-    "a field": () => field("City").pressSequentially("Plön"),
-    "a line": async () => {
-      await button("Add").nth(1).tap();
-      await button("Done").tap();
-    },
-    "a text": async () => {
-      await page.locator(".klor-textarea-extended-editable-indicator", { hasText: "Problem Description" }).tap();
-      await field("Problem Description").pressSequentially("Leaks");
-    },
+it("gives back what was typed when the tablet goes off in the middle of an edit, until it is saved", async () => {
+  const writeLong = async (label: string, text: string) => {
+    await page.locator(".klor-textarea-extended-editable-indicator", { hasText: label }).tap();
+    await field(label).fill(text);
   };
-  for (const [where, begin] of Object.entries(work)) {
+  const work = {
+    Plön: () => field("City").fill("Plön"),
+    "New seal": async () => {
+      await button("Add").nth(1).tap();
+      await writeLong("Work Description", "New seal");
+    },
+    "Leaks at night": () => writeLong("Problem Description", "Leaks at night"),
+  };
+  for (const [typed, begin] of Object.entries(work)) {
     await edit(3);
-    await expect.poll(() => field("City").inputValue(), { message: where }).toBe("Kiel");
     await begin();
+    await expect.poll(() => device.readDrafts()).toContain(typed);
     await device.stop();
     await device.start();
     page = device.page;
-    await seen('"Edit work order WO-00003" was closed before it was saved. The changes are lost.').waitFor();
+    await seen(/^"Edit work order WO-00003" was closed before it was saved. Open it again/).waitFor();
     await button("OK").tap();
   }
+  await edit(3);
+  await expect.poll(() => field("City").inputValue()).toBe("Plön");
+  await button("Save").tap();
+  await isHome();
+  for (const text of Object.keys(work)) await seen(text).first().waitFor();
 });

@@ -303,26 +303,33 @@ it("has room for every button of an office that has many", async () => {
   await leave();
 });
 
-it("says what was lost when the phone goes off in the middle of an edit, and lets the order be edited again", async () => {
+it("gives back what was typed when the phone goes off in the middle of an edit, until it is saved", async () => {
   const work = {
-    "a field": () => field("City").pressSequentially("Plön"),
-    "a line": async () => {
+    Plön: () => field("City").fill("Plön"),
+    "37": async () => {
       await button(/^Parts/).tap();
       await button("Add").tap();
-      await field("Actual Quantity").fill("2");
+      await field("Actual Quantity").fill("37");
     },
-    "a text": async () => {
+    "Leaks at night": async () => {
       await openProblem();
-      await field("Problem Description").pressSequentially("Leaks");
+      await field("Problem Description").fill("Leaks at night");
     },
   };
-  for (const begin of Object.values(work)) {
+  for (const [typed, begin] of Object.entries(work)) {
     await edit(6);
     await begin();
+    await expect.poll(() => device.readDrafts()).toContain(typed);
     await device.stop();
     await device.start();
     ({ page } = device);
-    await seen('"Edit work order WO-00006" was closed before it was saved. The changes are lost.').waitFor();
+    await seen(/^"Edit work order WO-00006" was closed before it was saved. Open it again/).waitFor();
     await button("OK").tap();
   }
+  await edit(6);
+  await expect.poll(() => field("City").inputValue()).toBe("Plön");
+  await button("Save").tap();
+  await isHome();
+  for (const text of ["Plön", "Leaks at night"]) await seen(text).first().waitFor();
+  expect(await device.readDrafts()).toBe("[]");
 });

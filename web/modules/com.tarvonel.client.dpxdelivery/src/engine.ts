@@ -24,3 +24,4 @@ export * from "./engine/picklist-field.ts";
 export * from "./engine/questions.ts";
 export * from "./engine/reference-field.ts";
 export * from "./engine/settings.ts";
+export * from "./engine/unsaved-input.ts";

@@ -4,7 +4,7 @@ import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import type { PageSave } from "./commands/save-target-record.ts";
-import type { DPXPageReferenceField } from "./engine.ts";
+import { type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
 
@@ -173,6 +173,38 @@ it("adds up what two have put on one order without seeing each other's work, and
   const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
   const merged = [{ ZAVAZ__City__c: "Flensburg", ZAVAZ__Estimated_Total__c: sum }];
   expect([technician.device.read(q), await technician.askOrg(q)]).toEqual([merged, merged]);
+});
+
+it("gives back what was changed when the power goes, in an order and in one that was being made, and saves it once", async () => {
+  const office = await Office.open(org);
+  const city = `SELECT ZAVAZ__City__c, ZAVAZ__Zip__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+  const quantities = (page: OpenPage) =>
+    page.grid("Parts").lines.map((line) => Number(line["ZAVAZ__Actual_Quantity2__c"]));
+  for (const process of ["WO_EDIT", "WO_FOLLOWUP"]) {
+    const page = await technician.open(process, WORK_ORDER);
+    const [first, ...others] = quantities(page);
+    page.type("ZAVAZ__City__c", "Eutin");
+    page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: first! + 1 });
+    await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 8 });
+    await page.grid("Parts").remove(1);
+    page.engine.saveToModel(false);
+    page.engine.draft.writeAtOnce(unsavedInputOf(page.engine.getPageMetaData()!));
+    await technician.restart();
+    if (process === "WO_EDIT") {
+      await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Zip__c: "23701" });
+      await technician.sync();
+    }
+    const again = await technician.open(process, WORK_ORDER);
+    expect([again.valueOf("ZAVAZ__City__c"), quantities(again)]).toEqual([
+      "Eutin",
+      [first! + 1, ...others.slice(1), 8],
+    ]);
+    await save(again);
+    again.engine.draft.forget();
+  }
+  expect(technician.device.read(city)).toEqual([{ ZAVAZ__City__c: "Eutin", ZAVAZ__Zip__c: "23701" }]);
+  expect(await technician.sync()).toBe(true);
+  expect(await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Eutin'`)).toHaveLength(2);
 });
 
 it("keeps a checklist half answered through a failed save and a sync, and completes it once", async () => {

@@ -12,6 +12,8 @@ import type {
 import { takeNews } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/take-news";
 import type { DPXDeliveryData, Qualification } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { OfflineRecord, Process } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/read-record";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translate } from "../translate.ts";
 import type { Resolution } from "./binding.ts";
@@ -23,6 +25,7 @@ import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
+import { resumeInput, type UnsavedInput } from "./unsaved-input.ts";
 
 /** What is to be opened. */
 export interface Target {
@@ -80,6 +83,11 @@ export class DeliveryEngineImpl extends TellingEngine {
   requestClose?: Callback;
   onLoadFailed?: Callback;
 
+  /** What was changed on the page and not saved so far: it is there again when the process is opened after a power cut. */
+  readonly draft = new Draft<UnsavedInput>(
+    () => `PAGE_INPUT.${currentIdOf(this.#sourceRecordId) ?? ""}.${this.processId}`,
+  );
+
   readonly #logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");
   readonly #navigationStack: LeftProcess[] = [];
   #page?: DPXPageMetaModel;
@@ -101,6 +109,8 @@ export class DeliveryEngineImpl extends TellingEngine {
   /** Others may have changed the records since they were read. */
   #isOutdated = false;
   #catchingUp?: Promise<void>;
+  /** From before the power went, until the page has its records. */
+  #earlierInput?: UnsavedInput;
 
   static addEngine(engine: DeliveryEngineImpl): void {
     DeliveryEngineImpl.engines.push(engine);
@@ -201,11 +211,12 @@ export class DeliveryEngineImpl extends TellingEngine {
       return this.#fail(qualification.errorMessage, "WARN");
     }
 
-    const [userInfo, layout, isOpenElsewhere, settings] = await Promise.all([
+    const [userInfo, layout, isOpenElsewhere, settings, input] = await Promise.all([
       request(this, "DPXDELIVERY.GET_USERINFO", {}),
       request(this, "DPXDELIVERY.GET_PAGELAYOUT", { recordId, processId, additionalInfo }),
       request(this, "DPXDELIVERY.GET_RECORD_ALREADY_OPEN", { recordId, additionalInfo }),
       this.#navigationStack.length === 0 && request(this, "DPXDELIVERY.RETRIEVE_SETTINGS", { moduleId: "DPX002" }),
+      isChecklist ? undefined : this.#readDraft(),
     ]);
     if (!isCurrent()) return;
     if ("error" in layout) return this.#fail(textOf(layout.error));
@@ -217,6 +228,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     const page = new Page(layout, userInfo, this);
     this.#page = page;
     this.#isClosed = false;
+    this.#earlierInput = page.isDisplayOnly ? undefined : input;
+    if (this.#earlierInput?.savedId) this.additionalInfo.savedId = this.#earlierInput.savedId;
     this.#objectNameMap = objectNamesOf(layout);
     this.#lookupDisplayFieldMap = layout.lookupDisplayFieldMap;
     await page.initialize();
@@ -232,6 +245,13 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (!isCurrent()) return;
     this.#isLoading = false;
     void this.processPageData(reading);
+  }
+
+  /** Nothing when the power went just after the save of a new record. */
+  async #readDraft(): Promise<UnsavedInput | undefined> {
+    const input = await this.draft.read();
+    const isSaved = input && !input.header.before && (await isStored(input.header.values.Id!));
+    return isSaved ? undefined : (input ?? undefined);
   }
 
   #qualify(processId: string): Promise<Qualification> {
@@ -331,10 +351,14 @@ export class DeliveryEngineImpl extends TellingEngine {
     const error = data.getError();
     if (isFailure(error)) return void this.#fail(textOf(error));
 
+    const input = this.#earlierInput;
+    this.#earlierInput = undefined;
+    if (input) resumeInput(data, input);
     this.recordId = data.getRawValues().Id;
     this.record = undefined;
     this.#userTrunk = data.getRawData().klorConstants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
     page.getDataModel().setData(data, true);
+    if (input) page.getDataModel().noteChange();
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
     void this.#runOnLoadEvent(page);
     this.updateConflictState();

@@ -1,4 +1,5 @@
 import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Constants } from "../constants.ts";
 import type { Pair } from "./binding.ts";
 import { BoundRecord } from "./bound-record.ts";
@@ -30,6 +31,14 @@ export class EditedLine extends BoundRecord {
 
   override get isOpen(): boolean {
     return Boolean(this.#row);
+  }
+
+  /** What confirming would put into the line now. */
+  get input(): TransactionRecord {
+    const typed = this.bindings.filter((binding) => binding.isChanged);
+    const changes = [...this.#changes, ...typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const)];
+    const values = changes.map(([fieldapiname, fieldvalue]) => [fieldapiname, { fieldapiname, fieldvalue }]);
+    return { Id: this.#row?.data["Id"] as string, ...Object.fromEntries(values) };
   }
 
   confirm(): void {

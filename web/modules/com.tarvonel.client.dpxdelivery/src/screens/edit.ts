@@ -7,4 +7,4 @@ export * from "./edit/long-text-page.ts";
 export * from "./edit/remove-line.ts";
 export * from "./edit/saving-view.ts";
 export * from "./edit/section-lines.ts";
-export { tellOfLostWork } from "./edit/unsaved-work.ts";
+export { tellOfClosedPages } from "./edit/unsaved-work.ts";

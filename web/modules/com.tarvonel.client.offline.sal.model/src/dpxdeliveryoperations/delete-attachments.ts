@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../nativeservice.ts";
+import { DRAFT } from "../utils/draft.ts";
 import { getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { deleteFrom, selectFrom } from "../utils/statements.ts";
@@ -34,10 +35,11 @@ export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
   if (!isSaved) await deleteFiles(files.map(({ Id }) => Id));
 }
 
-/** The same, at the start, for new records whose pages the end of the application has closed. */
+/** The same, at the start, for new records whose pages the end of the application has closed. Drafts keep theirs. */
 export async function deleteFilesOfLostPages(): Promise<void> {
   if (!isTableInDatabase("SFAttachments")) return;
-  const query = "SELECT DISTINCT parent_id AS recordId FROM SFAttachments WHERE parent_id LIKE '%local%'";
+  const query = `SELECT DISTINCT parent_id AS recordId FROM SFAttachments WHERE parent_id LIKE '%local%' AND NOT EXISTS
+    (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, parent_id) > 0)`;
   for (const { recordId } of await execQuery<{ recordId: string }>({ query })) await deleteFilesOfUnsaved(recordId);
 }
 

@@ -1,11 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { deleteRecord } from "../utils/data/delete-record.ts";
-import { getTableForId } from "../utils/meta-data/object-maps.ts";
-import { execQuery } from "../utils/query.ts";
-import { selectFrom } from "../utils/statements.ts";
+import { isStored } from "../utils/data/read-record.ts";
 import { isLocalId } from "../utils/sync-data/change.ts";
-import { allIdsOf } from "../utils/sync-data/open-records.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
 import type { EventFailure } from "./requests.ts";
@@ -24,13 +21,6 @@ export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DA
     logger().error(`Cannot delete event record ${recordId}: ${reason}`);
     return { error: "The event could not be deleted." };
   }
-}
-
-async function isStored(recordId: string): Promise<boolean> {
-  const table = getTableForId(recordId);
-  if (!table) return false;
-  const rows = await execQuery({ query: selectFrom(table, { Id: allIdsOf(recordId) }) });
-  return rows.length > 0;
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations").Class(

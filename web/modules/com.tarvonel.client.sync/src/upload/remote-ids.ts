@@ -22,11 +22,11 @@ export interface InsertedRecord {
 }
 
 interface Device {
-  /** The ids of the device that stand among logged values. */
+  /** The ids of the device that stand among logged values, and in what was written and not saved yet. */
   mentioned: ReadonlySet<string>;
   /** An org without checklists has no table for them. */
   tables: ReadonlySet<string>;
-  /** The keys of what was written and not saved yet. */
+  /** Their keys. */
   drafts: readonly string[];
 }
 
@@ -39,10 +39,11 @@ export async function lookAtDevice(read: Read): Promise<Device> {
     (table) => `SELECT ${logged} AS text FROM ${table} WHERE ${logged} LIKE '%local_%'`,
   );
   const rows = await read<{ text: string }>({ query: values.join(" UNION ALL ") });
-  const drafts = await read<{ key: string }>({ query: `SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%'` });
+  const query = `SELECT key, value AS text FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
+  const drafts = await read<{ key: string; text: string }>({ query });
   return {
     drafts: drafts.map(({ key }) => key),
-    mentioned: new Set(rows.flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
+    mentioned: new Set([...rows, ...drafts].flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
     tables: new Set(tables.map(({ name }) => name)),
   };
 }
@@ -75,6 +76,7 @@ export function renamingStatements(
       return batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch));
     }),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
+    ...inserted.filter(({ localId }) => mentioned.has(localId)).map(renamingInDrafts),
     ...renamedDrafts(inserted, drafts),
     ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => insertInto("ClientSyncLog", deletionOf(serverId))),
   ];
@@ -118,6 +120,11 @@ export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "lo
       `UPDATE ${table} SET old_values = replace(old_values, ${from}, ${to}), new_values = replace(new_values, ${from}, ${to})
        WHERE instr(coalesce(old_values, '') || coalesce(new_values, ''), ${from}) > 0`,
   );
+}
+
+function renamingInDrafts({ localId, serverId }: InsertedRecord): string {
+  const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
+  return `UPDATE ClientCache SET value = replace(value, ${from}, ${to}) WHERE key LIKE '${DRAFT}%'`;
 }
 
 /** For the log, where the server has got something that is gone from the device. */

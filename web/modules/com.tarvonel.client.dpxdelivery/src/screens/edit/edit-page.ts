@@ -10,21 +10,21 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Item } from "#toolkit/toolkit";
-import type { DPXPageAction, DPXPageDetail, DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
+import {
+  type DPXPageAction,
+  type DPXPageDetail,
+  type DPXPageMetaModel,
+  type DPXPageModel,
+  type UnsavedInput,
+  unsavedInputOf,
+} from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import type { LineEditingView, LineSection } from "../hosts.ts";
 import { confirmCancel } from "./discard-question.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
-import {
-  forgetUnsavedWork,
-  hasUnsavedWork,
-  loseUnsavedWork,
-  noteUnsavedWork,
-  takeInputFor,
-  titleOfUnsavedWork,
-} from "./unsaved-work.ts";
+import { hasUnsavedWork, noteUnsavedWork, takeInputFor, tellOfClosedPage, titleOfUnsavedWork } from "./unsaved-work.ts";
 
 /** Processes whose record is not stored before the page is saved. */
 const NEW_UNTIL_SAVED = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
@@ -41,6 +41,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   #isAsking = false;
   /** Nothing comes up by itself meanwhile. */
   #isEditing = false;
+  #elsewhere?: Record<string, unknown>;
 
   // How it is arranged
 
@@ -110,7 +111,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Sees to it that the technician doesn't lose input without knowing. */
   protected watchInput(): void {
     if (this.dataModel?.hasUnsavedInput()) this.noteInput();
-    else forgetUnsavedWork(this);
+    else this.forgetInput();
   }
 
   /** Files of a record that is still being made get lost with it. */
@@ -122,11 +123,25 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.watchInput();
   }
 
-  /** From now on something can get lost here. */
-  noteInput(): void {
+  /** From now on something can get lost here, and is written down. `elsewhere` stands in a view over the page, by field. */
+  noteInput(elsewhere?: Record<string, unknown>): void {
     if (!this.dataModel || this.pageModel.isDisplayOnly) return;
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
     noteUnsavedWork(this, `${processTitle} ${this.recordName}`.trim());
+    this.#elsewhere = elsewhere;
+    this.deliveryEngine.draft.write(() => this.#takeInput());
+  }
+
+  #takeInput(): UnsavedInput | undefined {
+    if (this.isDestroyed || this.isSaving || !this.dataModel) return undefined;
+    this.deliveryEngine.saveToModel(false);
+    return unsavedInputOf(this.pageModel, this.#elsewhere);
+  }
+
+  protected override forgetInput(): void {
+    if (!hasUnsavedWork(this)) return;
+    super.forgetInput();
+    this.deliveryEngine.draft.forget();
   }
 
   /** Empty for a new record. */
@@ -160,6 +175,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     for (const event of ["DETAIL_RECORDS_ADDED", "DETAIL_RECORDS_DELETED"]) {
       this.bind(data?.getData(), event, () => this.watchInput());
     }
+    this.watchInput(); // what was typed before a power cut has come back
     if (!this.#isLoading) return;
     this.#isLoading = false;
     this.unblockApplication();
@@ -200,7 +216,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     if (answer !== "DISCARD" || this.isDestroyed) return;
     // from a line's process it goes back to a page that may still have made a new record
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
-    forgetUnsavedWork(this);
+    this.forgetInput();
     this.dataModel = undefined; // an action that is still at work changes nothing that could get lost
     this.#giveUpFiles(); // a page that was left may stay in memory for long
     this.deliveryEngine.closeProcess();
@@ -223,7 +239,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   override askToGiveUp(): PromiseLike<boolean> | undefined {
     if (!hasUnsavedWork(this)) return undefined;
     return confirmCancel(titleOfUnsavedWork(this)).then((answer) => {
-      if (answer === "DISCARD") forgetUnsavedWork(this);
+      if (answer === "DISCARD") this.forgetInput();
       return answer === "DISCARD";
     });
   }
@@ -235,8 +251,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   override destroy(): void {
     this.#endEditing();
-    loseUnsavedWork(this);
-    if (!this.isDestroyed && !this.isSaving) this.#giveUpFiles();
+    const input = hasUnsavedWork(this) ? this.#takeInput() : undefined;
+    if (input) this.deliveryEngine.draft.writeAtOnce(input);
+    else if (!this.isDestroyed && !this.isSaving) this.#giveUpFiles();
+    tellOfClosedPage(this);
     super.destroy();
   }
 

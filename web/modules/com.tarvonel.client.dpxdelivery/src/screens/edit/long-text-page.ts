@@ -10,7 +10,7 @@ export abstract class LongTextPage extends View {
   protected abstract build(title: string, editor: ItemSettings): void;
 
   override ready(): void {
-    watchTyping(this);
+    watchTyping(this, () => ({ [String(this.getOption("fieldName"))]: this.#editor.getValue() }));
     const title = String(this.getOption("title") ?? "");
     this.build(title, {
       xtype: "klor.field.textarea",

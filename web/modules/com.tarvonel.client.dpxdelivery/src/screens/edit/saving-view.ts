@@ -210,11 +210,16 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.#endSave();
   }
 
+  /** Nothing of it can get lost any more. */
+  protected forgetInput(): void {
+    forgetUnsavedWork(this);
+  }
+
   /** After a failure the page stays as the technician has left it. */
   #isSaved({ error }: SaveState): boolean {
     if (!error) {
       this.#confirmed.clear();
-      forgetUnsavedWork(this);
+      this.forgetInput();
       return true;
     }
     this.#endSave();

@@ -18,7 +18,7 @@ export function noteUnsavedWork(page: object, title: string): void {
 
 /** A page on which work can get lost. */
 interface EditedPage {
-  noteInput(): void;
+  noteInput(elsewhere?: Record<string, unknown>): void;
 }
 
 /** Views over a page share its engine. */
@@ -29,8 +29,8 @@ export function takeInputFor(engine: object, page: EditedPage): void {
 }
 
 /** What is typed in a view over a page is work on that page, also before the page gets it. */
-export function watchTyping(view: View): void {
-  const note = () => pages.get(view.deliveryEngine!)?.noteInput();
+export function watchTyping(view: View, take?: () => Record<string, unknown>): void {
+  const note = () => pages.get(view.deliveryEngine!)?.noteInput(take?.());
   for (const event of ["input", "change"]) {
     view.element.addEventListener(event, note, { signal: view.lifetime });
   }
@@ -50,14 +50,14 @@ export function forgetUnsavedWork(page: object): void {
 }
 
 /** The page has gone without being asked, as when a sync replaces its data. */
-export function loseUnsavedWork(page: object): void {
+export function tellOfClosedPage(page: object): void {
   const title = titles.get(page);
   forgetUnsavedWork(page);
   if (title) tell([title]);
 }
 
-/** For the start: says what was lost when the application ended, and gives up the files that belonged to it. */
-export async function tellOfLostWork(): Promise<void> {
+/** For the start: says which pages the end of the application has closed, and gives up the files of those that are lost. */
+export async function tellOfClosedPages(): Promise<void> {
   if (titles.size > 0) return; // what is stored is open
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
   const lost = await Cache.readObjectFromDBCache<string[]>(KEY);
@@ -77,11 +77,11 @@ function askToStay(event: Event): void {
   event.preventDefault();
 }
 
-function tell(lost: string[]): void {
-  const text = translate("TODO", "{{pages}} was closed before it was saved. The changes are lost.");
+function tell(closed: string[]): void {
+  const text = translate("TODO", "{{pages}} was closed before it was saved. Open it again to go on with your changes.");
   void KLOR.Msg.alert({
     title: translate("TODO", "Changes Not Saved"),
-    text: KLOR.string.substitute(text, { pages: lost.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
+    text: KLOR.string.substitute(text, { pages: closed.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
   });
 }
 

@@ -6,7 +6,7 @@ import { type DescribedField, shareDescribe } from "../meta-data/describes.ts";
 import { doesObjectHaveViewProcess, getTableForId, isTableInDatabase } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
 import { OfflineRecord } from "../records/record.ts";
-import { sqlName } from "../statements.ts";
+import { selectFrom, sqlName } from "../statements.ts";
 import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import { wholeId } from "../whole-id.ts";
 import type { StoredRow } from "./compare-rows.ts";
@@ -54,6 +54,12 @@ export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
 export function nameOfRecord(Id: string): Outcome<string> {
   const name = getRecord({ Id }).then((record) => record.getNameValue() as string);
   return withFallback(name, () => Id);
+}
+
+export async function isStored(Id: string): Promise<boolean> {
+  const table = getTableForId(Id);
+  if (!table) return false;
+  return (await execQuery({ query: selectFrom(table, { Id: allIdsOf(Id) }) })).length > 0;
 }
 
 async function read(request: ReadRequest): Promise<OfflineRecord> {
