@@ -17,6 +17,7 @@ import { DPXQuestion } from "./question.ts";
 
 /** Longer answers get several lines. */
 const LINE_LENGTH = 255;
+/** At least. */
 const DECIMALS = 2;
 
 /** They have their boxes in a frame of their own. */
@@ -95,7 +96,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
   /** Readings have decimals, also where the office has planned for whole numbers. */
   protected override createNumber(field: DPXPageField, editor: EditorSettings): void {
     super.createNumber(field, editor);
-    Object.assign(editor, { precision: DECIMALS, stepValue: "any" });
+    Object.assign(editor, { precision: Math.max(DECIMALS, field.scale || 0), stepValue: "any" });
   }
 
   protected override createText(field: DPXPageField, editor: EditorSettings): void {
