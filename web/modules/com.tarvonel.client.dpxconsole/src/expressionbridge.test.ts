@@ -39,3 +39,13 @@ it("still hears a snippet that a phone's sleep has interrupted", () => {
   ($EXPR as unknown as { later(value: unknown): void }).later("priced");
   expect(answers).toEqual(["priced"]);
 });
+
+it.each(["null", "[]", "'OK'"])(
+  "shows messages that can be closed, also where a snippet names %s as buttons",
+  (buttons) => {
+    questions.length = 0;
+    run(`$EXPR.showMessage({ buttons: ${buttons} })`);
+    vi.runOnlyPendingTimers();
+    expect(questions[0]?.buttons).toEqual(["OK"]);
+  },
+);

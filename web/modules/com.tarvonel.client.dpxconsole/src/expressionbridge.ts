@@ -51,7 +51,9 @@ function showMessage(options: MessageOptions): void {
     openQuestions--;
     options.handler?.(button);
   };
-  ui.showMessage({ ...options, handler, backAnswers: true });
+  // some snippets name a single button without a list, or none: then nobody could close the message
+  const buttons = [options.buttons ?? []].flat();
+  ui.showMessage({ ...options, buttons: buttons.length > 0 ? buttons : ["OK"], handler, backAnswers: true });
 }
 
 $EXPR.KLOREvalExpression = evaluate;
