@@ -32,7 +32,7 @@ async function startContainer(
   org: ScriptedOrg,
   dataFolder: string,
 ): Promise<{ entrance: string; process: ChildProcess }> {
-  const env = { ...process.env, ORG_ADDRESS: org.address, PORT: "0", DATA_FOLDER: dataFolder };
+  const env = { ...process.env, ORG_ADDRESS: `${org.address}/`, PORT: "0", DATA_FOLDER: dataFolder };
   const container = spawn(process.execPath, [join(DIST, "platform/start.js")], {
     env,
     stdio: ["ignore", "pipe", "inherit"],

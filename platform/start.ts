@@ -49,7 +49,8 @@ try {
   const mapAddress = MAP_SCRIPT ?? (org && `${org.address}/maps/script`);
   const container = await startContainer({
     form,
-    org: { address: ORG_ADDRESS ?? org!.address, clientId: CLIENT_ID },
+    // browsers show an address with a slash at its end
+    org: { address: ORG_ADDRESS?.replace(/\/+$/, "") ?? org!.address, clientId: CLIENT_ID },
     mapScript: mapAddress ? { address: mapAddress, clientId: MAP_CLIENT_ID } : undefined,
     dataFolder,
     port: Number(PORT),
