@@ -26,6 +26,7 @@ const STORED: Record<string, readonly (string | number | null)[]> = {
     null,
   ],
   picklist: ["Open", "Closed", "", null],
+  multipicklist: ["Heating", "Cooling;Heating", "Heating;Cooling;Remote access", "Cooling", "", null],
   date: ["2026-01-05", "2026-02-01", "", null],
   datetime: ["2026-01-04 23:30:00", "2026-01-05 08:00:00", "2026-02-01 00:00:00", "", null],
   boolean: ["true", "false", "", null],
@@ -34,11 +35,12 @@ const STORED: Record<string, readonly (string | number | null)[]> = {
   currency: [10, 9, 0, null],
   percent: [10, 9, 0, null],
   reference: ["001A", "001B", "005000000000001AAA", "", null],
-  RecordTypeId: ["012-repair", "012-inspection", ""],
+  RecordTypeId: ["012-repair", "012000000000002AAA", ""],
 };
 const OPERANDS: Record<string, readonly string[]> = {
   string: ["b", "a", "", "O'Neill", "100%", "müller", "' OR 1=1 --"],
   picklist: ["open", ""],
+  multipicklist: ["Heating", "access"],
   date: ["2026-01-05", "2026-01-20"],
   datetime: ["2026-01-05 08:00:00", "2026-01-20"],
   boolean: ["true", "false"],
@@ -87,7 +89,8 @@ function find(type: string, operator: string, operand: string): unknown[] {
 /** What each operator means, without a database. Undefined is what is not there at all. */
 type Value = string | number | undefined;
 const isFilled = (value: Value) => value !== undefined && value !== "";
-const isItem = (value: Value, operand: Value) => value === operand || `,${value},`.includes(`,${operand},`);
+const isItem = (value: Value, operand: Value) =>
+  value === operand || `,${value},`.replaceAll(";", ",").includes(`,${operand},`);
 const MEANINGS: Record<string, (value: Value, operand: string | number) => boolean> = {
   eq: (value, operand) => value === operand,
   ne: (value, operand) => value !== operand,
@@ -136,7 +139,8 @@ it.each([
   ["reference", "eq", "KLOR.CurrentUser", ["005000000000001AAA"]],
   ["reference", "eq", "klor.usertrunk", []],
   ["RecordTypeId", "eq", "Repair", ["012-repair"]],
-  ["RecordTypeId", "ne", "012-inspection", ["012-repair", ""]],
+  ["RecordTypeId", "ne", "012000000000002AAA", ["012-repair", ""]],
+  ["RecordTypeId", "eq", "012000000000002", ["012000000000002AAA"]],
 ])("knows what is meant: %s %s %s", (type, operator, operand, expected) => {
   vi.useFakeTimers({ now: Date.parse("2026-01-05T12:00:00Z"), toFake: ["Date"] });
   DatetimeUtil.setTimezone("Europe/Berlin");

@@ -104,18 +104,19 @@ function isFilled(field: string): string {
 }
 
 function match(criterion: Criterion, before: string, after: string): string {
-  return criterion.where((column) => holds(criterion, column, before, after));
+  const pattern = `${before}${literally(criterion.operand)}${after}`;
+  return criterion.where((column) => matchesPattern(textIn(criterion, column), pattern));
 }
 
-function holds({ operand, isNumber }: Criterion, column: string, before: string, after: string): string {
-  const text = isNumber ? `printf('%.15g', ${column})` : column; // the database itself writes a 9 as "9.0"
-  return matchesPattern(text, `${before}${literally(operand)}${after}`);
+/** The database itself writes a 9 as "9.0". */
+function textIn({ isNumber }: Criterion, column: string): string {
+  return isNumber ? `printf('%.15g', ${column})` : column;
 }
 
-/** The field holds a list with commas, and the operand is one of its items. */
+/** The operand is one of what the field holds: items with commas, or choices with semicolons between them. */
 function listing(criterion: Criterion): Match {
   return (column) => {
-    const place = (before: string, after: string) => holds(criterion, column, before, after);
-    return [equalTo(criterion)(column), place("", ",%"), place("%,", ""), place("%,", ",%")].join(" OR ");
+    const items = `(',' || REPLACE(${textIn(criterion, column)}, ';', ',') || ',')`;
+    return `${equalTo(criterion)(column)} OR ${matchesPattern(items, `%,${literally(criterion.operand)},%`)}`;
   };
 }

@@ -2,6 +2,7 @@
 import { getUserInfo } from "../utils/colleagues.ts";
 import { dayOf, isDateWord, meaningFor } from "../utils/data/date-words.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
+import { wholeId } from "../utils/whole-id.ts";
 
 /** A record type is configured by its name, and some words mean the technician or the stock in their van. */
 export function idMeantBy(
@@ -11,7 +12,7 @@ export function idMeantBy(
 ): string | undefined {
   if (field === "RecordTypeId") {
     const recordType = recordTypeInfos.find(({ name, fixedName }) => [name, fixedName].includes(configured));
-    return recordType?.recordTypeId ?? configured;
+    return recordType?.recordTypeId ?? wholeId(configured);
   }
   const { UserId = "", UserTrunkDetail } = getUserInfo();
   const ids = new Map([
