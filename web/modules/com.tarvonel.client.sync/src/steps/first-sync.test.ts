@@ -1,4 +1,5 @@
-import { beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it, vi } from "vitest";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Reply } from "#org/service/envelope";
 import type { RequestState, StepGroup, SyncType } from "../api.ts";
@@ -101,12 +102,12 @@ it("leaves no appointment without its order while a data sync goes on, or waits 
 });
 
 it("reports places, and keeps them until the server has them", async () => {
-  const reported = async () => {
-    const query = "SELECT ZAVAZ__Latitude__c FROM ZAVAZ__User_GPS_Log__c";
-    const { body } = await device.technician.get<{ records: object[] }>(`/services/data/v35.0/query?q=${query}`);
-    return body.records.length;
+  const latitudesIn = async (object: string) => {
+    const path = `/services/data/v35.0/query?q=SELECT ZAVAZ__Latitude__c FROM ${object}`;
+    const { body } = await device.technician.get<{ records: Record<string, unknown>[] }>(path);
+    return body.records.map((record) => Number(record["ZAVAZ__Latitude__c"]));
   };
-  const settings = { "Enable Location Tracking": "true", "Set Technician Location": "false" };
+  const settings = { "Enable Location Tracking": "true", "Set Technician Location": "True" };
   for (const [id, value] of Object.entries(settings)) {
     device.run(`UPDATE MobileDeviceSettings SET value = '${value}' WHERE setting_id = '${id}'`);
   }
@@ -116,11 +117,14 @@ it("reports places, and keeps them until the server has them", async () => {
     await expect.poll(() => device.manager.isLocationSyncRunning()).toBe(false);
     return column("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.LOCATION'")[0];
   };
+  const data = { location: { lat: "54.7833", lng: "9.4333" } };
+  vi.spyOn(Facade, "createLocationTrackingRequest").mockReturnValue({ execute: async () => ({ data }) } as never);
   device.isConnected = false;
   expect([await run(), column("SELECT * FROM UserGPSLog").length]).toEqual(["Failed", 1]);
   device.isConnected = true;
   expect([await run(), column("SELECT * FROM UserGPSLog").length]).toEqual(["Success", 0]);
-  expect(await reported()).toBeGreaterThan(0);
+  expect(await latitudesIn("ZAVAZ__User_GPS_Log__c")).toContain(54.7833);
+  expect(await latitudesIn("ZAVAZ__Service_Group_Members__c")).toContain(54.7833); // as the office wants it
 });
 
 it("unlocks the installed base after a first sync, and after no other", async () => {

@@ -87,7 +87,7 @@ export class SyncLocationData extends SyncEvent {
     const { [MOVES_HOME]: movesHome } = await readValues("MobileDeviceSettings", "setting_id", [MOVES_HOME]);
     if (movesHome === undefined) return false;
     place.wasTechHomeUpdateSuccess = true;
-    if (movesHome !== "true" || !place.lat || !place.lng) return true;
+    if (String(movesHome).toLowerCase() !== "true" || !place.lat || !place.lng) return true;
     if (!(await this.#isConnected())) return false;
     const valueMap = [
       { key: KLOR.getCustomFieldName("Latitude"), value: place.lat },
