@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { TestDevice } from "../testing/device.ts";
 import { Cache, MetaData, OfflineRecord } from "../utils.ts";
+import { SetupNameFieldExtension } from "./meta-data/object-maps.ts";
 
 let device: TestDevice;
 
@@ -37,4 +38,15 @@ it("lets a record of an unknown object be used, without fields", async () => {
     new OfflineRecord({ Id: "1" }, "Nothing").onReady(resolve),
   );
   expect([record.getFieldType("Name"), record.toJSON()]).toEqual([null, { attributes: { type: "Nothing" } }]);
+});
+
+it("names records without a `Name` by the field that stands for it, or else by their ids", async () => {
+  const fields = { Contract: ["Id", "ContractNumber"], Order: ["OrderNumber", "Name"], Membership: ["Id", "Status"] };
+  const rows = Object.entries(fields).flatMap(([object_api_name, names]) =>
+    names.map((api_name) => ({ object_api_name, api_name, name_field: String(api_name.endsWith("Number")) as "true" })),
+  );
+  device.fill("SFObjectField", rows);
+  await new SetupNameFieldExtension().perform();
+  const names = ["Contract", "Order", "Membership", "Case", "Account"].map((object) => MetaData.getNameField(object));
+  expect(names).toEqual(["ContractNumber", "Name", "Id", "CaseNumber", "Name"]);
 });

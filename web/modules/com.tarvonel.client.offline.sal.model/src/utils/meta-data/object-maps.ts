@@ -24,6 +24,7 @@ let viewableObjects = new Set<string>();
 let recordTypeNames = new Map<string, string>();
 let objectsByPrefix = new Map<string, string>();
 let prefixesByObject = new Map<string, KeyPrefix>();
+let objectsWithoutName = new Map<string, string>();
 
 export function isTableInDatabase(table: string, callback?: (isThere: boolean) => void): boolean {
   const isThere = tablesInDatabase?.[table] ?? false;
@@ -68,9 +69,9 @@ export function getIdForTable(objectName: string): string | undefined {
   return prefixesByObject.get(objectName)?.prefix;
 }
 
-/** The field that names the records of an object, whatever its describe says. */
+/** The field that names the records of an object. Its describe is asked only where there is no `Name`. */
 export function getNameField(objectName: string, callback?: (fieldName: string) => void): string {
-  const fieldName = NAME_FIELDS[objectName] ?? "Name";
+  const fieldName = NAME_FIELDS[objectName] ?? objectsWithoutName.get(objectName) ?? "Name";
   callback?.(fieldName);
   return fieldName;
 }
@@ -115,8 +116,16 @@ export class SetupTableIdPrefixExtension extends AbstractExtension {
   }
 }
 
-/** Nothing to set up: which fields name records is settled. */
-export class SetupNameFieldExtension extends AbstractExtension {}
+/** A contract has a number in place of a name, a record that only joins two others has neither. */
+export class SetupNameFieldExtension extends AbstractExtension {
+  override perform(): Outcome<void> {
+    const query = `SELECT object_api_name, max(CASE name_field WHEN 'true' THEN api_name END) AS api_name
+      FROM SFObjectField GROUP BY object_api_name HAVING max(api_name = 'Name') = 0`;
+    return load<Row<"SFObjectField">>("__setupNameFields", query, (rows) => {
+      objectsWithoutName = new Map(rows.map(({ object_api_name, api_name }) => [object_api_name, api_name || "Id"]));
+    });
+  }
+}
 
 /** The application must start also when a table can't be read: before the first sync, none is there. */
 function load<Found extends object>(
