@@ -66,8 +66,7 @@ export class Session {
       if (answer?.error === "invalid_grant") return "revoked";
       // a foreign network answers with its own log-in page, which says nothing about the session
       if (status !== 200 || !answer?.access_token || this.#current !== session) return "unknown";
-      const { access_token, refresh_token = session.refresh_token } = answer; // some orgs take each refresh token once
-      this.#keep({ ...session, access_token, refresh_token });
+      this.#keep({ ...session, ...answer }); // also another refresh token, or the address that the org has moved to
       return "renewed";
     } catch (error) {
       if (error instanceof NoAnswer) return "unknown";

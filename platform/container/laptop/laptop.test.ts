@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { json } from "#container/testing/scripted-org";
+import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import { Stage } from "#container/testing/stage";
 
 const stage = new Stage("laptop");
@@ -78,6 +78,16 @@ describe("the session", () => {
     await signIn;
     await isOpen();
     expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+  });
+
+  it("follows the org to another address", async () => {
+    const moved = await ScriptedOrg.start();
+    stage.org.accessTokens.clear();
+    const answer = { access_token: "access-1", instance_url: moved.address };
+    stage.org.answers.set("/services/oauth2/token", json(200, answer));
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+    moved.stop();
+    stage.org.accessTokens.add("access-1");
   });
 
   it("leaves nothing behind after signing out, and needs a connection to begin again", async () => {
