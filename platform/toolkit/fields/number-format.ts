@@ -31,10 +31,9 @@ export function readNumber(written: string, precision?: number | null): string {
   const [first, ...groups] = before.split(/[.,]/);
   if (groups.length > 0) {
     const isAgain = before.includes(sign);
-    // in India 1,50,000 is a number too
-    const isGrouped = groups.every(
-      ({ length }) => length === 3 || (length === 2 && isAgain && sign === "," && mayGroup),
-    );
+    // in India 1,50,000 is a number too, and 1,50,000.50
+    const hasPairs = isAgain ? sign === "," && mayGroup : sign === "." && groups.at(-1)!.length === 3;
+    const isGrouped = groups.every(({ length }) => length === 3 || (length === 2 && hasPairs));
     if (!isGrouped || !canBeGrouped(first)) return readNumber(before + decimals, precision);
     return isAgain ? whole + decimals : `${whole}.${decimals}`;
   }

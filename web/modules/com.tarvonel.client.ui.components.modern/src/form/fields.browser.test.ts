@@ -79,6 +79,7 @@ describe("numbers", () => {
     [english, "klor.field.currency", "1,234,567.89", 1234567.89],
     [english, "klor.field.currency", "1.234,56", 1234.56],
     [english, "klor.field.currency", "1,50,000", 150000],
+    [english, "klor.field.currency", "1,50,000.50", 150000.5],
   ] as const)("with the signs %o in %s are taken for what is meant: %s", async (signs, xtype, written, expected) => {
     const usual = { ...numberFormat };
     Object.assign(numberFormat, signs);
