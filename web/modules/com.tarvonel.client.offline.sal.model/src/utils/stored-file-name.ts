@@ -1,5 +1,6 @@
-/** What can't stand in the name of a file, or would lead out of its folder. */
-const FORBIDDEN = /[/\\\p{Cc}]/gu;
+/** What can't stand in the name of a file on every system, or would lead out of its folder. */
+const CHARACTERS = '/\\:*?"<>|';
+const FORBIDDEN = new RegExp(String.raw`[${CHARACTERS.replace("\\", "\\\\")}\p{Cc}]`, "gu");
 
 /** The name under which the device keeps a file of the server. */
 export function storedFileName(id: string, name: string): string {
@@ -8,7 +9,8 @@ export function storedFileName(id: string, name: string): string {
 
 /** The same as an SQL expression. */
 export function storedFileNameSql(id: string, name: string): string {
-  const codes = [..."/\\"].map((character) => character.charCodeAt(0));
-  for (let code = 1; code < 160; code++) if (/\p{Cc}/u.test(String.fromCharCode(code))) codes.push(code);
+  const codes = Array.from({ length: 159 }, (_, index) => index + 1).filter((code) => {
+    return String.fromCharCode(code).match(FORBIDDEN);
+  });
   return codes.reduce((text, code) => `replace(${text}, char(${code}), '_')`, `${id} || '_' || ${name}`);
 }
