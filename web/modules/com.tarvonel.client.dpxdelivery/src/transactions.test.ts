@@ -34,6 +34,7 @@ async function save(page: OpenPage): Promise<SaveState> {
   return outcome as SaveState;
 }
 
+const total = `SELECT ZAVAZ__Estimated_Total__c AS total FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
 const logged = () => technician.device.read<{ Id: string; new_values: string }>("SELECT * FROM ClientSyncLog");
 
 it("opens every record in every process that edits it, and saves nothing but what formulas say anew", async () => {
@@ -173,6 +174,31 @@ it("adds up what two have put on one order without seeing each other's work, and
   const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
   const merged = [{ ZAVAZ__City__c: "Flensburg", ZAVAZ__Estimated_Total__c: sum }];
   expect([technician.device.read(q), await technician.askOrg(q)]).toEqual([merged, merged]);
+});
+
+it("asks nobody about a sum that a sync has brought just before the save", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 9 });
+  await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Estimated_Total__c: 78 });
+  const isSynced = technician.sync();
+  await expect.poll(() => technician.device.read(total), { interval: 1, timeout: 30_000 }).toEqual([{ total: 78 }]);
+  await save(page);
+  expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
+  expect(await isSynced).toBe(true);
+});
+
+it("comes to an end with a sync, and to the same number, where a formula counts the saves of an order", async () => {
+  const setFormula = (formula: string) => {
+    technician.device.run(`UPDATE SFExpressionComponent SET formula = '${formula}' WHERE expression_id = 'FU_TOTAL'`);
+    technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  };
+  setFormula("$ADD($D.WO.ZAVAZ__Estimated_Total__c,1)");
+  await save(await technician.open("WO_EDIT", WORK_ORDER));
+  const counted = technician.device.read(total);
+  expect(await technician.sync()).toBe(true);
+  expect(technician.device.read(total)).toEqual(counted);
+  setFormula('$SUMOF($D.WO_PARTS,"ZAVAZ__Estimated_Line_Total__c")');
 });
 
 it("gives back what was changed when the power goes, in an order and in one that was being made, and saves it once", async () => {

@@ -1,5 +1,6 @@
 import { AbstractExtension, EventDispatcher } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, packageField } from "#lib/utils";
+import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { connectRequests } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PageDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -27,13 +28,15 @@ export class ComputeAnewExtension extends AbstractExtension {
     const saved = await readComputedFields();
     if (saved.length === 0) return;
     await forgetSentFields();
+    const syncs = manager as SyncManager;
+    if (syncs.getState("HAS_COMPUTED_ANEW")) return; // what the office makes of a result may give another one each time
     const bus = new EventDispatcher();
     await connectRequests(bus);
     let hasChanged = false;
     for (const fields of saved) if (await computeAnew(bus, fields)) hasChanged = true;
-    const syncs = manager as SyncManager;
     // where whole records go up, the server would object to all that others have changed since the sync before
     if (!hasChanged || !syncs.getState("IsFieldMergeEnabled")) return;
+    syncs.setState("HAS_COMPUTED_ANEW", true);
     await new Promise<void>((done) => syncs.triggerRecursiveDataSync(done));
   }
 }
@@ -52,7 +55,7 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   const describes = layouts.map(objectNameIn).map(async (objectName) => {
     return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
   });
-  const formulas = new PageFormulas(withoutClock(page), Object.fromEntries(await Promise.all(describes)));
+  const formulas = new PageFormulas(withRepeatable(page), Object.fromEntries(await Promise.all(describes)));
   formulas.compute(data);
   const results = Object.entries(formulas.values ?? {});
   if (results.every(([field, value]) => isSameValue(value, values[field]))) return false;
@@ -64,10 +67,13 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   return written.updateRecords.length > 0;
 }
 
-/** When something was done doesn't depend on the time of the sync. */
-function withoutClock(page: PageDescription): PageDescription {
+/** Without formulas that tell when something was done, or that count the saves of a record. */
+function withRepeatable(page: PageDescription): PageDescription {
   const readsClock = (rule: object) => /\$(F\.)?(NOW|TODAY)\b/.test(JSON.stringify(rule));
-  return { ...page, businessRules: page.businessRules?.filter((rule) => !readsClock(rule)) };
+  const readsItself = (formula: object) =>
+    new RegExp(`\\.${packageField(formula, "Field_Name__c")}\\b`).test(packageField(formula, "Formula__c") ?? "");
+  const isRepeatable = (rule: RuleEntry) => !readsClock(rule) && !rule.ruleInfo.bizRuleDetails.some(readsItself);
+  return { ...page, businessRules: page.businessRules?.filter(isRepeatable) };
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("ComputeAnewExtension", ComputeAnewExtension);

@@ -308,9 +308,11 @@ export class DeliveryEngineImpl extends TellingEngine {
   /** For a save: sums must not be made of what others have changed since. What was changed on the page stays. */
   async catchUp(): Promise<void> {
     const page = this.#page;
-    if (!this.#isOutdated || page?.getProcessType() !== "STANDALONE EDIT") return this.#catchingUp;
+    const isOutdated = this.#isOutdated || this.#syncs?.getIsRunning();
+    if (!isOutdated || page?.getProcessType() !== "STANDALONE EDIT") return this.#catchingUp;
     this.#isOutdated = false;
-    this.#catchingUp = this.#takeNews(page); // a second save must not write before it has ended
+    // a second save must not write before it has ended
+    this.#catchingUp = Promise.resolve(this.#catchingUp).then(() => this.#takeNews(page));
     return this.#catchingUp;
   }
 

@@ -41,6 +41,8 @@ declare module "../api.ts" {
     /** Something was held back: the upload runs once more. */
     RECURSIVE_DATA_SYNC?: boolean;
     PUT_INSERT_TIME?: string;
+    /** Formulas have found something else in what others have done, and the upload runs once more. */
+    HAS_COMPUTED_ANEW?: true;
     /** By object: what the server has taken, to be downloaded again. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
     /** By id: the changed values that the server has taken, or may have taken when its answer got lost. */
