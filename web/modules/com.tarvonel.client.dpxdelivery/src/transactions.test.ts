@@ -233,6 +233,20 @@ it("gives back what was changed when the power goes, in an order and in one that
   expect(await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Eutin'`)).toHaveLength(2);
 });
 
+it("gives back nothing in place of what the technician has changed elsewhere since the power went", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Ratzeburg");
+  page.type("ZAVAZ__Zip__c", "23909");
+  page.engine.saveToModel(false);
+  page.engine.draft.writeAtOnce(unsavedInputOf(page.engine.getPageMetaData()!));
+  await technician.restart();
+  technician.device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Mölln' WHERE Id = '${WORK_ORDER}'`);
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  expect(["ZAVAZ__City__c", "ZAVAZ__Zip__c"].map((field) => again.valueOf(field))).toEqual(["Mölln", "23909"]);
+  again.engine.draft.forget();
+  again.cancel();
+});
+
 it("keeps a checklist half answered through a failed save and a sync, and completes it once", async () => {
   const answers = {
     Q1: { key: "Yes", value: "Yes" },

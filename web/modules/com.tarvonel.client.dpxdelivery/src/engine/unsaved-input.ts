@@ -4,6 +4,7 @@ import type {
   DPXDeliveryData,
   TransactionRecord,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import {
   type RecordData,
   storedPart,
@@ -60,11 +61,9 @@ function changesOf(record: TransactionRecord, computed: object = {}): ChangedRec
   if (!known) return { values };
   const isChanged = (name: string) => String(storedPart(record[name]) ?? "") !== String(known[name] ?? "");
   const names = Object.keys(known).filter((name) => name !== "Id" && !(name in computed) && isChanged(name));
-  const pick = (from: object, fields: string[]) =>
-    Object.fromEntries(fields.map((name) => [name, (from as FieldValues)[name]]));
   return {
     values: { Id: currentIdOf(record.Id), ...pick(record, names) },
-    before: pick(known, ["LastModifiedDate", ...names]) as FieldValues,
+    before: pick(known, ["LastModifiedDate", ...names]),
   };
 }
 
@@ -93,8 +92,18 @@ function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord
   return lines.find((line) => id && currentIdOf(line.Id) === currentIdOf(id));
 }
 
-/** The save still has to notice what others have changed since. */
+/** The save still has to notice what others have changed since. What the technician has changed elsewhere since stays. */
 function putBack(record: TransactionRecord, { values, before }: ChangedRecord): void {
-  Object.assign(record, values);
-  if (before) rememberRow(record as DataRecord, { ...knownRow(record as RecordData), ...before } as StoredRow);
+  const row = knownRow(record as RecordData) ?? {};
+  if (!before) return void Object.assign(record, values);
+  const { LastModifiedDate, ...typedOver } = before;
+  const isOwn = row["LastModifiedDate"] === LastModifiedDate || row["LastModifiedById"] === getUserInfo().UserId;
+  const isNewer = (name: string) => isOwn && String(row[name] ?? "") !== String(typedOver[name] ?? "");
+  const names = Object.keys(typedOver).filter((name) => !isNewer(name));
+  Object.assign(record, pick(values, names));
+  rememberRow(record as DataRecord, { ...row, LastModifiedDate, ...pick(before, names) } as StoredRow);
+}
+
+function pick(from: object, names: readonly string[]): FieldValues {
+  return Object.fromEntries(names.map((name) => [name, (from as FieldValues)[name]]));
 }
