@@ -250,6 +250,15 @@ it("leaves out what the technician may not see, and a whole object whose conditi
   expect(labels).toEqual(["Customers", "Installed Products"]);
 });
 
+it("shows the names of records where the technician may see nothing else that is to be shown", async () => {
+  technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Field_Name__c = 'Secret__c'
+    WHERE ZAVAZ__Search_Object_Field_Type__c = 'Result' AND ZAVAZ__Object_Name2__c = 'Account'`);
+  await engine.run();
+  const dairies = await find({ KeyWord: "northfield" }, "Customers");
+  const [shown] = questionFor("Customers", "Customers").searchDetail.fields;
+  expect(valuesOf(dairies, (shown as DPXSearchDetailFieldMetaModel).getFullFieldName())).toEqual(["Northfield Dairy"]);
+});
+
 it("opens without searches when they can't be read, and says so", async () => {
   const notices = technician.device.application as unknown as Application;
   const showQuickMessage = vi.spyOn(notices.getApplicationQuickMessageHandler(), "showQuickMessage");

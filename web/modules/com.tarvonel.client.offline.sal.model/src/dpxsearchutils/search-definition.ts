@@ -1,12 +1,18 @@
 /** Puts the configured searches together, once for all who need them: they leave the definition as it is. */
-import { packageField, packageName } from "#lib/utils";
+import { packageField, packageFields, packageName } from "#lib/utils";
 import { registerJSCache, shareFromJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { readObjectFromDBCache } from "../utils/cache/table-cache.ts";
-import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
+import { type DescribedField, type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom, sqlName } from "../utils/statements.ts";
-import type { ConfigurationRow, SearchDefinition, SearchEntry, SearchedObject } from "./definition-format.ts";
+import type {
+  ConfigurationRow,
+  SearchDefinition,
+  SearchEntry,
+  SearchedObject,
+  SearchFieldRow,
+} from "./definition-format.ts";
 import { logger } from "./logger.ts";
 import { usableFields } from "./usable-fields.ts";
 
@@ -82,9 +88,12 @@ function assemble(
   const configured = allFields.filter((field) => packageField(field, "Expression_Rule__c") === row.Id);
   const fields = usableFields(configured, label, target, describes);
   if (fields.length === 0) return undefined;
-  const objectNameField = target.fields.findLast(({ nameField }) => nameField)?.name;
+  const nameField = target.fields.findLast((field) => field.nameField);
+  // the technician may not see any of the fields that are to be shown
+  const isShown = fields.some((field) => packageField(field, "Search_Object_Field_Type__c") === "Result");
+  if (!isShown && nameField) fields.push(nameRow(row.Id, target.name, nameField));
   return {
-    objectDetails: { ...row, objectApiName: target.name, objectNameField },
+    objectDetails: { ...row, objectApiName: target.name, objectNameField: nameField?.name },
     fields,
     fieldsLable: fields.map(({ Id, fldDescribe }) => ({
       key: fldDescribe.name,
@@ -93,6 +102,15 @@ function assemble(
     })),
     objectLable: label,
   };
+}
+
+function nameRow(searchedObjectId: string, owner: string, fldDescribe: DescribedField): SearchFieldRow {
+  const shown = packageFields({
+    Field_Name__c: fldDescribe.name,
+    Object_Name2__c: owner,
+    Search_Object_Field_Type__c: "Result",
+  });
+  return { Id: `${searchedObjectId} name`, ...shown, fldDescribe };
 }
 
 function isUsable({ searchDef, searchDetails }: SearchEntry): boolean {
