@@ -66,6 +66,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     const realOrg = await startOrg();
     device = new Device(browser, form, realOrg.address);
     await device.start();
+    await device.page.setViewportSize({ width: 640, height: 360 }); // a small phone that lies on its side
     await device.signIn();
     expect(await askOrg()).toBe(200);
 
