@@ -25,6 +25,7 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
     });
     await this._commonSyncObjectRecords(requests, "update.incremental");
     await this._setCache(LEFT_OUT, JSON.stringify(locked));
+    if (this._getState("FAILED")) await fetchNextTime(this, requests);
   }
 }
 

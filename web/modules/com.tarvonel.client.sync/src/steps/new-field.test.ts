@@ -93,6 +93,9 @@ it("does without an object that the technician may no longer see, and brings wha
   expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
   device.run(`UPDATE ${PLACES} SET Name = 'As it was'`); // the server told others of the change
   await run("CONFIG");
+  org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }];
+  await run("ONECALLSYNC"); // in vain
+  org.switches.mishaps = [];
   await run("ONECALLSYNC");
   expect(names()).toEqual(before);
 });
