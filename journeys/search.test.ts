@@ -57,6 +57,9 @@ it("finds work orders here and at the office, and brings one along with its line
     .poll(titles)
     .toEqual(["Work Orders (Showing 25 of 30) Refine search to narrow results", "Installed Products (0)"]);
   expect(await names()).toEqual([]); // folded
+  await page.setViewportSize({ width: 600, height: 960 }); // a small tablet has room for the keyword too
+  expect((await keyword().boundingBox())!.width).toBeGreaterThan(300);
+  await tablet.turn(0);
   await page.getByLabel("Show", { exact: true }).tap();
   await page.getByRole("option", { name: "50", exact: true }).tap();
   await expect.poll(titles).toEqual(["Work Orders (30)", "Installed Products (0)"]);
