@@ -15,6 +15,7 @@ import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { isSameValue } from "./values.ts";
 
 /** What was changed on a page since its last save, in a form that outlives the page. */
 export interface UnsavedInput {
@@ -98,7 +99,7 @@ function putBack(record: TransactionRecord, { values, before }: ChangedRecord): 
   if (!before) return void Object.assign(record, values);
   const { LastModifiedDate, ...typedOver } = before;
   const isOwn = row["LastModifiedDate"] === LastModifiedDate || row["LastModifiedById"] === getUserInfo().UserId;
-  const isNewer = (name: string) => isOwn && String(row[name] ?? "") !== String(typedOver[name] ?? "");
+  const isNewer = (name: string) => isOwn && !isSameValue(row[name], typedOver[name]);
   const names = Object.keys(typedOver).filter((name) => !isNewer(name));
   Object.assign(record, pick(values, names));
   rememberRow(record as DataRecord, { ...row, LastModifiedDate, ...pick(before, names) } as StoredRow);
