@@ -10,7 +10,7 @@ export function sessionCommands(desk: Desk): Commands {
   return {
     "MISC/LOGININFO": () => {
       if (!session.current) throw new Error("Nobody is signed in");
-      const { technician, instance_url, login_url } = session.current;
+      const { technician, instance_url, login_url, id } = session.current;
       return listOfOne({
         UserName: technician.username,
         SFUserId: technician.user_id,
@@ -24,6 +24,7 @@ export function sessionCommands(desk: Desk): Commands {
         TimeZoneOffSet: offsetOf(page),
         InstanceURL: instance_url,
         EndPointURL: login_url,
+        IdentityURL: id,
       });
     },
 

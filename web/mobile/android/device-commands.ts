@@ -32,8 +32,8 @@ const DONE: Reply = { Status: true, Result: "" };
 export const miscellaneous: Record<string, Execute> = {
   async LOGININFO() {
     try {
-      const { instance_url: InstanceURL, login_url: EndPointURL } = credentials();
-      return listOf({ ...(await OAUTH.getUserInfo()), InstanceURL, EndPointURL });
+      const { instance_url: InstanceURL, login_url: EndPointURL, user_info_url: IdentityURL } = credentials();
+      return listOf({ ...(await OAUTH.getUserInfo()), InstanceURL, EndPointURL, IdentityURL });
     } catch (error) {
       return { Status: false, Result: reasonOf(error) };
     }

@@ -42,6 +42,8 @@ export interface LoginInfo {
   InstanceURL: string;
   /** The login server's address. */
   EndPointURL: string;
+  /** Ends with the ids of the org and of the technician. */
+  IdentityURL?: string;
 }
 
 /** Patterns and separators as the technician has set them on the device. */

@@ -155,6 +155,16 @@ describe("an application that starts", () => {
     expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
   });
 
+  it("knows the technician again whom the office has given another user name", async () => {
+    await open();
+    const { OrgId, UserId } = device.application.getUserInfo();
+    const IdentityURL = `https://login.example/id/${OrgId}/${UserId}`;
+    Object.assign(device.answers["LOGININFO"]!, { UserName: "erik@demo.example", IdentityURL });
+    device.restart();
+    device.isConnected = false;
+    expect((await open()).lastSync).toMatchObject({ time: expect.any(String), user: { UserId } });
+  });
+
   it("fills the device anew for another technician", async () => {
     await open();
     device.run(

@@ -433,7 +433,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const version = login.AppVersion || KLOR.getClient().getApplicationParameter("app-version");
     Object.assign(KLOR.getClient(), { ClientVersion: version });
     this.#logger.info(`Current App Version: ${version}`);
-    if (!owner || login.UserName !== owner.UserLogin) return undefined;
+    if (!owner || !isSameTechnician(login, owner)) return undefined;
     const reSync = ["true", "1"].includes(String(login.IsSyncOnLogin).toLowerCase());
     return { ...owner, Timezone: login.TimeZone, TimezoneOffset: login.TimeZoneOffSet, reSync };
   }
@@ -610,6 +610,11 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #fire(type: string, data?: unknown): void {
     this.triggerEvent(new SyncEvent(type, this, data));
   }
+}
+
+/** The office can give people another user name. A copy of the org knows them by the same ids, but it is another org. */
+function isSameTechnician({ UserName, IdentityURL = "" }: LoginInfo, { UserLogin, OrgId, UserId }: UserInfo): boolean {
+  return UserName === UserLogin || IdentityURL.endsWith(`/${OrgId}/${UserId}`);
 }
 
 /** The office may have given the technician a profile since the device last heard of none. */
