@@ -201,6 +201,12 @@ it("comes to an end with a sync, and to the same number, where a formula counts 
   setFormula('$SUMOF($D.WO_PARTS,"ZAVAZ__Estimated_Line_Total__c")');
 });
 
+/** As a page does when typing pauses. */
+function writeDraft({ engine }: OpenPage): void {
+  engine.saveToModel(false);
+  engine.draft.writeAtOnce(unsavedInputOf(engine.getPageMetaData()!));
+}
+
 it("gives back what was changed when the power goes, in an order and in one that was being made, and saves it once", async () => {
   const office = await Office.open(org);
   const city = `SELECT ZAVAZ__City__c, ZAVAZ__Zip__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
@@ -213,8 +219,7 @@ it("gives back what was changed when the power goes, in an order and in one that
     page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: first! + 1 });
     await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 8 });
     await page.grid("Parts").remove(1);
-    page.engine.saveToModel(false);
-    page.engine.draft.writeAtOnce(unsavedInputOf(page.engine.getPageMetaData()!));
+    writeDraft(page);
     await technician.restart();
     if (process === "WO_EDIT") {
       await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Zip__c: "23701" });
@@ -226,7 +231,7 @@ it("gives back what was changed when the power goes, in an order and in one that
       [first! + 1, ...others.slice(1), 8],
     ]);
     await save(again);
-    again.engine.draft.forget();
+    expect(technician.device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'")).toEqual([]);
   }
   expect(technician.device.read(city)).toEqual([{ ZAVAZ__City__c: "Eutin", ZAVAZ__Zip__c: "23701" }]);
   expect(await technician.sync()).toBe(true);
@@ -237,14 +242,34 @@ it("gives back nothing in place of what the technician has changed elsewhere sin
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ratzeburg");
   page.type("ZAVAZ__Zip__c", "23909");
-  page.engine.saveToModel(false);
-  page.engine.draft.writeAtOnce(unsavedInputOf(page.engine.getPageMetaData()!));
+  writeDraft(page);
   await technician.restart();
   technician.device.run(`UPDATE ${ORDER} SET ZAVAZ__City__c = 'Mölln' WHERE Id = '${WORK_ORDER}'`);
   const again = await technician.open("WO_EDIT", WORK_ORDER);
   expect(["ZAVAZ__City__c", "ZAVAZ__Zip__c"].map((field) => again.valueOf(field))).toEqual(["Mölln", "23909"]);
   again.engine.draft.forget();
   again.cancel();
+});
+
+it("begins a page anew whose input has gone with its order, or is still at work on another page", async () => {
+  const first = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  writeDraft(first);
+  const second = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  expect(second.engine.recordId).not.toBe(first.engine.recordId);
+  second.cancel();
+
+  await first.save(CONFIRMED);
+  first.type("ZAVAZ__City__c", "Malente");
+  expect(await technician.sync()).toBe(true);
+  writeDraft(first);
+  await technician.restart();
+  const again = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  expect(again.valueOf("ZAVAZ__City__c")).toBe("Malente");
+  again.cancel();
+  technician.device.run(`DELETE FROM ${ORDER} WHERE Id = '${again.engine.recordId}'`);
+  const anew = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  expect([technician.messages, anew.valueOf("ZAVAZ__City__c")]).toEqual([[], "Eutin"]);
+  anew.cancel();
 });
 
 it("keeps a checklist half answered through a failed save and a sync, and completes it once", async () => {

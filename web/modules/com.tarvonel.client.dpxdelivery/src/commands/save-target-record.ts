@@ -50,6 +50,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     await this.#runEvent("Before Save", save);
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
     if (!state.error) {
+      save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice
       const values = save.deliveryEngine.getPageMetaData()?.getComputedValues();
       await noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values });
       await this.#runEvent("After Save", save);

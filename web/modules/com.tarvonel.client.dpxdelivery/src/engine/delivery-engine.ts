@@ -247,11 +247,22 @@ export class DeliveryEngineImpl extends TellingEngine {
     void this.processPageData(reading);
   }
 
-  /** Nothing when the power went just after the save of a new record. */
+  /**
+   * Nothing when another page is still at work on it, when the power went just after the save of a new record, or when a saved
+   * one is gone.
+   */
   async #readDraft(): Promise<UnsavedInput | undefined> {
-    const input = await this.draft.read();
-    const isSaved = input && !input.header.before && (await isStored(input.header.values.Id!));
-    return isSaved ? undefined : (input ?? undefined);
+    const isAtWork = DeliveryEngineImpl.engines.some(
+      (other) =>
+        other !== this &&
+        !other.#isClosed &&
+        other.processId === this.processId &&
+        currentIdOf(other.#sourceRecordId) === currentIdOf(this.#sourceRecordId),
+    );
+    const input = isAtWork ? undefined : await this.draft.read();
+    if (!input) return undefined;
+    const { values, before } = input.header;
+    return (await isStored(values.Id!)) === Boolean(before) ? input : undefined;
   }
 
   #qualify(processId: string): Promise<Qualification> {
