@@ -143,7 +143,8 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
 });
 
 it("searches with the filters that were applied, and forgets those that were only tried", async () => {
-  const filters = [filter("Mobile"), filter("Active", { defaultOn: "true", allowOverride: "false" })];
+  const more = Array.from({ length: 20 }, (_, at) => filter(`Region ${at}`)); // taller than the screen
+  const filters = [filter("Mobile"), filter("Active", { defaultOn: "true", allowOverride: "false" }), ...more];
   const { questions } = await open(() => answerWith([ANNA], filters));
   await expect.poll(rows).toEqual(["Anna"]);
   await page.viewport(600, 900); // upright, the button stands at the left
