@@ -25,7 +25,7 @@ import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
-import { resumeInput, type UnsavedInput } from "./unsaved-input.ts";
+import { PAGE_INPUT, resumeInput, type UnsavedInput } from "./unsaved-input.ts";
 
 /** What is to be opened. */
 export interface Target {
@@ -85,7 +85,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   /** What was changed on the page and not saved so far: it is there again when the process is opened after a power cut. */
   readonly draft = new Draft<UnsavedInput>(
-    () => `PAGE_INPUT.${currentIdOf(this.#sourceRecordId) ?? ""}.${this.processId}`,
+    () => `${PAGE_INPUT}${currentIdOf(this.#sourceRecordId) ?? ""}.${this.processId}`,
   );
 
   readonly #logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");

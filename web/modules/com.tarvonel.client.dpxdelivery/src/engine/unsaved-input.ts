@@ -17,6 +17,9 @@ import type { DPXPageDetail } from "./page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { isSameValue } from "./values.ts";
 
+/** Begins the keys of its drafts. */
+export const PAGE_INPUT = "PAGE_INPUT.";
+
 /** What was changed on a page since its last save, in a form that outlives the page. */
 export interface UnsavedInput {
   /** The record that the page had made in an earlier save. */

@@ -2,6 +2,9 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { PAGE_INPUT } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 
 const KEY = "UNSAVED_WORK";
@@ -60,10 +63,16 @@ export function tellOfClosedPage(page: object): void {
 export async function tellOfClosedPages(): Promise<void> {
   if (titles.size > 0) return; // what is stored is open
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
-  const lost = await Cache.readObjectFromDBCache<string[]>(KEY);
-  if (!lost?.length) return;
+  const closed = await Cache.readObjectFromDBCache<string[]>(KEY);
+  if (!closed?.length) return;
   write();
-  tell(lost);
+  if (await hasDrafts()) tell(closed);
+}
+
+/** None is left where the power went just after a save. */
+async function hasDrafts(): Promise<boolean> {
+  const query = `SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%' LIMIT 1`;
+  return (await execQuery({ query })).length > 0;
 }
 
 function write(): void {
