@@ -35,9 +35,9 @@ export async function getSyncConflictCount(operation?: string): Promise<{ count:
 
 export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
   const rows = await read<DetailedConflict>(
-    `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix, l.parent_id AS header_id
-     FROM ClientSyncConflict c LEFT JOIN ClientSyncLog l ON l.Id = c.Id
-     LEFT JOIN SFObjectDescribe d ON d.key_prefix COLLATE BINARY = substr(coalesce(nullif(c.parent_id, ''), c.Id), 1, 3)`,
+    `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix,
+       (SELECT parent_id FROM ClientSyncLog WHERE Id = c.Id LIMIT 1) AS header_id
+     FROM ClientSyncConflict c LEFT JOIN SFObjectDescribe d ON d.key_prefix COLLATE BINARY = substr(coalesce(nullif(c.parent_id, ''), c.Id), 1, 3)`,
   );
   return Promise.all((rows ?? []).map(withName));
 }
