@@ -124,10 +124,10 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   container.switches.networkDelay = 50;
   await button("Sync Config Now").tap();
   await button("OK").waitFor();
+  const isUnderWay = page.getByText("Config Sync in Progress").waitFor(); // may be over before the other has answered
   const scheduled = device.sync(); // is faster
   await button("OK").tap();
-  await scheduled;
-  await page.getByText("Config Sync in Progress").waitFor();
+  await Promise.all([scheduled, isUnderWay]);
   await hasSucceeded("configSyncStatus");
 
   await page.locator("#resetAppButton:enabled").tap();
