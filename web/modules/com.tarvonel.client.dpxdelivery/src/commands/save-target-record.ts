@@ -52,7 +52,8 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!state.error) {
       save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice
       const values = save.deliveryEngine.getPageMetaData()?.getComputedValues();
-      await noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values });
+      // the sync that needs it comes after it in any case
+      void noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values });
       await this.#runEvent("After Save", save);
     }
     responder.result(state);
