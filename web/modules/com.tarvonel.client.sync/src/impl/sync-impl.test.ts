@@ -53,7 +53,9 @@ async function answersWithoutTimes(): Promise<unknown> {
 
 describe("an application that starts", () => {
   it("fills an empty device, and needs no connection from then on", async () => {
+    const files = device.hears("SYNC_ATTACHMENTS_COMPLETED_IMPL");
     expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
+    await files;
     await expect.poll(answersWithoutTimes).toBe(0);
     device.restart();
     device.isConnected = false;
