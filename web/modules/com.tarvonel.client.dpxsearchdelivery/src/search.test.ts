@@ -122,6 +122,17 @@ it("names records that are not on the device, and tells which are in conflict", 
   expect(MapStringMap[0]!.valueMap).toContainEqual({ key: "isRecordInConflict", value: true });
 });
 
+it("shows a machine's own name beside the name of the one that it is part of", async () => {
+  technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Lookup_Field_API_Name__c = 'ZAVAZ__Parent__r',
+    ZAVAZ__Field_Name__c = 'Name', ZAVAZ__Object_Name2__c = 'ZAVAZ__Installed_Product__c', ZAVAZ__Display_Type__c = 'STRING'
+    WHERE Id = 'a2F000000000024EAA'`);
+  await engine.run();
+  const found = await find({ KeyWord: "Seal Kit" }, "Work Orders", "Installed Products");
+  const { fields } = questionFor("Work Orders", "Installed Products").searchDetail;
+  const shown = fields.map((field) => valuesOf(found, (field as DPXSearchDetailFieldMetaModel).getFullFieldName()));
+  expect(shown).toEqual([["Seal Kit"], ["Dosing Pump No. 2001"]]);
+});
+
 it("finds what holds a keyword and nothing else", async () => {
   const names = [
     ...["O'Neill", 'The "Old" Mill', "50% Off", "500 Off", "a_b", "acb", "back\\slash", "[abc]*?"],

@@ -1,5 +1,6 @@
 import { beforeAll, expect, it } from "vitest";
 import { Deferred } from "#lib/utils";
+import { readRecord } from "./syncserviceplugin/search-result.ts";
 import { pluginMethods } from "./syncserviceplugin.ts";
 import { startDevice } from "./testing/start-device.ts";
 
@@ -41,6 +42,39 @@ it("finds on the server what the device lacks, in the form of a search on the de
   ]);
   const here = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Service_Order__c").map(({ Id }) => Id);
   expect(MapStringMap.filter(({ Id }) => here.includes(Id))).toEqual([]);
+});
+
+it("tells a machine on the server from those that it is part of", () => {
+  const [seal, pump, line] = ["a0I000000000003EAA", "a0I000000000002EAA", "a0I000000000001EAA"];
+  const partOf = (parentReferenceName: string) => {
+    return { fieldName: "Name", parentReferenceName, parentName: "ZAVAZ__Installed_Product__c" };
+  };
+  const fields = [partOf("ZAVAZ__Parent__r"), { fieldName: "Name" }, partOf("ZAVAZ__Top_Level__r")];
+  const read = (names: [name: string, id: string][]) => {
+    const valueMap = names.map(([value, id]) => ({ key: "Name", value, valueMap: [{ value: id }] }));
+    return readRecord({ value: seal, valueMap }, { fields, detailObjectId: "machines" }).valueMap.map(
+      ({ key, value }) => `${key}: ${value}`,
+    );
+  };
+  const names = [
+    "Id: a0I000000000003EAA",
+    "ZAVAZ__Parent__r-Name: Pump",
+    "Name: Seal",
+    "ZAVAZ__Top_Level__r-Name: Line",
+  ];
+  expect(
+    read([
+      ["Pump", pump!],
+      ["Seal", seal!],
+      ["Line", line!],
+    ]),
+  ).toEqual([...names, "online: true"]);
+  expect(
+    read([
+      ["", "NotApplicable"],
+      ["Seal", seal!],
+    ]),
+  ).toEqual([names[0], names[2], "online: true"]);
 });
 
 interface Found {

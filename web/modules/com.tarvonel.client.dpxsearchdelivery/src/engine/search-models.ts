@@ -112,7 +112,7 @@ export class DPXSearchDetailFieldMetaModel extends BaseObject {
 
   /** Under which answers carry the field's value. */
   getFullFieldName(): string {
-    return fieldKey(this, this.parent.targetObjectName);
+    return fieldKey(this);
   }
 
   /** Whether records are called by it. */

@@ -41,12 +41,12 @@ function nothingFor({ ObjectId }: SearchQuestion): SearchResultSet {
 
 function orderOf(object: Readonly<SearchedObject>, chosen?: ResultOrder): ResultOrder | undefined {
   const [first] = sortedFields(object, chosen);
-  return first && { property: keyOfRow(first.row, object.objectDetails), direction: first.direction };
+  return first && { property: keyOfRow(first.row), direction: first.direction };
 }
 
 function readRecord(row: FoundRow, { objectDetails, fields }: Readonly<SearchedObject>): SearchResult {
   const shown = fields.filter(isShown).map((field, at): ResultValue => {
-    const key = keyOfRow(field, objectDetails);
+    const key = keyOfRow(field);
     const record = key === objectDetails.objectNameField ? row.Id : row[`record${at}`];
     return {
       key,

@@ -10,12 +10,12 @@ export interface SortedField {
 }
 
 /** The first counts most: what the technician has chosen, and then what the search is configured for. */
-export function sortedFields({ objectDetails, fields }: Readonly<SearchedObject>, chosen?: ResultOrder): SortedField[] {
+export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: ResultOrder): SortedField[] {
   const uses = (use: string) =>
     fields.filter(
       (row) => !packageField(row, "Operator__c") && packageField(row, "Search_Object_Field_Type__c") === use,
     );
-  const shown = uses("Result").filter((row) => keyOfRow(row, objectDetails) === chosen?.property);
+  const shown = uses("Result").filter((row) => keyOfRow(row) === chosen?.property);
   return [
     ...shown.map((row) => ({ row, direction: chosen?.direction === "DESC" ? ("DESC" as const) : ("ASC" as const) })),
     ...uses("OrderBy").map((row) => ({

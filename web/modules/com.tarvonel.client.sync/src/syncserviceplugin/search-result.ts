@@ -79,21 +79,24 @@ export class SearchResult extends RequestBase<OnlineResult> {
   }
 }
 
-function readRecord({ value, valueMap }: ValueMapEntry, { fields, targetObjectName }: SearchDetail): FoundRecord {
-  const keyOf = (field: SearchField) => fieldKey(field, targetObjectName);
-  const byName = new Map(fields.map((field) => [nameInReply(field), keyOf(field)]));
+/** What the server says of one record, under the names by which the screens know its fields. */
+export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: SearchDetail): FoundRecord {
   const values = new Map<string, FoundField>();
   let ownId: string | undefined;
   for (const entry of valueMap ?? []) {
     const key = entry.key ?? "";
     const reference = referenceOf(entry);
-    if (key === "Name" && reference && reference === value) ownId = reference;
-    const table = reference && MetaData.getTableForId(reference);
-    const result = (table && byName.get(`${table}_${key}`)) || key;
+    if (!reference && !entry.value) continue; // a lookup that leads nowhere looks like a field of the record itself
+    const isOwn = reference === value;
+    if (key === "Name" && isOwn) ownId = reference;
+    const table = reference && !isOwn && MetaData.getTableForId(reference);
+    const lookedUp = fields.filter((field) => table && nameInReply(field) === `${table}_${key}`).map(fieldKey);
+    // lookups to one object take turns: the answer doesn't name them
+    const result = lookedUp.find((name) => !values.has(name)) ?? lookedUp[0] ?? key;
     if (!values.has(result)) values.set(result, { key: result, value: entry.value, value1: reference });
   }
   const shown = fields.flatMap((field) => {
-    const found = values.get(keyOf(field));
+    const found = values.get(fieldKey(field));
     return found ? [{ ...found, type: field.displayType }] : [];
   });
   return {
