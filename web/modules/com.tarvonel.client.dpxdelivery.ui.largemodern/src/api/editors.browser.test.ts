@@ -74,6 +74,27 @@ it("offers what goes with another field, and brings a choice back when it is pos
   expect(purpose.getDisabled()).toBe(true);
 });
 
+it("shows in both places of a field what is chosen in the second, also to the field that depends on it", async () => {
+  const dependendPicklist = [{ fieldAPIName: "Purpose", value: "1" }];
+  const picklistValues = choices("Repair", "Check").map((choice) => ({ ...choice, dependendPicklist }));
+  const type = { name: "Type", dataType: "picklist", picklistValues, nillable: false };
+  const [dependentPicklist, controllerName] = [true, "Type"];
+  const purposes = choices("Leak", "Yearly");
+  const { page, data } = await showPage({
+    fields: [
+      type,
+      { name: "Purpose", dataType: "picklist", picklistValues: purposes, dependentPicklist, controllerName },
+      type,
+    ],
+  });
+  const [first, second] = page.query<FieldEditor>("#field_Type");
+  await choose(second!, "Check.");
+  expect([first!.getValue(), data.readBindings(true).errors]).toEqual(["Check", []]);
+  await choose(editor(page, "Purpose"), "Yearly.");
+  await choose(first!, "Repair.");
+  expect(second!.getValue()).toBe("Repair");
+});
+
 it("lets the technician choose what goes with an empty check box, and all where there are no record types", async () => {
   const dependendPicklist = [{ fieldAPIName: "Billing", value: "0" }];
   const [dependentPicklist, controllerName] = [true, "Checked"];

@@ -29,6 +29,15 @@ export abstract class BoundRecord extends BaseObject {
     for (const binding of leadersFirst) binding.executeBinding();
   }
 
+  /** A field that stands in several places shows in all of them what was entered in one. */
+  share(changed: DPXPageModelBinding): void {
+    const value = changed.getValue();
+    for (const other of this.bindings) {
+      const isTwin = other !== changed && other.path === changed.path && other.isEdited;
+      if (isTwin && JSON.stringify(other.getValue()) !== JSON.stringify(value)) other.setValue(value);
+    }
+  }
+
   validateBindings(): Validation[] {
     return this.bindings.map((binding) => binding.validateBinding());
   }

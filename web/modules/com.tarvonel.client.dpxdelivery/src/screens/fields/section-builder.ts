@@ -152,6 +152,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     binding.setValidator({ handler: validate });
     const followValue = () => {
       showEmptiness(editor);
+      field.owner.record.share(binding);
       // whoever mends a value sees at once that it is right now
       if (editor.element.classList.contains("x-invalid")) validate();
     };
