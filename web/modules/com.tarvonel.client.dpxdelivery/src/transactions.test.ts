@@ -251,6 +251,21 @@ it("gives back nothing in place of what the technician has changed elsewhere sin
   again.cancel();
 });
 
+it("says so when a new order is filled with what was typed days ago", async () => {
+  const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Ratzeburg");
+  writeDraft(page);
+  await technician.restart();
+  const days = "json_set(value, '$.writtenAt', '2020-01-05 09:30:00')";
+  technician.device.run(`UPDATE ClientCache SET value = ${days} WHERE key LIKE 'DRAFT.%'`);
+  const again = await technician.open("WO_FOLLOWUP", WORK_ORDER);
+  expect(again.valueOf("ZAVAZ__City__c")).toBe("Ratzeburg");
+  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/typed something here on .*2020/) }]);
+  technician.confirm();
+  again.engine.draft.forget();
+  again.cancel();
+});
+
 it("begins a page anew whose input has gone with its order, or is still at work on another page", async () => {
   const first = await technician.open("WO_FOLLOWUP", WORK_ORDER);
   writeDraft(first);

@@ -62,6 +62,9 @@ export type ViewProcess = Process & { isCurrentView?: boolean };
 /** Pages that another page must not edit at the same time. */
 const EDITING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD", "CHECKLIST"];
 
+/** For so long, in milliseconds, a technician knows what they were typing when the power went. */
+const REMEMBERED = 12 * 60 * 60 * 1000;
+
 let nextRootContainerId = 0;
 
 /** Runs one configured process on one record at a time: it loads the page, holds its data, and leads on to other processes. */
@@ -371,11 +374,25 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.record = undefined;
     this.#userTrunk = data.getRawData().klorConstants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
     page.getDataModel().setData(data, true);
-    if (input) page.getDataModel().noteChange();
+    if (input) {
+      page.getDataModel().noteChange();
+      this.#tellOfOldInput(input);
+    }
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
     void this.#runOnLoadEvent(page);
     this.updateConflictState();
     this.triggerViewLoadedEvent(true);
+  }
+
+  /** Days later nobody remembers what they have begun here, and a new record must not look as if the office had filled it in. */
+  #tellOfOldInput({ writtenAt }: UnsavedInput): void {
+    if (Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() < REMEMBERED) return;
+    const text = translate(
+      "TODO",
+      "You typed something here on {{time}} and never saved it. It is still on this page.",
+    );
+    const time = DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(writtenAt));
+    this.showMessage({ type: "INFO", text: KLOR.string.substitute(text, { time }), buttons: ["OK"] });
   }
 
   async #runOnLoadEvent(page: DPXPageMetaModel): Promise<void> {

@@ -1,3 +1,4 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type {
   DeletedLine,
@@ -22,6 +23,7 @@ export const PAGE_INPUT = "PAGE_INPUT.";
 
 /** What was changed on a page since its last save, in a form that outlives the page. */
 export interface UnsavedInput {
+  writtenAt: string;
   /** The record that the page had made in an earlier save. */
   savedId?: string;
   header: ChangedRecord;
@@ -52,6 +54,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
     return [alias, changed.filter(({ before }) => !before || Object.keys(before).length > 1)] as const;
   });
   return {
+    writtenAt: DatetimeUtil.getCurrentDatetimeGMT(),
     savedId: page.getDeliveryEngine().additionalInfo.savedId,
     header: changesOf(open ? header : { ...header, ...elsewhere }, computed),
     lines: Object.fromEntries(lines),

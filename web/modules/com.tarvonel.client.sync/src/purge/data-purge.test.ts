@@ -86,6 +86,16 @@ describe("what is old and no longer wanted goes", () => {
     expect(accounts()).toEqual(stays);
   });
 
+  it("also what was typed on a page long ago and never saved", async () => {
+    for (const writtenAt of [OLD, YOUNG]) {
+      device.run(insertInto("ClientCache", { key: `DRAFT.${writtenAt}`, value: JSON.stringify({ writtenAt }) }));
+    }
+    device.run(insertInto("ClientCache", { key: "DRAFT.POST", value: '{"text":"Pump is dry"}' }));
+    await purge();
+    const left = device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'");
+    expect(left).toEqual([{ key: `DRAFT.${YOUNG}` }, { key: "DRAFT.POST" }]);
+  });
+
   it("also when the power fails in between", async () => {
     for (let requests = 2; requests < 30; requests += 3) {
       addAccounts({ [`old${requests}`]: OLD });

@@ -1,9 +1,13 @@
 import { KLOR } from "#lib/utils";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { SyncEvent } from "../syncevent.ts";
 import { purgeAttachments } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
 import { purgeFiles, purgeProductDocuments } from "./files.ts";
 import { purgeOldRecords } from "./old-records.ts";
+
+/** In days: longer than any holiday. */
+const INPUT_STAYS = 60;
 
 /**
  * Keeps the device small: what is old and no longer wanted goes, and after it what belonged to it. Work that the server
@@ -23,6 +27,13 @@ export class DataPurge extends SyncEvent {
     await purgeChecklists(this);
     purgeProductAttributes(this);
     await purgeInstalledBase(this);
+    await this.#purgeOldInput();
+  }
+
+  /** Of pages that were never saved, and that nobody has opened again. */
+  async #purgeOldInput(): Promise<void> {
+    const isOld = `datetime(json_extract(value, '$.writtenAt')) < datetime('now', '-${INPUT_STAYS} days')`;
+    await this._initSQLServiceRequest({ query: `DELETE FROM ClientCache WHERE key LIKE '${DRAFT}%' AND ${isOld}` });
   }
 
   /** In whole days; without a usable setting nothing is purged. */
