@@ -90,13 +90,24 @@ it("keeps the lines in which somebody wrote a text, and not those of the templat
   expect(shown).toEqual([`Work:\n${lines}`, lines, lines, lines, "<b>Rich</b>\ntext"]);
 });
 
+it("understands what a word processor leaves in a template", async () => {
+  const { root } = await openDocument({
+    template: `<style><!-- p { color: red } --></style><p>{{$D.WO.<!-- checked -->Name}} {{$D.<o:p></o:p>WO.Name}}</p>`,
+    aliases: { WO: { records: { Name: "WO-1" } } },
+  });
+  const text = root.querySelector("p")!;
+  expect([text.textContent, getComputedStyle(text).color]).toEqual(["WO-1 WO-1", "rgb(255, 0, 0)"]);
+});
+
 it("is finished once everybody has signed who must, and only once", async () => {
   const failures: string[] = [];
   const { engine, root } = await openDocument({
     template: `<p>{{$F.SIGNATURE('Customer','Sign here','true')}} and so on</p>
       <table><tr><td klor-data="{{$F.SIGNATURE('Chief','Chief','TRUE','300','90')}}"></td></tr></table>
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{$F.SIGNATURE($D.LINES.Id)}}"></th></tr></thead></table>
-      <p>{{$F.SIGNATURE('Helper')}} {{$F.IF('false',$F.SIGNATURE('Nobody','','true'),'')}}</p>`,
+      <p>{{$F.SIGNATURE('Helper')}} {{$F.IF('false',$F.SIGNATURE('Nobody','','true'),'')}}</p>
+      <style>.owner { display: {{$F.IF('false','block','none')}} }</style>
+      <div class="owner"><p>{{$F.SIGNATURE('Owner','','true')}}</p></div><p>Your copy: {{$F.SIGNATURE('Customer')}}</p>`,
     aliases: { LINES: { records: [{ Id: "Line" }] } },
     requestFailed: { handler: (message) => failures.push(message) },
   });
@@ -122,6 +133,7 @@ it("is finished once everybody has signed who must, and only once", async () => 
   expect(pictures).toEqual([
     ["second.png", "300px"],
     ["chief.png", "300px"],
+    ["second.png", "300px"],
   ]);
   expect(finished.querySelector("button, [onclick]")).toBeNull();
   expect(finished.body.textContent).not.toContain("klor");

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { Constants } from "../constants.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
 const FINISH_BUTTON = "klor_finalize";
@@ -29,11 +30,11 @@ export class PendingSignatures extends BaseObject {
     if (this.#mandatory.has(key)) this.addItem(key);
   }
 
-  /** A template may ask for a signature and leave out its place, by a condition. Nobody could ever sign there. */
+  /** A template may ask for a signature and leave out its place, or hide it, by a condition. Nobody could ever sign there. */
   forgetUnplaced(): void {
     const root = this.engine.getRoot();
-    const unplaced = [...this.#missing].filter((key) => !root.querySelector(`#${CSS.escape(key)}`));
-    for (const key of unplaced) this.removeItem(key);
+    const places = (key: string) => [...root.querySelectorAll(`#${CSS.escape(key)}`)];
+    for (const key of [...this.#missing].filter((key) => places(key).every(isHidden))) this.removeItem(key);
   }
 
   isPending(): boolean {
@@ -47,6 +48,13 @@ export class PendingSignatures extends BaseObject {
     const { changeStyleSignature: change } = this.engine.getOptions();
     change?.handler.call(change.context, isAllowed ? "remove" : "add", FINISH_BUTTON, root);
   }
+}
+
+/** By the template's own rules: the whole page is still hidden while it is being filled. */
+function isHidden(element: Element): boolean {
+  const { parentElement: parent, id } = element;
+  if (id === Constants.DOCUMENT_PAGE || !parent) return false;
+  return getComputedStyle(element).display === "none" || isHidden(parent);
 }
 
 KLOR.Package("com.tarvonel.client.dpxopdocdelivery.engine").Class("PendingSignatures", PendingSignatures);

@@ -46,6 +46,7 @@ export function readMarkup(markup: string, { isTemplate = false }: Source = {}):
     else if (isTemplate) cleanStyle(element);
     else element.remove();
   }
+  content.normalize(); // an expression may have stood around what is gone
   return content;
 }
 
@@ -85,7 +86,7 @@ export function safeStyles(rules: string): string {
     .replace(letters, (_, code?: string, letter = "") =>
       code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
     )
-    .replace(/@import[^;]*;?|<(?=[/!])/gi, "")
+    .replace(/@import[^;]*;?|<!--|<(?=[/!])/gi, "") // word processors hide their rules in a comment
     .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, "none");
 }
 

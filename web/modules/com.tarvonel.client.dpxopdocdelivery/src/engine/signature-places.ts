@@ -29,13 +29,16 @@ export class SignaturePlaces {
   /** Shows what was signed. Without a picture nothing is signed there any more. */
   show(signature: CapturedSignature): void {
     const { uniqueName, path = "" } = signature;
-    const place = this.engine.getRoot().querySelector<HTMLElement>(`#${CSS.escape(uniqueName)}`);
-    if (!place) return; // the document has been left
-    for (const image of place.querySelectorAll("img")) image.remove();
+    // a template may repeat a signature, such as on a second copy
+    const places = this.engine.getRoot().querySelectorAll<HTMLElement>(`#${CSS.escape(uniqueName)}`);
+    if (places.length === 0) return; // the document has been left
     const fileName = path.slice(path.lastIndexOf("/") + 1);
     const screen = this.engine.getOptions().addReplaceCapturedSignature;
-    if (screen) screen.handler.call(screen.context, signature, fileName, place);
-    else if (path) place.prepend(createPicture(signature, fileName));
+    for (const place of places) {
+      for (const image of place.querySelectorAll("img")) image.remove();
+      if (screen) screen.handler.call(screen.context, signature, fileName, place);
+      else if (path) place.prepend(createPicture(signature, fileName));
+    }
     if (path) {
       this.signed.add(uniqueName);
       this.engine.__signaturesPending.removeItem(uniqueName);
