@@ -9,7 +9,7 @@ interface Checklist {
   processTitle?: string;
   page: {
     processTitle?: string;
-    header: { sections: { sectionDetail: object; fields: { fieldDetail: object }[] }[] };
+    header: { sections: { sectionDetail: object; fields?: { fieldDetail: object }[] | null }[] };
   };
 }
 
@@ -31,7 +31,7 @@ export function writeChecklist(engine: DeliveryEngineImpl, answersText: unknown,
   const title = `${word(engine, "DPX004_TAG009", "Checklist result for")} ${page.processTitle || processTitle || ""}`;
   const sections = page.header.sections.map(({ sectionDetail, fields }) => {
     const name = `${word(engine, "DPX004_TAG010", "Section")}-${packageField(sectionDetail, "Title__c") ?? ""}`;
-    const questions = fields.flatMap(({ fieldDetail }) => questionIn(fieldDetail) ?? []);
+    const questions = (fields ?? []).flatMap(({ fieldDetail }) => questionIn(fieldDetail) ?? []);
     return `<tr><td align="left" bgcolor="#6E6E6E" style="${WRAP}"><b style="color:#FFFFFF">${name}</b></td></tr>
 <tr><td style="${WRAP}">${TABLE}${headings(engine)}${questions.map((question) => row(engine, question, answers)).join("")}</table></td></tr>`;
   });
