@@ -49,7 +49,12 @@ export class ExtensionRunner extends BaseObject {
 
   /** What the extension answers; an extension that fails at once has nothing to wait for. */
   #start(className: string, params?: ExtensionParameters): unknown[] {
-    const extension = KLOR.create<AbstractExtension>(className);
+    let extension: AbstractExtension;
+    try {
+      extension = KLOR.create(className);
+    } catch (error) {
+      return [new Deferred().reject(error)]; // a module doesn't bring what it promises: the others do their work
+    }
     try {
       return [extension.perform(this.__caller, params)];
     } catch {
