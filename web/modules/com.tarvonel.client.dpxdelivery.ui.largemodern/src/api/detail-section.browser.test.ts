@@ -3,6 +3,7 @@ import { page as screen, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { LineRow } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/edited-line";
+import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { viewport } from "#toolkit/toolkit";
 import "../editview.ts";
@@ -73,13 +74,31 @@ it("opens and removes the line that was tapped, however the lines are sorted", a
   expect(view.opened).toHaveLength(1);
 });
 
-it("adds one line for whoever taps twice to get the next one", async () => {
-  const { view, engine, model } = await showLines();
+async function openLine(text: string, { view, engine, model }: Awaited<ReturnType<typeof showPage>>) {
   vi.spyOn(engine, "getPageMetaData").mockReturnValue(model);
-  await screen.getByText("Pump").click();
+  await screen.getByText(text).click();
   const dialog = EditDetailsView.create({ deliveryEngine: engine, options: view.opened[0]!.options });
   viewport().add(dialog);
   dialog.ready();
+  return dialog;
+}
+
+it("offers the choices of a line whose record type is empty and can't be filled in", async () => {
+  const picklistValues = [{ value: "Repair", label: "Repair" }];
+  const activity = { name: "Activity", dataType: "picklist", picklistValues };
+  const fields = [{ name: "Product" }, activity, { name: "RecordTypeId", updateable: false }];
+  const lines = { fields, records: [{ Id: "1", Product: "Valve", RecordTypeId: "" }] };
+  const dialog = await openLine(
+    "Valve",
+    await showPage({ lines, recordTypes: [{ recordTypeId: "012", name: "Use" }] }),
+  );
+  expect(dialog.down<FieldEditor>("#field_Activity")!.getDisabled()).toBe(false);
+});
+
+it("adds one line for whoever taps twice to get the next one", async () => {
+  const shown = await showLines();
+  const { engine } = shown;
+  const dialog = await openLine("Pump", shown);
   const add = vi.fn(() => []);
   engine.answer("DPXDELIVERY.ADD_RECORDS", add);
   dialog.update(false, "AddNew");

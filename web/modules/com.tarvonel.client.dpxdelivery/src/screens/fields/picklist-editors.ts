@@ -191,7 +191,9 @@ function followLeader(editor: PicklistField | MultiPicklistField): void {
   const field = editor.compositionMetamodel;
   if (!field) return;
   const { root, objectName } = field.owner;
-  const waits = field.isDependentPickList || root.getRecordTypesFor(objectName).length > 0;
+  const recordType = field.owner.getFieldInfo(Constants.RECORD_TYPE_ID);
+  const mayChooseType = !recordType?.readOnly && root.getRecordTypesFor(objectName).length > 0;
+  const waits = field.isDependentPickList || mayChooseType;
   const offer = ({ data }: Event<FieldChange>) => {
     if (!editor.getReadOnly() && !field.readOnly) editor.setDisabled(waits && data?.value === NO_VALUE);
     editor.offer(field.getPicklistValues(data));
