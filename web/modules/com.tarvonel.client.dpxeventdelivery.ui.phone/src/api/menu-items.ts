@@ -25,6 +25,11 @@ interface Params {
   view: CalendarView;
 }
 
+interface MenuItemHandler {
+  eventHandler(params: Params): void;
+  initializeHandler?(view: CalendarView): void;
+}
+
 export class CalendarMenuNameInstance extends AbstractNamedInstance<MenuItem, Params> {
   #items: ItemSettings[] = [];
 
@@ -40,8 +45,8 @@ export class CalendarMenuNameInstance extends AbstractNamedInstance<MenuItem, Pa
 function buildItem({ type, title, html, handler, ...settings }: MenuItem, params: Params): ItemSettings {
   const item: ItemSettings = { ...settings, xtype: type, text: translate(html ?? title) };
   if (!handler) return item;
-  const answer = KLOR.create<AbstractCalendarMenuItem>(handler);
-  answer.initializeHandler(params.view);
+  const answer = KLOR.create<MenuItemHandler>(handler);
+  answer.initializeHandler?.(params.view);
   return { ...item, handler: () => answer.eventHandler(params) };
 }
 
@@ -52,7 +57,7 @@ function translate(label: Label = ""): string {
 }
 
 /** Answers taps on an entry. */
-export class AbstractCalendarMenuItem extends BaseObject {
+export class AbstractCalendarMenuItem extends BaseObject implements MenuItemHandler {
   eventHandler(_params: Params): void {}
   /** Called once for each calendar whose menu has the entry. */
   initializeHandler(_view: CalendarView): void {}

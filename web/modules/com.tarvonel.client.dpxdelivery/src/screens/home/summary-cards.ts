@@ -16,7 +16,7 @@ type Card = Component & Record<string, ((data: DPXPageModel) => void) | undefine
 
 const LAST = 10000;
 
-/** What other modules add to the page of a record. */
+/** What other modules add to the page of a record. A card that fails doesn't take the page away. */
 export class SummaryCards {
   /** In their order. */
   readonly shown: { card: Card; options: CardOptions }[];
@@ -27,15 +27,27 @@ export class SummaryCards {
     const extensions = engine.getExtensions("MOBILEVIEWSUMMARY").reverse();
     this.shown = extensions
       .sort((one, other) => place(one) - place(other))
-      .map((extension, position) => {
+      .flatMap((extension, position) => {
         const own = { ...settings, itemId: `extension-card-${position}`, extension };
-        const card = KLOR.create<Card>(extension.config["class-name"], own);
-        return { card, options: optionsOf(extension) };
+        const card = attempt(() => KLOR.create<Card>(extension.config["class-name"], own));
+        return card ? { card, options: optionsOf(extension) } : [];
       });
   }
 
   update(data: DPXPageModel): void {
-    for (const { card, options } of this.shown) if (options.updater) card[options.updater]?.(data);
+    for (const { card, options } of this.shown) {
+      const { updater } = options;
+      if (updater) attempt(() => card[updater]?.(data));
+    }
+  }
+}
+
+function attempt<Result>(work: () => Result): Result | undefined {
+  try {
+    return work();
+  } catch (error) {
+    KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL").error(error);
+    return undefined;
   }
 }
 
