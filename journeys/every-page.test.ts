@@ -21,7 +21,6 @@ const PAGES: [Form, page: string, seen: string, versions?: LoadVersion[]][] = [
 
 it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
   "a %s starts with every page and load version, and opens the explorer there",
-  { retry: 1 }, // once in some thirty runs the explorer doesn't open on a busy machine; why isn't known yet
   async (form, { onTestFinished }) => {
     const device = new Device(browser, form, org.address);
     onTestFinished(() => device.throwAway());

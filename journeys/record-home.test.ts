@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { RecordHome } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
@@ -219,7 +220,15 @@ it("shows what the office has changed, and leaves an open menu alone", async () 
   await tablet.sync();
   await page.getByRole("link", { name: "Harbour Clinic North", includeHidden: true }).first().waitFor();
   expect(await page.locator(".klor-actions-menu").isVisible()).toBe(true);
-  await page.keyboard.press("Escape");
+  await page.evaluate(() => {
+    const application = KLOR.getCurrentApplication() as unknown as { getCurrentView(): RecordHome };
+    const renew = () => application.getCurrentView().showInfo({ menuItems: [{ text: "Newer" }] });
+    addEventListener("click", renew, { once: true });
+  });
+  await tap("Visit details"); // counts a moment later
+  await page.getByRole("heading", { name: "Visit", exact: true }).waitFor();
+  await tap("Actions");
+  await tap("Work order");
 });
 
 it("marks a record whose change was refused, and lets the technician decide there", async () => {

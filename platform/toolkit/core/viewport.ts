@@ -39,8 +39,9 @@ export class Viewport extends Container {
     this.#menus.delete(side);
   }
 
+  /** Also one that is on its way out: the tap that has closed it counts only a moment later. */
   getMenu(side: Edge): Component | undefined {
-    return this.#menus.get(side);
+    return this.#menus.get(side) ?? [...this.#moving].find(({ floating }) => floating.side === side);
   }
 
   showMenu(side: Edge): void {
