@@ -76,23 +76,23 @@ it("writes numbers as they are read where the technician lives", () => {
 
 it("prints a checklist with its days and times as the technician knows them, also west of Greenwich", () => {
   DatetimeUtil.setTimezoneOffset("-07:00");
-  const kinds = ["Date", "DateTime", "Checkbox", "Text", "Picklist", "Number", "Text"];
+  const kinds = ["Date", "DateTime", "Checkbox", "Text", "Picklist", "Number", null, "Text"];
   const fields = kinds.map((responseType, index) => {
-    const question = { questionID: `Q${index}`, question: `${responseType}?`, responseType };
+    const question = { questionID: `Q${index}`, question: `${responseType ?? "Free"}?`, responseType };
     return { fieldDetail: { ZAVAZ__QuestionInfoJSON__c: JSON.stringify({ question }) } };
   });
   const empty = { sectionDetail: { ZAVAZ__Title__c: "Later" }, fields: null };
   const sections = [{ sectionDetail: { ZAVAZ__Title__c: "Stock" }, fields }, empty];
   const fieldvalue = { key: "Y", value: "Yes" };
   const times = { Q0: "2026-06-16", Q1: "2026-06-16 01:30:00" };
-  const answers = { ...times, Q2: "Filter;Oil", Q3: "a;b", Q4: { fieldvalue }, Q5: 0 };
+  const answers = { ...times, Q2: "Filter;Oil", Q3: "a;b", Q4: { fieldvalue }, Q5: 0, Q6: "No type" };
   const checklist = { processTitle: "Van", page: { header: { sections } } };
   jsee.addContext({ Check: { answers: JSON.stringify(answers), checklist: JSON.stringify(checklist) } }, "$D");
   const texts = textOf("{{$F.CHECKLIST($D.Check.answers, $D.Check.checklist)}}").split(/(?:<[^>]*>\s*)+/);
   expect(texts.filter(Boolean)).toEqual([
     ...["Checklist result for Van", "Section-Stock", "Question", "Answer"],
     ...["Date?", "16.06.2026", "DateTime?", "15.06.2026 18:30", "Checkbox?", "Filter, Oil"],
-    ...["Text?", "a;b", "Picklist?", "Yes", "Number?", "0", "Text?"],
+    ...["Text?", "a;b", "Picklist?", "Yes", "Number?", "0", "Free?", "No type", "Text?"],
     ...["Section-Later", "Question", "Answer"],
   ]);
 });

@@ -16,7 +16,7 @@ interface Checklist {
 interface Question {
   questionID: string;
   question: string;
-  responseType?: string;
+  responseType?: string | null;
 }
 
 const TABLE = '<table width="100%" border="1" cellpadding="0" cellspacing="0" style="table-layout:fixed">';
@@ -56,9 +56,9 @@ function row(engine: DeliveryEngineImpl, question: Question, answers: Record<str
   return `<tr>${cells.map((text) => `<td align="left" width="50%" style="${WRAP}">${asMarkup(text)}</td>`).join("")}</tr>`;
 }
 
-function readable(engine: DeliveryEngineImpl, answer: unknown, responseType = ""): string {
+function readable(engine: DeliveryEngineImpl, answer: unknown, responseType?: string | null): string {
   const { date, time } = engine.getDisplayFormats();
-  const kind = responseType.toLowerCase();
+  const kind = responseType?.toLowerCase() ?? "";
   if (kind === "datetime") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), `${date} ${time}`);
   if (kind === "date") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), date);
   if (Array.isArray(answer)) return answer.map(textOf).join(", ");
