@@ -29,9 +29,10 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
   override async initialize(): Promise<void> {
     const { header } = this._data.page;
     if (!header.sections?.length) console.warn("Checklist Page Layout Missing Sections");
-    for (const [index, { fields }] of (header.sections ?? []).entries()) {
-      if (!fields?.length) console.warn(`Checklist Page Layout Section '${index}' Missing Questions`);
-      for (const field of fields ?? []) {
+    for (const [index, section] of (header.sections ?? []).entries()) {
+      section.fields ??= []; // another program may have begun this checklist
+      if (section.fields.length === 0) console.warn(`Checklist Page Layout Section '${index}' Missing Questions`);
+      for (const field of section.fields) {
         const question = questionIn(field);
         if (question) this.#questions.set(field, question);
       }

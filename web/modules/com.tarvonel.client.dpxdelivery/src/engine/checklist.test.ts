@@ -16,6 +16,7 @@ beforeAll(() => {
 
 async function openChecklist(answers?: string) {
   const layout = JSON.parse(finishedChecklist(fullId("a2P#8"), 0));
+  layout.page.header.sections.push({ sectionDetail: {}, fields: null }); // as other programs write it
   const page = new DPXChecklistPageMetaModel(layout, {}, new DeliveryEngineImpl());
   await page.initialize();
   const editors: Record<string, unknown> = {};
