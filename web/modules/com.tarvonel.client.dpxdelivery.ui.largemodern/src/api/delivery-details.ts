@@ -170,8 +170,8 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
 }
 
 function isClockSection(section: FieldGroup): boolean {
-  const { sectionDetail } = section.getData() as { sectionDetail?: Record<string, unknown> };
-  return Boolean(sectionDetail?.["ZAVAZ__Use_For_SLA_Clock__c"]);
+  const { sectionDetail } = section.getData() as { sectionDetail?: object };
+  return Boolean(packageField(sectionDetail, "Use_For_SLA_Clock__c"));
 }
 
 /** Room below the last section. */

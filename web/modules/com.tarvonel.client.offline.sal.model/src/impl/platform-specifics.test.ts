@@ -59,9 +59,10 @@ describe("opening a record", () => {
 
 it("shows a reference by the column that its lookup names, and what isn't here as it was", async () => {
   device.fill("SFRecordName", [{ Id: "001000000000001AAA", Name: "Acme" }]);
+  KLOR.OrgNamespace = "ACME"; // as layouts name their fields in such an org
   const detail = {
-    ZAVAZ__Named_Search__r: { ZAVAZ__Default_Lookup_Column__c: "ZAVAZ__Company__c" },
-    ZAVAZ__Related_Object_Name__c: ORDER,
+    ACME__Named_Search__r: { ACME__Default_Lookup_Column__c: "ZAVAZ__Company__c" },
+    ACME__Related_Object_Name__c: ORDER,
   };
   const show = (key: string, fieldDetail: object) =>
     hooks

@@ -1,5 +1,5 @@
 import type { Event } from "#lib/api";
-import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Deferred, KLOR, type Outcome, packageName, withFallback } from "#lib/utils";
 import { PlatformSpecifics as RecordOpener } from "../dpxsearchutils/platform-specifics.ts";
 import { type RecordToOpen, replaceByRecord } from "../dpxsearchutils/record-views.ts";
 import { Facade } from "../nativeservice.ts";
@@ -84,13 +84,13 @@ export class PlatformSpecifics extends RecordOpener {
     field?: { fieldDetail: Record<string, unknown> } | null,
   ): Outcome<ReferenceValue> {
     const detail = field?.fieldDetail ?? {};
-    const search = detail["ZAVAZ__Named_Search__r"] as Record<string, string> | undefined;
-    const column = search?.["ZAVAZ__Default_Lookup_Column__c"];
-    const table = detail["ZAVAZ__Related_Object_Name__c"] as string | undefined;
+    const search = detail[packageName("Named_Search__r")] as Record<string, string> | undefined;
+    const column = search?.[packageName("Default_Lookup_Column__c")];
+    const table = detail[packageName("Related_Object_Name__c")] as string | undefined;
     if (!column || !table) return new Deferred<ReferenceValue>().resolve(reference).promise();
 
     const { fieldvalue } = reference;
-    const nameField = detail["ZAVAZ__Related_Object_Name_Field__c"] as string | undefined;
+    const nameField = detail[packageName("Related_Object_Name_Field__c")] as string | undefined;
     const rows = Data.getRefDisplayValue(String(fieldvalue.key), column, table, nameField);
     return withFallback(rows, () => []).then(([row]) => {
       const name = row && (row.RefName || row.DefaultName || translate("TAG031"));
