@@ -157,6 +157,30 @@ it("makes sums of what a sync has brought while the page was open, and keeps wha
   expect(await technician.sync()).toBe(true);
 });
 
+it("asks where the technician has gone on with a field on their phone, and not where the org has trimmed it", async () => {
+  const phone = await Office.open(org, "tech@demo.example");
+  const { technician: connection } = technician.device;
+  const { post } = connection;
+  connection.post = (path, body, headers) => post(path, String(body).replaceAll("Husum ", "Husum"), headers);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const type = async (city: string) => {
+    page.type("ZAVAZ__City__c", city);
+    await page.save(CONFIRMED);
+    return technician.device.read("SELECT Id FROM ClientSyncConflict");
+  };
+  expect(await type("Husum ")).toEqual([]);
+  expect(await technician.sync()).toBe(true);
+  expect(await type("Kiel")).toEqual([]);
+  expect(await technician.sync()).toBe(true);
+  await phone.change(ORDER, { Id: WORK_ORDER, ZAVAZ__City__c: "Plön" });
+  expect(await technician.sync()).toBe(true);
+  expect(await type("Kappeln")).toEqual([{ Id: WORK_ORDER }]);
+  page.cancel();
+  connection.post = post;
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
+});
+
 it("adds up what two have put on one order without seeing each other's work, and asks nobody about the sum", async () => {
   const office = await Office.open(org);
   const page = await technician.open("WO_EDIT", WORK_ORDER);

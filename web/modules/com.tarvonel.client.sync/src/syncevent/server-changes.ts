@@ -11,6 +11,7 @@ import {
   withAnswers,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -113,6 +114,7 @@ export class StepServerChanges extends StepRecordDownloads {
     const values = own.map((record) => {
       return Object.fromEntries(Object.keys(taken[String(record["Id"])]!).map((field) => [field, record[field]]));
     });
+    for (const form of values) noteOwnForm(form);
     if (values.length > 0) await this._beginEditsAt(values);
   }
 

@@ -1,9 +1,9 @@
 import { packageName } from "#lib/utils";
 import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
-import { getUserInfo, translated } from "../colleagues.ts";
+import { translated } from "../colleagues.ts";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "../sync-data/change.ts";
-import { allIdsOf } from "../sync-data/open-records.ts";
+import { allIdsOf, currentIdOf } from "../sync-data/open-records.ts";
 import { comparable } from "./compare-rows.ts";
 
 interface Overwriting {
@@ -14,22 +14,32 @@ interface Overwriting {
   known: FieldValues;
 }
 
+/** By record what the server has made of values that were sent from here. */
+const ownForms = new Map<unknown, FieldValues>();
+
+/** Without blanks at the end, or rounded: nobody else has typed this. */
+export function noteOwnForm({ Id, ...values }: FieldValues): void {
+  ownForms.set(Id, { ...ownForms.get(Id), ...values });
+}
+
 /**
- * While a record was open, a sync may have brought what somebody else has typed into the very same fields. The server would
- * take the technician's values for an answer to these: so they are asked first. Runs before the values are written.
+ * While a record was open, a sync may have brought what somebody else, or the technician on another device, has typed into
+ * the very same fields. The server would take the technician's values for an answer to these: so they are asked first. Runs
+ * before the values are written.
  */
 export function noteDispute({ Id, objectName, values, known }: Overwriting): string[] {
   // a checklist takes the answers of both
   if (!known["LastModifiedDate"] || objectName === packageName("Checklist__c")) return [];
+  const own = ownForms.get(currentIdOf(Id)) ?? {};
   const isNews = Object.entries(values).map(([column, value]) => {
-    return `(${differs(column, known[column])} AND ${differs(column, value)})`;
+    const familiar = [known[column], value, ...(column in own ? [own[column]] : [])];
+    return `(${familiar.map((each) => differs(column, each)).join(" AND ")})`;
   });
   const conflict = [Id, "update", "conflict", translated("Somebody has changed this record"), ""];
   return [
     `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
       SELECT ${sqlLiteral(conflict)} FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
       AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"]))}
-      AND LastModifiedById IS NOT ${sqlLiteral(getUserInfo().UserId)}
       AND (${isNews.join(" OR ")}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`,
   ];
 }
