@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, describe, expect, it } from "vitest";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
@@ -9,7 +10,10 @@ import type { Row } from "../tables.ts";
 import { DPXTargetRecord, type PageLayout } from "../targetrecord.ts";
 import { Cache, Data, Expressions, type RecordData, SyncData } from "../utils.ts";
 import { GetPageData } from "./get-page-data.ts";
+import { GetPageLayout } from "./get-page-layout.ts";
+import type { PageLayoutDocument } from "./page-layout.ts";
 import type { PageDataQuestion } from "./requests.ts";
+import { SaveTargetRecord } from "./save-target-record.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
@@ -310,4 +314,38 @@ it.each([
   if (refused) device.refused = refused;
   const data = await open(processId, recordId);
   expect([data.getError(), linesOf(data)]).toEqual([error, []]);
+});
+
+it("lets an event take its days by the user's clock, and gives it times when these are changed", async () => {
+  DatetimeUtil.setTimezone("America/New_York");
+  const training = "00U000000000006EAA";
+  device.run(`UPDATE Event SET StartDateTime = '2026-06-16 00:00:00', EndDateTime = '2026-06-17 00:00:00'
+    WHERE Id = '${training}'`);
+  const data = await open("EVT_004", training);
+  const event = data.getRawValues();
+  const ends = ["StartDateTime", "EndDateTime"].map((field) => unwrap(event[field]));
+  expect(ends).toEqual(["2026-06-16 04:00:00", "2026-06-18 04:00:00"]);
+
+  const metadata = (await ask(GetPageLayout, { processId: "EVT_004" })) as PageLayoutDocument;
+  const save = () => ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId: "EVT_004" } });
+  const stored = () =>
+    device.read(`SELECT IsAllDayEvent, StartDateTime, EndDateTime, ActivityDateTime, DurationInMinutes, Location
+      FROM Event WHERE Id = '${training}'`);
+  event["Location"] = "Depot";
+  await save();
+  expect(stored()).toMatchObject([{ IsAllDayEvent: "true", StartDateTime: "2026-06-16 00:00:00", Location: "Depot" }]);
+  event["EndDateTime"] = "2026-06-16 06:00:00";
+  await save();
+  event["Location"] = "Plant";
+  await save();
+  expect(stored()).toEqual([
+    {
+      IsAllDayEvent: "false",
+      StartDateTime: "2026-06-16 04:00:00",
+      EndDateTime: "2026-06-16 06:00:00",
+      ActivityDateTime: "2026-06-16 04:00:00",
+      DurationInMinutes: "120",
+      Location: "Plant",
+    },
+  ]);
 });

@@ -7,6 +7,7 @@ import type { DeleteRequest } from "../utils/data/delete-record.ts";
 import { newIdFor } from "../utils/data/local-ids.ts";
 import { isAsRead, type WriteRequest } from "../utils/data/write-record.ts";
 import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
+import { completeTimes } from "./page-data/event-times.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 
 declare module "#lib/utils" {
@@ -105,6 +106,7 @@ async function describeAll(objectNames: string[]): Promise<Describes> {
 }
 
 function headerValues(record: TransactionRecord, type: string): RecordData {
+  completeTimes(record, type);
   const values = valuesOf(record, type);
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);

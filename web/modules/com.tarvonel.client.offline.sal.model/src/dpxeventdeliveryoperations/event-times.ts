@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { fieldsOf } from "./event-fields.ts";
 import type { StoredEvent } from "./event-rows.ts";
 
 type Times = Record<"StartDateTime" | "EndDateTime", string> & Partial<Record<"ServerStart" | "ServerEnd", string>>;
@@ -32,4 +33,16 @@ function wholeDays(event: StoredEvent): Times {
   const start = ActivityDate ? `${ActivityDate} 00:00:00` : "";
   const end = DatetimeUtil.manipulateDatetime(start, "minutes", Number(DurationInMinutes) || 0);
   return { StartDateTime: start, EndDateTime: end };
+}
+
+/** All fields that tell when an event is, which has times from now on. Both are in server time. */
+export function timesOf(objectName: string, start: string, end: string): Record<string, unknown> {
+  return fieldsOf(objectName, {
+    IsAllDayEvent: "false",
+    StartDateTime: start,
+    EndDateTime: end,
+    ActivityDateTime: start,
+    ActivityDate: start.split(" ")[0],
+    DurationInMinutes: DatetimeUtil.getDurationBetween(start, end).asMinutes(),
+  });
 }

@@ -1,8 +1,7 @@
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getRecord } from "../utils/data/read-record.ts";
-import { fieldsOf } from "./event-fields.ts";
+import { timesOf } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
 import type { EventFailure } from "./requests.ts";
@@ -17,14 +16,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
       return;
     }
     const record = await getRecord({ Id: recordId });
-    const values = fieldsOf(record.getTableName()!, {
-      IsAllDayEvent: "false",
-      StartDateTime: startDate,
-      EndDateTime: endDate,
-      ActivityDateTime: startDate,
-      ActivityDate: startDate.split(" ")[0],
-      DurationInMinutes: DatetimeUtil.getDurationBetween(startDate, endDate).asMinutes(),
-    });
+    const values = timesOf(record.getTableName()!, startDate, endDate);
     for (const [field, value] of Object.entries(values)) {
       if (record.getFieldDef(field)) record.setValue(field, value); // some orgs hide or lack the less important ones
     }

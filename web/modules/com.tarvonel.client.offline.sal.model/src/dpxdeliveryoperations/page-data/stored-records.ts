@@ -5,6 +5,7 @@ import { storedPart } from "../../utils/data/column-values.ts";
 import { executeObjectMapping } from "../../utils/data/object-mapping.ts";
 import { getRecord } from "../../utils/data/read-record.ts";
 import type { OfflineRecord } from "../../utils/records/record.ts";
+import { showWholeDays } from "./event-times.ts";
 import { sortingOf, sortLines } from "./line-order.ts";
 import { LineReader } from "./line-reader.ts";
 import { type PageRecords, type PageRequest, sectionsOf } from "./page-records.ts";
@@ -39,6 +40,7 @@ export async function readHeader({ question }: PageRequest, recordId: string): P
   try {
     const record = await getRecord({ Id: recordId, convertPicklists: true, lookupDisplayFieldMap });
     nameOwner(record);
+    showWholeDays(record);
     return record;
   } catch (reason) {
     // in place of a reason come the rows that were found
