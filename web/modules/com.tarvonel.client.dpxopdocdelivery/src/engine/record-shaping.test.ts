@@ -25,6 +25,7 @@ const objects: [string, Partial<ObjectDescribe>][] = Object.entries({
     field("Kinds", kinds),
     field("Product", { dataType: "reference", referenceTo: ["Unknown", "Product"] }),
     field("Spare", { dataType: "reference", referenceTo: ["Product"] }),
+    field("Team", { dataType: "reference", referenceTo: ["Team"] }), // an object that the device doesn't have
     field("Secret", { accessible: false }),
     field("Due", { dataType: "date" }),
     field("Price", { dataType: "currency" }),
@@ -61,6 +62,8 @@ it("lets templates reach related records and labels, of many lines with one prod
     Due: "2026-06-16",
     Spare: null,
     Spare__r: {},
+    Team: "a1T",
+    Team__r: { Id: "a1T", Name: "North" },
     ...{ Price: "", Count: "12", Agreed: "false" }, // as they are stored
   };
   const Records = [
@@ -76,6 +79,7 @@ it("lets templates reach related records and labels, of many lines with one prod
     },
     { ...reference, RFN: "Kinds", RTYP: "multipicklist" },
     { ...reference, FN: "Spare", RLN: "Spare__r", RFN: "Name", RTYP: "string" },
+    { ...reference, FN: "Team", RLN: "Team__r", ROBJ: "Team", RFN: "Name", RTYP: "string" },
     { OBJ: "Line", FN: "Kinds", TYP: "multipicklist" },
   ];
   const SpecialFields = [{ Key: "2", Value: [{ Key: "Due", Info: "date" as const, Value: "2026-06-16" }] }];
@@ -89,6 +93,7 @@ it("lets templates reach related records and labels, of many lines with one prod
   );
   const expected = {
     ...{ aliasName: "LINES", Secret: "", Spare: null, Product__r: "", Spare__r: "" },
+    ...{ Team: { Id: "a1T", Name: "North" }, Team__r: "" },
     ...{ Price: null, Count: 12, Agreed: false },
     Kinds: { value: "A;B", label: "Alpha; Beta" },
     Product: {

@@ -114,8 +114,9 @@ function readableFields(record: Members, descriptions: FieldDescriptions | Field
     Object.entries(record).map(([name, value]) => {
       const description = descriptions[name] as FieldDescription | undefined;
       if (!description || description.accessible === false) return [name, ""];
-      const isRelated = isRecord(value) && isReference(description);
-      return [name, isRelated ? readableFields(value, description) : calculable(value, description)];
+      if (!isRecord(value) || !isReference(description)) return [name, calculable(value, description)];
+      // of an object that the device doesn't have it knows the names, and pages show them, too
+      return [name, "Id" in description ? readableFields(value, description) : value];
     }),
   );
 }
