@@ -33,14 +33,17 @@ export class SyncLocalData extends SyncEvent {
       await this._ensureSObjectTempTableExists(objectName);
       return;
     }
-    // a field that was hidden for a while has its column still, but lacks what has come meanwhile
     const seen = (await this._getObjectDescribe(objectName))?.fields?.map(({ name }) => name);
-    const isFilled = (column: string) => !seen || column === "Id" || seen.includes(column);
-    const columns = (await this._getColumns(objectName))?.filter(isFilled);
+    const columns = (await this._getColumns(objectName)) ?? {};
     const { fields } = SQLSchema.getTableSchema(objectName);
-    if (Object.keys(fields).every((field) => columns?.includes(field))) return;
-    await this._upgradeSchemaTable(objectName, columns);
-    if (columns?.length) await this.#fetchNewFields(objectName);
+    // a field that was hidden for a while has its column still, but lacks what has come meanwhile; and a column of numbers
+    // has made 12 of "0012"
+    const isCurrent = (field: string) =>
+      columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.includes(field));
+    const outdated = Object.keys(fields).filter((field) => !isCurrent(field));
+    if (outdated.length === 0) return;
+    await this._upgradeSchemaTable(objectName, outdated);
+    if (Object.keys(columns).length > 0) await this.#fetchNewFields(objectName);
   }
 
   /** An upload may send whole records: a field that was empty here alone would then be emptied on the server. */

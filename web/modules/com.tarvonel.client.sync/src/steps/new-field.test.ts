@@ -20,6 +20,22 @@ function run(type: SyncType): Promise<unknown> {
   return ended;
 }
 
+type Fields = { name: string; type: string }[];
+
+/** A configuration sync while the org describes the fields of work orders in this way. */
+async function configureWith(describe: (fields: Fields) => Fields): Promise<void> {
+  const { technician } = device;
+  const { get } = technician;
+  technician.get = async (path) => {
+    const answer = await get<never>(path);
+    if (!path.endsWith(`${ORDERS}/describe`)) return answer;
+    const { fields, ...others } = answer.body as { fields: Fields };
+    return { ...answer, body: { ...others, fields: describe(fields) } as never };
+  };
+  await run("CONFIG");
+  technician.get = get;
+}
+
 it("brings what the server holds in a new field, and erases it neither here nor there", async () => {
   const office = await signIn(org);
   device.run(`UPDATE ${ORDERS} SET ZAVAZ__City__c = 'Oslo' WHERE Id = '${ORDER}'`);
@@ -44,21 +60,26 @@ it("brings what the server holds in a new field, and erases it neither here nor 
 it("brings what it couldn't store of a field while the technician was not allowed to see it", async () => {
   const cities = () => device.read(`SELECT ZAVAZ__City__c AS city FROM ${ORDERS} WHERE Id = '${ORDER}'`);
   const before = cities();
-  const { technician } = device;
-  const { get } = technician;
-  technician.get = async (path) => {
-    const answer = await get<never>(path);
-    if (!path.endsWith(`${ORDERS}/describe`)) return answer;
-    const describe = answer.body as { fields: { name: string }[] };
-    const fields = describe.fields.filter(({ name }) => name !== "ZAVAZ__City__c");
-    return { ...answer, body: { ...describe, fields } as never };
-  };
-  await run("CONFIG");
-  technician.get = get;
+  await configureWith((fields) => fields.filter(({ name }) => name !== "ZAVAZ__City__c"));
   await (await Office.open(org)).change(ORDERS, { Id: ORDER, ZAVAZ__Visit_Note__c: "Ring twice" });
   await run("ONECALLSYNC");
   await run("CONFIG");
   expect(cities()).toEqual(before);
+});
+
+it("gives a number that the office makes a text its zeros back, and keeps what waits for upload", async () => {
+  const [zip, edited] = ["ZAVAZ__Zip__c", "a0W000000000001EAA"];
+  await (await Office.open(org)).change(ORDERS, { Id: ORDER, [zip]: "01069" });
+  await configureWith((fields) => fields.map((field) => (field.name === zip ? { ...field, type: "double" } : field)));
+  const zips = () =>
+    device.read(`SELECT ${zip} AS zip FROM ${ORDERS} WHERE Id IN ('${ORDER}', '${edited}') ORDER BY Id`);
+  device.run(`UPDATE ${ORDERS} SET ${zip} = 20095 WHERE Id = '${edited}'`);
+  const new_values = JSON.stringify({ Id: edited, [zip]: 20095 });
+  device.run(insertInto("ClientSyncLog", { Id: edited, operation: "update", record_type: "master", new_values }));
+  expect(zips()).toEqual([{ zip: 20095 }, { zip: 1069 }]);
+  await run("CONFIG");
+  expect(zips()).toEqual([{ zip: "20095" }, { zip: "01069" }]);
+  device.run("DELETE FROM ClientSyncLog");
 });
 
 it("knows each record type once after a configuration sync, and asks for no layouts that nobody needs", async () => {

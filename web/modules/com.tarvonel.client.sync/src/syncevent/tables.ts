@@ -1,3 +1,4 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -121,22 +122,25 @@ export class StepTables extends StepChangeLog {
     await Promise.all(rows.map(({ object_name }) => handle(object_name)));
   }
 
-  async _getColumns(table: string): Promise<string[] | undefined> {
-    const query = `SELECT name FROM pragma_table_info('${table}')`;
-    const rows = await this.#rowsOf<{ name: string }>({ query, isVital: true });
-    return rows?.map(({ name }) => name);
+  /** Types by their columns. */
+  async _getColumns(table: string): Promise<Record<string, string> | undefined> {
+    const query = `SELECT name, type FROM pragma_table_info('${table}')`;
+    const rows = await this.#rowsOf<{ name: string; type: string }>({ query, isVital: true });
+    return rows && Object.fromEntries(rows.map(({ name, type }) => [name, type]));
   }
 
   /**
    * Lets the next swap bring the table into its current form. The rows are copied in the same moment, so that no edit
-   * made until then gets lost. What the copy holds by then counts for other columns only.
+   * made until then gets lost. What the copy holds by then counts for new columns, and for outdated ones that nobody has
+   * edited here.
    */
-  async _upgradeSchemaTable(name: string, kept?: string[]): Promise<void> {
+  async _upgradeSchemaTable(name: string, outdated: readonly string[] = []): Promise<void> {
     const copy = this._getTempTableName(name);
     if (NEVER_UPGRADED.some((ending) => copy.includes(ending))) return;
-    const columns = kept ?? (await this._getColumns(name));
+    const columns = await this._getColumns(name);
     if (!columns || !(await this._ensureTempTableExists(name))) return;
-    this.#shared<string[]>(KEPT_ROWS)[name] = statementsKeepingRows(SQLSchema.getTableSchema(name), columns, copy);
+    const schema = SQLSchema.getTableSchema(name);
+    this.#shared<string[]>(KEPT_ROWS)[name] = statementsKeepingRows(schema, Object.keys(columns), outdated, copy);
   }
 
   /** Puts all copies of the run in the places of their tables, or none of them. */
@@ -223,24 +227,39 @@ export class StepTables extends StepChangeLog {
 }
 
 /** Copies the rows of the live table, which has the given columns. */
-function statementsKeepingRows({ table, fields }: TableSchema, columns: string[], copy: string): string[] {
+function statementsKeepingRows(
+  { table, fields }: TableSchema,
+  columns: readonly string[],
+  outdated: readonly string[],
+  copy: string,
+): string[] {
   const [live, fresh] = [sqlName(table), sqlName(copy)];
-  const kept = columns.filter((column) => column in fields).map(sqlName);
+  const present = columns.filter((column) => column in fields);
+  const kept = present.filter((column) => !outdated.includes(column)).map(sqlName);
   if (kept.length === 0) return [];
   // of tables with records; queries look for the empty text where one has no value
-  const added = Object.keys(fields)
-    .filter((column) => fields[column]!.sftype && !columns.includes(column))
-    .map(sqlName);
-  if (added.length === 0) return [`INSERT OR REPLACE INTO ${fresh} (${kept}) SELECT ${kept} FROM ${live}`];
-  const values = [
-    ...kept.map((column) => `${live}.${column}`),
-    ...added.map((column) => `IFNULL(${fresh}.${column}, '')`),
-  ];
+  const renewed = Object.keys(fields).filter((column) => fields[column]!.sftype && !kept.includes(sqlName(column)));
+  if (renewed.length === 0) return [`INSERT OR REPLACE INTO ${fresh} (${kept}) SELECT ${kept} FROM ${live}`];
+  const currentValue = (column: string) => {
+    const [stored, current] = [live, fresh].map((name) => `${name}.${sqlName(column)}`);
+    if (!present.includes(column)) return `IFNULL(${current}, '')`;
+    const old = `iif(typeof(${stored}) = 'real', format('%.15g', ${stored}), ${stored})`; // as a text, 12 is no "12.0"
+    return `iif(${live}.Id IN (${editedIn(column)}), ${old}, IFNULL(${current}, ${old}))`;
+  };
+  const values = [...kept.map((column) => `${live}.${column}`), ...renewed.map(currentValue)];
   return [
-    `INSERT OR REPLACE INTO ${fresh} (${[...kept, ...added]})
+    `INSERT OR REPLACE INTO ${fresh} (${[...kept, ...renewed.map(sqlName)]})
       SELECT ${values} FROM ${live} LEFT JOIN ${fresh} ON ${fresh}.Id = ${live}.Id`,
     `DELETE FROM ${fresh} WHERE Id NOT IN (SELECT Id FROM ${live})`,
   ];
+}
+
+/** Records of which the server doesn't know yet what the technician has entered in this field. */
+function editedIn(column: string): string {
+  const name = sqlLiteral(`"${column}"`);
+  return `SELECT Id FROM ClientSyncLog WHERE instr(new_values, ${name})
+    UNION SELECT Id FROM ClientSuccSyncLog WHERE instr(new_values, ${name})
+    UNION SELECT Id FROM ClientWriteIntent WHERE instr(before, ${name})`;
 }
 
 function indexOn(table: string, column: string, place: number, kind = ""): string {
