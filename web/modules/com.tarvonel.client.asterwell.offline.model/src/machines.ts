@@ -13,16 +13,16 @@ import { changeLog } from "./utils/sync-data.ts";
 /** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
   return readMachines(filters, [
-    `(COALESCE(M.${packageName("Top_Level__c")}, '') = '' OR ${isCutOff()} OR (${isFirstOfCircle()}))`,
+    `(${isTopmost()} OR (${isFirstOfCircle()}))`,
     ...(accountId ? [ownedBy(accountId, "M")] : []),
   ]);
 }
 
 /**
- * Asks whether the device doesn't have what a machine is part of: the office has deleted that, or taken the machine out and left
- * it the name of the topmost. It would be out of reach.
+ * Asks whether the device doesn't have what a machine is part of, if it is part of anything: the office has deleted that, or taken
+ * the machine out and left it the name of the topmost. It would be out of reach.
  */
-function isCutOff(): string {
+function isTopmost(): string {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
 }
 

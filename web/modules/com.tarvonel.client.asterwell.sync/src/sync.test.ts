@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { packageName } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { Http } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
@@ -53,8 +54,13 @@ it.each(["ZAVAZ__Sub_Location__c", "Product2"])("works without %s for whom the o
   expect(machines()).toEqual(["Control Panel No. 3001"]);
 });
 
-it("works without the fields that say where a machine stands, whose it is, what it is and what its plan is", async () => {
-  const hidden = ["Sub_Location__c", "Company__c", "Account__c", "Product__c", "GearlensTemplate__c"].map(packageName);
+it("works without the fields that say what a machine belongs to, whose it is, what it is and what its plan is", async () => {
+  const findTopmost = async () => (await ask("ASTERWELL.FIND_BY_IB", { fields: ["Name"] })).data;
+  const topmost = await findTopmost();
+  const fields = ["Top_Level__c", "Sub_Location__c", "Company__c", "Account__c", "Product__c", "GearlensTemplate__c"];
+  const hidden = fields.map(packageName);
+  org.switches.mishaps = [{ kind: "forbidden", on: hidden[0]! }];
+  expect(await findTopmost()).toEqual(topmost);
   const { doGet } = Http.prototype;
   const asking = vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
     const answer = (await doGet.apply(this, question)) as { fields?: { name: string }[] };
@@ -66,7 +72,9 @@ it("works without the fields that say where a machine stands, whose it is, what 
     await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values: edit }]);
   }
   asking.mockRestore();
-  expect(machines()).toContain("After incremental");
+  org.switches.mishaps = [];
+  expect(machines()).toEqual(["After incremental", "Dosing Pump No. 2001", "Seal Kit"]);
+  expect(device.questions).toEqual([]);
 });
 
 it("fetches another machine with its plan, and leaves what the technician has typed", async () => {

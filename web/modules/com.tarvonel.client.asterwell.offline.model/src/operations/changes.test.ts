@@ -129,6 +129,7 @@ it("shows the tree also to a technician who may not see whose a machine is, and 
   expect(await ask(FetchToplevelAccounts, undefined)).toContainEqual(expect.objectContaining({ Id: CUSTOMER }));
   const { ibs } = await ask(GetTopLevelIBs, { accountId: CUSTOMER });
   expect(ibs).toContainEqual(expect.objectContaining({ Id: FILLER }));
+  expect(ibs).not.toContainEqual(expect.objectContaining({ Id: PUMP }));
 });
 
 it("finds all parts of a new machine by each id that it has had", async () => {

@@ -3,7 +3,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { Http } from "../http.ts";
+import { Http, RequestFailed } from "../http.ts";
 import { columnsOf, holdsText, shownValues } from "../org-list.ts";
 import { placesAround } from "../places-around.ts";
 import type { FoundOnline, OnlineFind } from "../requests.ts";
@@ -14,11 +14,22 @@ type Name = "ASTERWELL.FIND_BY_IB";
 /** Finds topmost machines at the org, for the technician to choose from, and marks those that the device has. */
 export class FindByIB extends Operation<Name> {
   protected override async perform(find: Ask<Name>): Promise<FoundOnline> {
+    try {
+      return await this.#find(find, "Top_Level__c", true);
+    } catch (error) {
+      if (!(error instanceof RequestFailed)) throw error;
+      return this.#find(find, "Parent__c"); // not every technician may see the other field
+    }
+  }
+
+  /** A machine is topmost that has nothing in the field. */
+  async #find(find: Ask<Name>, above: string, canBeRefused?: boolean): Promise<FoundOnline> {
     const { everyPage, syncType } = find;
-    const answers = (await conditionsOf(find)).map(async (condition) => {
+    const answers = (await conditionsOf(find, above)).map(async (condition) => {
       const query = `SELECT ${columnsOf(find)} FROM ${packageName("Installed_Product__c")} WHERE ${condition} ORDER BY Name`;
-      if (everyPage) return { records: await new Http().findAll<object>(query), nextRecordsUrl: undefined };
-      return new Http().doHttpGetQuery<object>(query);
+      const options = { canBeRefused };
+      if (everyPage) return { records: await new Http().findAll<object>(query, options), nextRecordsUrl: undefined };
+      return new Http().doHttpGetQuery<object>(query, options);
     });
     const pages = await Promise.all(answers);
     const data: FoundOnline["data"] = pages.flatMap(({ records }) =>
@@ -29,8 +40,8 @@ export class FindByIB extends Operation<Name> {
   }
 }
 
-async function conditionsOf({ locationIds = [], ...find }: OnlineFind): Promise<string[]> {
-  const common = [`${packageName("Top_Level__c")} = NULL`, holdsText(find)].filter(Boolean).join(" AND ");
+async function conditionsOf({ locationIds = [], ...find }: OnlineFind, above: string): Promise<string[]> {
+  const common = [`${packageName(above)} = NULL`, holdsText(find)].filter(Boolean).join(" AND ");
   if (locationIds.length === 0) return [common];
   const places = [...new Set(await placesAround(locationIds))];
   return conditionsFor(packageName("Site__c"), places).map((condition) => `${common} AND ${condition}`);

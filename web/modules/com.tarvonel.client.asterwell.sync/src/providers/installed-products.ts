@@ -18,8 +18,9 @@ export class IBSyncProvider extends SyncProvider {
     const known = new Set(sync.IBs);
     const fresh = found.filter((id) => !known.has(id));
     const since = sync.lastDataSyncTime;
-    const changed = treesOf(sync.IBs).map((each) => (since ? `LastModifiedDate > ${since} AND ${each}` : each));
-    await this.download(machines(), [...changed, ...treesOf(fresh)]);
+    const changed = this.#treesOf(sync.IBs).map((each) => (since ? `LastModifiedDate > ${since} AND ${each}` : each));
+    const brought = await this.download(machines(), [...changed, ...this.#treesOf(fresh)]);
+    if (!this.#knowsTopmost()) await this.#followParts(brought);
     await this.#followMoved();
     const inserted = sync.state.inserted[machines()] ?? [];
     sync.IBs = [...new Set([...sync.IBs, ...inserted])];
@@ -32,28 +33,45 @@ export class IBSyncProvider extends SyncProvider {
       take: (record) => record[packageName("Top_Level__c")] as string | null,
     });
     const known = new Set([...IBs, ...(state.inserted[machines()] ?? [])]);
-    await this.download(machines(), treesOf(tops.flatMap((id) => (id && !known.has(id) ? id : []))));
+    await this.download(machines(), this.#treesOf(tops.flatMap((id) => (id && !known.has(id) ? id : []))));
+  }
+
+  /** The parts of parts, level by level, where the technician may not see to which topmost machine they belong. */
+  async #followParts(brought: string[]): Promise<void> {
+    const parent = packageName("Parent__c");
+    const seen = new Set<string>();
+    let level = [...brought, ...(await this.refresh(machines(), { by: parent }))];
+    while (level.length > 0) {
+      for (const id of level) seen.add(id);
+      const parts = await this.download(machines(), this.conditionsBy(machines(), parent, [...new Set(level)]));
+      level = parts.filter((id) => !seen.has(id));
+    }
   }
 
   /** The machines at the places of the other application's work orders. */
   async #findAtWorkOrders(): Promise<string[]> {
     const places = (await ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS")) ?? [];
     const atPlaces = conditionsFor(packageName("Site__c"), [...new Set(places)]);
+    const isTopmost = this.#knowsTopmost() ? `${packageName("Top_Level__c")} = NULL AND ` : "";
     return this.download(
       machines(),
-      atPlaces.map((condition) => `${packageName("Top_Level__c")} = NULL AND ${condition}`),
+      atPlaces.map((condition) => isTopmost + condition),
     );
+  }
+
+  #knowsTopmost(): boolean {
+    return this.sync.describe(machines()).fields.some(({ name }) => name === packageName("Top_Level__c"));
+  }
+
+  /** Conditions that find the machines and all their parts. */
+  #treesOf(ids: string[]): string[] {
+    const chosen = [...new Set(ids)];
+    return [...conditionsFor("Id", chosen), ...this.conditionsBy(machines(), packageName("Top_Level__c"), chosen)];
   }
 }
 
 function machines(): string {
   return packageName("Installed_Product__c");
-}
-
-/** Conditions that find the machines and all their parts. */
-function treesOf(ids: string[]): string[] {
-  const chosen = [...new Set(ids)];
-  return [...conditionsFor("Id", chosen), ...conditionsFor(packageName("Top_Level__c"), chosen)];
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class("IBSyncProvider", IBSyncProvider);
