@@ -147,7 +147,7 @@ export class Service extends EventDispatcher implements SyncService {
       const known = await cached("UserInfo");
       if (!known) return true;
       const [before, now] = [KLOR.toObject<Partial<LoginInfo>>(known), await this.getUserInfo()];
-      return Boolean(before.UserName && now.UserName) && before.UserName !== now.UserName;
+      return Boolean(before.UserName && now.UserName) && !isSameTechnician(before, now);
     } catch {
       return false;
     }
@@ -202,6 +202,12 @@ export class Service extends EventDispatcher implements SyncService {
       this.#report(error);
     }
   }
+}
+
+/** The office can give people another user name. Their identity address still ends with the same ids of org and technician. */
+function isSameTechnician(before: Partial<LoginInfo>, now: Partial<LoginInfo>): boolean {
+  const idsOf = ({ IdentityURL = "" }: Partial<LoginInfo>) => IdentityURL.split("/").slice(-2).join("/");
+  return before.UserName === now.UserName || (idsOf(before) !== "" && idsOf(before) === idsOf(now));
 }
 
 /** What the last sync has written down. Nothing before the first one. */

@@ -86,6 +86,16 @@ it("fetches another machine with its plan, and leaves what the technician has ty
   expect(JSON.parse(plan!.Value).template.product.productIcon).toBe("pump.png");
 });
 
+it("keeps the unsent work of a technician whom the office has given another user name", async () => {
+  Object.assign(device.answers["LOGININFO"]!, { IdentityURL: "https://login.example/id/00D1/0051" });
+  await device.sync({ type: "ib", IBs: [MACHINE] });
+  rename(MACHINE, "Typed here");
+  Object.assign(device.answers["LOGININFO"]!, { UserName: "erik@demo.example" });
+  expect(await device.service.hasUserChanged()).toBe(false);
+  await device.sync({ type: "initial", IBs: [OTHER] });
+  expect(machines()).toContain("Typed here");
+});
+
 it("makes room for a field that the office has added, and keeps the state of the screen", async () => {
   device.run("INSERT INTO Configuration (Type, `Key`, Value) VALUES ('state', '', '{}')");
   org.happen("the configuration changes");
