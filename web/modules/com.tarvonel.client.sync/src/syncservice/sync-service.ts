@@ -313,13 +313,10 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
   }
 
-  /** Sends once more what was held back, unless there are conflicts that only the technician can resolve. */
+  /** Sends what was held back, also while the technician has still to decide about other records: these stay out. */
   triggerRecursiveDataSync(callback: () => void): void {
-    this.getConflicts((conflicts) => {
-      const hasRecordConflicts = Object.values(conflicts ?? {}).some(({ parent_id }) => !parent_id);
-      if (!hasRecordConflicts) this.#run?.groups.unshift(...structuredClone(UPLOAD as StepGroup[]));
-      callback();
-    });
+    this.#run?.groups.unshift(...structuredClone(UPLOAD as StepGroup[]));
+    callback();
   }
 
   triggerExternalRequest(

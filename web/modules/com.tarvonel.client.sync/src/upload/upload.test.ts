@@ -98,6 +98,13 @@ describe("when two devices have changed the same record", () => {
     expect([conflicts().length, unsent().length]).toEqual(isOpen ? [1, 1] : [0, 0]);
   });
 
+  it("a new order gets to the server with its lines, also before they have decided", async () => {
+    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    await device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
+    await device.sync();
+    expect(unsent()).toEqual([{ Id: KNOWN }]);
+  });
+
   it("a word that comes too late isn't taken for given", async () => {
     decide("CLIENT_OVERRIDE");
     const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
