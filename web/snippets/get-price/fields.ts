@@ -2,9 +2,11 @@ import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/ta
 
 const NAMESPACE = `${$EXPR.getOrgNamespace()}__`;
 
-/** The fields of a record, as the page hands them over. What the page doesn't hold is neither read nor written. */
+/** The fields of a record, as the page hands them over. What the page doesn't hold is not given back to it. */
 export class Fields {
   readonly #byName = new Map<string, Pair>();
+  /** What was reckoned for fields that the office hides from technicians: a discount counts all the same. */
+  readonly #hidden = new Map<string, unknown>();
 
   constructor(readonly pairs: Pair[]) {
     for (const pair of pairs) if (!this.#byName.has(pair.key)) this.#byName.set(pair.key, pair);
@@ -15,12 +17,14 @@ export class Fields {
   }
 
   get(name: string): unknown {
-    return this.find(name)?.value;
+    const pair = this.find(name);
+    return pair ? pair.value : this.#hidden.get(name);
   }
 
   set(name: string, value: unknown): void {
     const pair = this.find(name);
     if (pair) pair.value = value;
+    else this.#hidden.set(name, value);
   }
 
   /** Also replaces the text that is shown. */

@@ -204,6 +204,13 @@ it.each<[string, Values, Entries, unknown[], string?]>([
   if (information !== undefined) expect(priced["Billing_Information__c"]).toBe(information);
 });
 
+it("takes off discount and cover also where the office hides their fields", () => {
+  const hidden = { Discount__c: undefined, Covered__c: undefined };
+  const [line] = price([{ ...part, ...hidden }], { ...contract, ...discount, ...offering }).answers[0]!.lines;
+  expect(line).toMatchObject({ Billable_Line_Price__c: "27.000" });
+  expect(line).not.toHaveProperty("Covered__c");
+});
+
 it("keeps what an expense has cost where nobody pays for it yet", () => {
   expect(price([meal], {}).answers[0]!.lines[0]).toMatchObject({ Actual_Price2__c: 50, Billable_Line_Price__c: 0 });
 });

@@ -48,7 +48,9 @@ export function price(lines: Values[], entries: Entries = {}, { snippet = standa
 export const full = (name: string) => (name.endsWith("__c") ? `ACME__${name}` : name);
 export const row = (values: Values) =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [full(name), value]));
-const fields = (values: Values): Pair[] => Object.entries(row(values)).map(([key, value]) => ({ key, value }));
+/** The page doesn't hold what is undefined. */
+const fields = (values: Values): Pair[] =>
+  Object.entries(row(values)).flatMap(([key, value]) => (value === undefined ? [] : [{ key, value }]));
 const valuesOf = (pairs: Pair[]) =>
   Object.fromEntries(pairs.map(({ key, value }) => [key.replace("ACME__", ""), value]));
 
