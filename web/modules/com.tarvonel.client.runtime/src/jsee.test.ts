@@ -122,6 +122,16 @@ describe("snippets", () => {
     expect(globalThis).not.toHaveProperty("add");
   });
 
+  it("may log a line, ask the technician and wait", async () => {
+    const log = vi.spyOn(console, "log").mockReturnValue();
+    vi.stubGlobal("confirm", () => true);
+    const snippet = "console.log('Prices'); if (confirm('Sure?')) setTimeout(() => $RETURN(context), 1)";
+    expect(await new Promise((answer) => $EXPR.executeExpression(snippet, 7, answer, undefined, true))).toBe(7);
+    expect(log).toHaveBeenCalledWith("Prices");
+    vi.restoreAllMocks();
+    vi.unstubAllGlobals();
+  });
+
   it("may declare once more what they are given", () => {
     expect($EXPR.executeExpression("var context = $EXPR.toObject(context); context.hours", { hours: 2 })).toBe(2);
   });

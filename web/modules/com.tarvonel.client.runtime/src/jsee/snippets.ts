@@ -44,6 +44,9 @@ const LANGUAGE = new Set(
   undefined unescape`.split(/\s+/),
 );
 
+/** What people write into scripts without a thought, wherever these run: one that logs a line must not fail for it. */
+const USUAL = new Set(["alert", "clearTimeout", "confirm", "console", "setTimeout"]);
+
 const GIVEN = ["context", "callback", "callbackContext", "async", "$EXPR", "$RETURN", ...Object.keys(snippetFunctions)];
 
 /**
@@ -59,8 +62,8 @@ const runnerIn = new Function(
  * Runs a snippet of the org's configuration and answers the value of its last statement. A snippet that isn't `async` also
  * hands that value to the callback; an `async` one calls `$RETURN` when it is ready.
  *
- * A snippet finds its context, the functions of snippet-functions.ts, `$EXPR` and the language, but no name of the page.
- * That keeps the org's own code from leaning on the page; it would not hold code that wants to break out.
+ * A snippet finds its context, the functions of snippet-functions.ts, `$EXPR`, the language and its usual company, but no
+ * name of the page. That keeps the org's own code from leaning on the page; it would not hold code that wants to break out.
  */
 function executeExpression(
   expression: string,
@@ -84,5 +87,6 @@ function executeExpression(
 
 /** Holds what a snippet sets without declaring it. It claims to know every name, so that none is looked up on the page. */
 function ownScope(): object {
-  return new Proxy(Object.create(null), { has: (_names, name) => !LANGUAGE.has(String(name)) });
+  const isFound = (name: string) => LANGUAGE.has(name) || (USUAL.has(name) && name in globalThis);
+  return new Proxy(Object.create(null), { has: (_names, name) => !isFound(String(name)) });
 }
