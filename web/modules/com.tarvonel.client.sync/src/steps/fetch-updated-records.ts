@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { findUntoldDeletions } from "../upload/untold-deletions.ts";
 
 /** Their objects by their ids. */
 type LockedRecords = Record<string, string>;
@@ -24,6 +25,7 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
       return { value, values: [...ids].filter((id) => !fetched[id]) };
     });
     await this._commonSyncObjectRecords(requests, "update.incremental");
+    await findUntoldDeletions(this);
     await this._setCache(LEFT_OUT, JSON.stringify(locked));
     if (this._getState("FAILED")) await fetchNextTime(this, requests);
   }

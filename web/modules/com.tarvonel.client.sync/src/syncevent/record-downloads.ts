@@ -80,7 +80,7 @@ export class StepRecordDownloads extends StepSyncTimes {
       const missing: Batch[] = [];
       const before = stored.length;
       await this.#download(batches, async (reply, { objectName, ids }) => {
-        const gone = (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[objectName] ?? [];
+        const gone = absentFrom(reply, objectName);
         const received = await this._processTXFetchResult(objectName, action, reply);
         stored.push(...received);
         const settled = new Set([...gone, ...received]);
@@ -219,6 +219,11 @@ export class StepRecordDownloads extends StepSyncTimes {
     this._setState(key, ids);
     return ids;
   }
+}
+
+/** Records that the server has no more, or not for this technician. */
+export function absentFrom(reply: ServiceData, objectName: string): string[] {
+  return (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[objectName] ?? [];
 }
 
 function recordsIn(texts: unknown): SyncRecord[] {

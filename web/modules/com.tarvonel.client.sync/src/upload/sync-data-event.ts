@@ -5,6 +5,7 @@ import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/
 import type { ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
+import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { deleteHere, settle } from "./forget-records.ts";
 import {
@@ -122,10 +123,8 @@ export class SyncDataEvent extends SyncEvent {
         const reply = await this._commonSyncObjectRecordBatch(object!.name, batch);
         const options = { before: givingUp };
         restored.push(...(await this._processTXFetchResult(object!.name, "update.incremental", reply, options)));
-        const absent = (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[object!.name] ?? [];
-        const gone = (await this._initSQLServiceRequest<{ Id: string }>({ query: givenUp(absent) })).map(
-          ({ Id }) => Id,
-        );
+        const query = givenUp(absentFrom(reply, object!.name));
+        const gone = (await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
         await deleteHere(this, gone);
         await settle(this, gone); // the server needs not hear of it
       }

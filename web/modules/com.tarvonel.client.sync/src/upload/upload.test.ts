@@ -230,22 +230,38 @@ it("sends only what was typed of a record that a purge has removed while it was 
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Use the gate" }]);
 });
 
+/** The org answers data syncs in another way. */
+function changeAnswers(change: (entries: { key: string }[]) => object[]): void {
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, body, headers) => {
+    const answer = await post<{ valueMap: { key: string }[] }>(path, body, headers);
+    if (String(body).includes('"ONE_CALL_SYNC"')) answer.body.valueMap = change(answer.body.valueMap) as never;
+    return answer as never;
+  };
+}
+
+it("finds out after a holiday what was deleted longer ago than the org can tell", async () => {
+  const deleted = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`)[0]!
+    .Id;
+  const lines = () => device.read<{ Id: string }>(`SELECT Id FROM ${LINE}`).map(({ Id }) => Id);
+  const others = lines().filter((id) => id !== deleted);
+  await (await Office.open(org)).delete(LINE, deleted);
+  changeAnswers((entries) => entries.filter(({ key }) => key !== "GET_DELETE"));
+  device.device.run("UPDATE ClientCache SET value = datetime(value, '-42 days') WHERE key LIKE 'LAST_SYNC_TIME%'");
+  await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]]);
+  expect(lines()).toEqual(expect.arrayContaining(others));
+  expect(lines()).not.toContain(deleted);
+});
+
 it.each([
   ["ids", { values: ["003000000000001AAA"], valueMap: null }],
   ["records", { values: [], valueMap: [{ key: "Fields", value: '[{"Id":"003000000000001AAA"}]' }] }],
 ])("takes away what the download criteria no longer select, listed as %s", async (_, listed) => {
   const contacts = () => device.read<{ Id: string }>("SELECT Id FROM Contact").map(({ Id }) => Id);
   expect(contacts()).toContain("003000000000001AAA");
-  const { technician } = device.device;
-  const { post } = technician;
-  technician.post = async (path, body, headers) => {
-    const answer = await post<never>(path, body, headers);
-    const lstInternal_Response = [{ valueMap: [{ key: "Object_Name", value: "Contact", ...listed }] }];
-    const { valueMap } = answer.body as { valueMap: object[] };
-    if (String(body).includes('"ONE_CALL_SYNC"'))
-      valueMap.push({ key: "GET_DELETE_DC_OPTIMZED", lstInternal_Response });
-    return answer;
-  };
+  const lstInternal_Response = [{ valueMap: [{ key: "Object_Name", value: "Contact", ...listed }] }];
+  changeAnswers((entries) => [...entries, { key: "GET_DELETE_DC_OPTIMZED", lstInternal_Response }]);
   expect(await device.sync()).toBe(true);
   expect(contacts()).not.toContain("003000000000001AAA");
 });
