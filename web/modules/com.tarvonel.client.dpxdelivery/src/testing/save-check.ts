@@ -14,6 +14,9 @@ const FOLLOWING = [
   "ZAVAZ__Status__c",
   "ZAVAZ__Completed_By__c",
   "ZAVAZ__Completed_On__c",
+  "ZAVAZ__ActivityDateTime__c",
+  "ZAVAZ__ActivityDate__c",
+  "ZAVAZ__DurationInMinutes__c",
 ];
 
 /**
