@@ -144,6 +144,21 @@ it.each([
   expect(isBroken({ Hours: 3 }, conditions, expression)).toBe(expected);
 });
 
+it.each<[Condition[], string, boolean]>([
+  [[["Hidden", "isnull"]], "", false],
+  [[["Hidden", "eq", "x"]], "NOT 1", false],
+  [
+    [
+      ["Hidden", "isnull"],
+      ["Hours", "gt", "1"],
+    ],
+    "1 OR 2",
+    true,
+  ],
+])("a rule on a field that the office hides, %j joined by '%s', is broken: %s", (conditions, expression, expected) => {
+  expect(isBroken({ Hours: 3 }, conditions, expression)).toBe(expected);
+});
+
 it("a rule without conditions, or with one that can't be read, is broken", () => {
   expect([isBroken({}, []), isBroken({}, [["Two words", "isnull"]])]).toEqual([true, true]);
 });

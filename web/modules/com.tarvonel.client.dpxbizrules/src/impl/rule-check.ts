@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR, packageField, packageName, unwrap } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
-import { comparisonFor } from "./comparison.ts";
+import { type Comparison, comparisonFor } from "./comparison.ts";
 import { shown, withSafeMarkup } from "./rule-message.ts";
 import type { FieldTypes, RecordTypeNames, RuleEntry } from "./rules.ts";
 
@@ -11,8 +11,7 @@ export class RuleCheck {
   readonly messageType: string;
   readonly #types?: Readonly<Record<string, string>>;
   readonly #recordTypes: RecordTypeNames[string];
-  readonly #comparisons: string[];
-  readonly #fields: string[];
+  readonly #comparisons: Comparison[];
   readonly #expression: string;
   readonly #message: string;
 
@@ -27,23 +26,28 @@ export class RuleCheck {
     this.messageType = packageField(bizRule, "Message_Type__c") ?? "";
     this.#types = fields[objectName];
     this.#recordTypes = recordTypes[objectName];
-    const comparisons = conditions.map((condition) => comparisonFor(condition, this.#types ?? {}));
-    this.#comparisons = comparisons.map(({ text }) => text);
-    this.#fields = comparisons.flatMap(({ fields }) => fields);
+    this.#comparisons = conditions.map((condition) => comparisonFor(condition, this.#types ?? {}));
     this.#expression = packageField(bizRule, "Advance_Expression__c")?.trim() ?? "";
     this.#message = withSafeMarkup((section ? `${section}: ` : "") + (rule.message ?? ""));
   }
 
-  /** Whether a record is as it must not be. What can't be found out counts as broken, so that nothing wrong slips through. */
+  /**
+   * Whether a record is as it must not be. What can't be found out counts as broken, so that nothing wrong slips through; but
+   * not where it hangs on a field that the office hides, since nobody here could mend that.
+   */
   isBrokenBy(record: TransactionRecord): boolean {
+    const texts = this.#comparisons.map(({ text }) => text);
     try {
-      const values = Object.fromEntries(this.#fields.map((field) => [field, this.#valueIn(record, field)]));
-      const results = KLOR.executeExpressions(this.#comparisons, values).map((result) => result === true);
-      return this.#expression && results.length > 0 ? combine(this.#expression, results) : results.every(Boolean);
+      const fields = this.#comparisons.flatMap((comparison) => comparison.fields);
+      const values = Object.fromEntries(fields.map((field) => [field, this.#valueIn(record, field)]));
+      const results = KLOR.executeExpressions(texts, values).map((result) => result === true);
+      const isHidden = this.#comparisons.map((comparison) =>
+        comparison.fields.some((field) => this.#isHidden(record, field)),
+      );
+      return [true, false].every((guess) => this.#join(results.map((result, at) => (isHidden[at] ? guess : result))));
     } catch (error) {
-      const conditions = this.#comparisons.join(", ");
       const logger = KLOR.getLoggingService().getLogger("KLOR-businessrules");
-      logger.error(`A rule can't be checked: ${this.#expression || "all"} of ${conditions}: ${error}`);
+      logger.error(`A rule can't be checked: ${this.#expression || "all"} of ${texts.join(", ")}: ${error}`);
       return true;
     }
   }
@@ -57,6 +61,14 @@ export class RuleCheck {
       const field = !Object.hasOwn(record, ownField) && Object.hasOwn(record, name) ? name : ownField;
       return escapeMarkup(shown(this.#valueIn(record, field), this.#types[field]));
     });
+  }
+
+  #join(results: boolean[]): boolean {
+    return this.#expression && results.length > 0 ? combine(this.#expression, results) : results.every(Boolean);
+  }
+
+  #isHidden(record: TransactionRecord, field: string): boolean {
+    return this.#types !== undefined && !(field in this.#types) && !Object.hasOwn(record, field);
   }
 
   /** An empty value is none, however it is stored. */
