@@ -237,11 +237,15 @@ it("knows contracts, products and their cover also where the office hides some o
   entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
   fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Travel_Price__c: 25 }]);
   fill("Product2", [{ Id: "01tP", Family: "Seals" }]);
+  fill("ZAVAZ__Parts_Discount__c", [{ ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Discount_Percentage__c: 10 }]);
   device.run("ALTER TABLE ZAVAZ__Entitlement_History__c DROP COLUMN ZAVAZ__Warranty__c");
+  device.run("ALTER TABLE ZAVAZ__Entitlement_History__c DROP COLUMN ZAVAZ__Inactive_Date__c");
+  device.run("ALTER TABLE ZAVAZ__Parts_Discount__c DROP COLUMN ZAVAZ__Active__c");
   device.run("ALTER TABLE ZAVAZ__Service_Contract__c DROP COLUMN ZAVAZ__Zone__c");
   device.run("ALTER TABLE Product2 DROP COLUMN ZAVAZ__Product_Line__c");
   const definition = await load();
   expect(entry(definition, "CONTRACT_DEFINITION")?.data).toMatchObject([{ ZAVAZ__Default_Travel_Price__c: 25 }]);
+  expect(entry(definition, "CONTRACT_PARTSDISCOUNT")?.data).toMatchObject([{ ZAVAZ__Discount_Percentage__c: 10 }]);
   expect(entry(definition, "PRODUCT_DEFINITION")?.data).toMatchObject([{ Family: "Seals" }]);
 });
 

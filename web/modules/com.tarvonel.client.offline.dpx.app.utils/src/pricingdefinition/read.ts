@@ -3,6 +3,9 @@ import type { SqlValue } from "#lib/utils/sql-literal";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Selection } from "./selections.ts";
 
+/** How rows say that they still hold. */
+const IS_ACTIVE = /ZAVAZ__(Active__c = 'true'|Inactive_Date__c = '')/;
+
 /** One for each "?"; a list stands for any of its values. */
 type Values = readonly (SqlValue | readonly SqlValue[])[];
 
@@ -31,6 +34,8 @@ export async function read<Row extends object>(query: string, values: Values): P
   try {
     return await ask<Row>(query, values);
   } catch (reason) {
+    // where the office hides from technicians whether rows still hold, all of them do
+    if (IS_ACTIVE.test(query)) return read(query.replace(IS_ACTIVE, "1"), values);
     logger().error(`Priced without what could not be read: ${query}: ${reason}`);
     return [];
   }
