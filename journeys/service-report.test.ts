@@ -172,6 +172,25 @@ it("has nobody sign twice because of the back key or an empty battery, unless th
   expect(await button("Done").isDisabled()).toBe(true);
 });
 
+it("says why nobody can finish a report, where signatures are off or the office wants drafts", async () => {
+  await openReport("tablet");
+  const { page } = device;
+  for (const [parameter, value, reason] of [
+    ["allow-draft", true, "This device can't make drafts"],
+    ["allow-signatures", false, "signatures are switched off"],
+  ] as const) {
+    await page.evaluate(({ parameter, value }) => KLOR.getClient().addApplicationParameter(parameter, value), {
+      parameter,
+      value,
+    });
+    await device.takeStep(1, "Service report");
+    if (value) await button("Finalize").tap();
+    await page.getByText(reason).waitFor();
+    await button("OK").tap();
+    await page.evaluate(() => KLOR.getClient().addApplicationParameter("allow-draft", false));
+  }
+});
+
 it("opens a document again that another one has pushed aside", async () => {
   await openReport("tablet");
   const { page } = device;

@@ -2,6 +2,7 @@ import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { AbstractDeliveryEngine, EngineEventBus } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { connectRequests, named } from "#modules/com.tarvonel.client.dpxconsole/src/utils/request-road";
 import { type Ask, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -32,6 +33,7 @@ declare module "#lib/utils" {
 
 /** Milliseconds after which a draft looks again whether its images have come. */
 const PAUSE = 100;
+const NO_DRAFTS = "This device can't make drafts. Please contact your system administrator.";
 
 /** Fills a template with a record, has it signed, and hands in what comes of it. Made for one document. */
 export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftEngine {
@@ -207,7 +209,12 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     const isAllowed = !this.__signaturesPending.isPending() || allowsUnsigned((tag) => this.__getTagValue(tag));
     if (!isAllowed) return;
     while (this.__pendingNodeItems.isPending()) await new Promise((resolve) => setTimeout(resolve, PAUSE));
-    this.#fire("DPXOPDOCDELIVERY.SUBMIT_DOCUMENT", { context: this, document: this.#finishedMarkup() });
+    try {
+      await request(this, "DPXOPDOCDELIVERY.SUBMIT_DOCUMENT", { context: this, document: this.#finishedMarkup() });
+    } catch {
+      const { requestFailed } = this.#options;
+      requestFailed?.handler.call(requestFailed.context, translate("TODO", NO_DRAFTS));
+    }
   }
 
   onSubmitDocumentComplete({ DocumentId: documentId }: { DocumentId: string }): void {

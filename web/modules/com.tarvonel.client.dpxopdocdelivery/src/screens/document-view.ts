@@ -11,6 +11,8 @@ import { confineStyle } from "./template-style.ts";
 
 /** A document that takes longer may never come. */
 const PATIENCE = 15_000;
+const NO_SIGNATURES =
+  "This document has to be signed, but signatures are switched off on this device. Please contact your system administrator.";
 
 /** A filled document on its paper, which the customer reads and signs. */
 export abstract class DocumentView extends View {
@@ -113,8 +115,11 @@ export abstract class DocumentView extends View {
   onEngineRendered(_objectLabel: string, processName?: string): void {
     const root = this.root!;
     if (!this.showBar(root, processName)) this.#showWaysOut();
-    this.allowFinish(!this.#engine!.__signaturesPending.isPending());
+    const isUnsigned = this.#engine!.__signaturesPending.isPending();
+    this.allowFinish(!isUnsigned);
     root.hidden = false;
+    if (isUnsigned && this.#engine!.__allowSignatures !== true)
+      KLOR.Msg.alert({ text: translate("TODO", NO_SIGNATURES) });
   }
 
   /** Nothing can be tapped until the document is stored: a second one would count everything twice. */
