@@ -13,7 +13,7 @@ import { changeLog } from "./utils/sync-data.ts";
 /** Those of a customer: by their own field, or by the place where they stand. Without a customer, those of all. */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
   return readMachines(filters, [
-    `(${isTopmost()} OR (${isFirstOfCircle()}))`,
+    `(${isTopmost()} ${accountId ? `OR ${isPartOfOthers(accountId)}` : ""} OR (${isFirstOfCircle()}))`,
     ...(accountId ? [ownedBy(accountId, "M")] : []),
   ]);
 }
@@ -24,6 +24,12 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
  */
 function isTopmost(): string {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
+}
+
+/** Asks whether a customer's machine is built into somebody else's, such as a rented one, which this tree doesn't show. */
+function isPartOfOthers(accountId: string): string {
+  const above = ["Parent__c", "Top_Level__c"].map((field) => `M.${packageName(field)}`);
+  return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id IN (${above}) AND ${ownedBy(accountId, "above")})`;
 }
 
 /**

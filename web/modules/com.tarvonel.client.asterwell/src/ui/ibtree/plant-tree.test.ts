@@ -123,6 +123,16 @@ Main Building
   set(3, { Parent: "a0I000000000002EAA" });
   set(2, { Parent: "a0I000000000003EAA" });
   expect(await treeOf(DAIRY)).toContain("\nDosing Pump No. 2001 ...");
+  // what is part of a machine comes with that, though nobody has said which one is the topmost
+  set(2, { Parent: "a0I000000000001EAA" });
+  set(3, { Top_Level: "" });
+  expect(await treeOf(DAIRY)).not.toContain("Seal Kit");
+  // unless it is in somebody else's, such as a rented one
+  const clinic = { Company: "001000000000002AAA", Site: "a0S000000000003EAA" };
+  set(1, clinic);
+  set(2, clinic);
+  set(3, { Top_Level: "a0I000000000001EAA" });
+  expect(await treeOf(DAIRY)).toContain("\nSeal Kit");
 });
 
 it("shows the places of a customer without machines", async () => {
