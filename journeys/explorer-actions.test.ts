@@ -43,6 +43,18 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
   await page.mouse.down();
   await page.mouse.move(...(await middleOf("FM-20 No. 1001")), { steps: 5 });
   await page.mouse.up();
-  await vi.waitFor(async () => expect(await row("Seal Kit").getAttribute("aria-level")).toBe("4"), 5000);
+  const level = () => row("Seal Kit").getAttribute("aria-level");
+  await vi.waitFor(async () => expect(await level()).toBe("4"), 5000);
+
+  // values of the office may say that a machine is elsewhere
+  await page.evaluate(async () => {
+    const field = `json('{"targetField":"ZAVAZ__Parent__c","value":""}')`;
+    const query = `UPDATE Configuration SET Value = json_set(Value, '$.mappings[0].mappingFields[0]', ${field})`;
+    await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await actions.click();
+  await tree.getByRole("menuitem", { name: "Mark as inspected" }).click();
+  await tree.getByRole("button", { name: "Yes" }).click();
+  await vi.waitFor(async () => expect(await level()).toBe("3"), 5000);
   await filled.throwAway();
 });

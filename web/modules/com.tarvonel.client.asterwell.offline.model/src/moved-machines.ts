@@ -6,8 +6,9 @@ import type { Edit } from "./utils/sync-data.ts";
 /** What a machine's parts have in common with it. */
 const PLACE = ["Site__c", "Sub_Location__c"];
 
-/** The edit of a machine, with what follows from it: its parts go where it goes, and all know which one is the topmost. */
+/** An edit, with what follows from it for a machine: its parts go where it goes, and all know which one is the topmost. */
 export async function withParts(edit: Edit): Promise<Edit[]> {
+  if (edit.objectName !== objectOf("IB")) return [edit];
   const { Id, ...changed } = edit.values;
   const place = Object.entries(changed).filter(([name]) => PLACE.map(packageName).includes(name));
   const [parent, top] = [packageName("Parent__c"), packageName("Top_Level__c")];

@@ -7,6 +7,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import { familyOf } from "../family.ts";
+import { withParts } from "../moved-machines.ts";
 import { readConfiguration } from "../stored-configuration.ts";
 import { SyncData } from "../utils/sync-data.ts";
 
@@ -30,7 +31,8 @@ export class ApplyFieldUpdate extends Operation<Name> {
     );
     const families = await Promise.all(targetIds.map((Id) => (cascade ? familyOf({ Id, nodeType: "IB" }) : [{ Id }])));
     const ids = new Set(families.flat().map(({ Id }) => Id));
-    await SyncData.writeRecords([...ids].map((Id) => ({ objectName, operation: "update", values: { ...values, Id } })));
+    const edits = [...ids].map((Id) => ({ objectName, operation: "update" as const, values: { ...values, Id } }));
+    await SyncData.writeRecords(cascade ? edits : (await Promise.all(edits.map(withParts))).flat());
     return true;
   }
 }

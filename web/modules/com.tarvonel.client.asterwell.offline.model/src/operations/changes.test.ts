@@ -198,7 +198,10 @@ it("gives a machine and its parts the values that the office has named", async (
   };
   const mappingFields = Object.entries(fields).map(([field, value]) => ({ targetField: name(field), value }));
   mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" });
-  const Value = JSON.stringify({ mappings: [{ name: "INSPECTED", targetObjectName: MACHINE, mappingFields }] });
+  const mapping = { targetObjectName: MACHINE, mappingFields };
+  const Site = "a0S000000000001EAA";
+  const returned = { ...mapping, name: "RETURNED", mappingFields: [{ targetField: name("Site"), value: Site }] };
+  const Value = JSON.stringify({ mappings: [{ ...mapping, name: "INSPECTED" }, returned] });
   device.device.run(insertInto("Configuration", { Type: "user", Value }));
   const targetIds = [FILLER, PUMP];
   expect(await ask(ApplyFieldUpdate, { targetIds, mapName: "NOBODY'S", cascade: true })).toBe(false);
@@ -211,4 +214,6 @@ it("gives a machine and its parts the values that the office has named", async (
     expect(Object.values(device.read(`SELECT ${columns} FROM ${MACHINE} WHERE Id = '${id}'`)[0]!)).toEqual(values);
   }
   expect(logged().sort()).toEqual([FILLER, PUMP, SEAL]);
+  await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "RETURNED", cascade: false });
+  expect(linksOf([PUMP, SEAL]).map(([, , site]) => site)).toEqual([Site, Site]); // a part goes where its machine goes
 });

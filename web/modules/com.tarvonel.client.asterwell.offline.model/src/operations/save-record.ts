@@ -6,7 +6,6 @@ import { WITHIN_ITSELF } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { belongsToItself } from "../family.ts";
 import { withParts } from "../moved-machines.ts";
-import { objectOf } from "../records.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
 import { type Edit, SyncData } from "../utils/sync-data.ts";
 import { checkRules } from "../validation.ts";
@@ -50,7 +49,7 @@ export async function store({ objectName, meta, record, asRead, requiredFields }
   if (Object.keys(changed).length === 0) return;
   const values = { ...changed, Id: record.Id };
   const edit: Edit = { objectName, operation: "update", values, required: requiredFields, asRead };
-  await SyncData.writeRecords(objectName === objectOf("IB") ? await withParts(edit) : [edit]);
+  await SyncData.writeRecords(await withParts(edit));
 }
 
 /** Somebody else may have changed the rest meanwhile. */

@@ -15,7 +15,7 @@ export class UpdateIBHierarchy extends Operation<Name> {
     const values = { ...references(isMachine ? { Parent, Site, Sub_Location } : { Parent }), Id };
     if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
     const edit: Edit = { objectName, operation: "update", values };
-    await SyncData.writeRecords(isMachine ? await withParts(edit) : [edit]);
+    await SyncData.writeRecords(await withParts(edit));
   }
 }
 

@@ -33,9 +33,7 @@ function updating({ name, actionType }: ConfiguredAction, tree: IBTree, map?: Fi
       const answer = await confirm({ message: translate("GRLENS001_TAG125"), choices });
       if (!answer) return;
       const question = { targetIds: [id], mapName: map!.name, cascade: answer.cascade };
-      await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), () => {
-        tree.fire("node_selected", tree.getSelectedNode());
-      });
+      await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), () => tree.readAnew());
     },
   };
 }

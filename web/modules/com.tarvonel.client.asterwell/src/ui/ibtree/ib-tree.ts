@@ -92,6 +92,11 @@ export class IBTree extends Container<ScreenOptions> {
     else void this.#load({ wanted: [] });
   }
 
+  /** After changes of records whose names and places the tree doesn't know yet. */
+  readAnew(): Promise<void> {
+    return this.#load({ isAfterSync: true });
+  }
+
   /** After a screen that had the keyboard. */
   takeKeyboard(): void {
     this.#view.focusChoice();
