@@ -9,7 +9,7 @@ export const productAttributes = listsOf({
   PRODUCT_ATTRIBUTE: "ZAVAZ__SM_Product_Attributes__c",
 });
 
-/** What was measured at the installed products that the request names. */
+/** What was measured at the installed products that the request names, and at their parts. */
 export const installedAttributes = listsOf({
   IB_ATTRIBUTE_HISTORY: "ZAVAZ__SM_IB_Attributes_History__c",
   IB_ATTRIBUTE: "ZAVAZ__SM_IB_Attributes_Template_Instance__c",
@@ -45,5 +45,8 @@ function listsOf(objects: Record<string, string>): SyncEvent {
 
 function recordsOf(object: string, { request, crm }: Call) {
   const products = entryOf(request.valueMap, "TOP_LEVEL_IB_IDS");
-  return products ? crm.whereAny(object, "ZAVAZ__SM_Installed_Product_Id__c", products.values ?? []) : crm.all(object);
+  if (!products) return crm.all(object);
+  const topmost = products.values ?? [];
+  const parts = crm.whereAny("ZAVAZ__Installed_Product__c", "ZAVAZ__Top_Level__c", topmost).map(({ Id }) => Id);
+  return crm.whereAny(object, "ZAVAZ__SM_Installed_Product_Id__c", [...topmost, ...parts]);
 }

@@ -167,7 +167,7 @@ function latestFirst(history: Values[]): Values[] {
 function read(row: Values): Payload {
   const payload = JSON.parse(String(row[payloadColumn(row)])) as Payload;
   for (const section of payload.fields) {
-    if (section.technicalAttributes === null) section.technicalAttributes = []; // how some offices write an empty list
+    section.technicalAttributes ??= []; // some offices write an empty list like this, or leave it out
     section.technicalAttributes.values(); // fails for what is no list
   }
   return payload;

@@ -34,6 +34,7 @@ const payloadOf = (...values: unknown[]) => {
     fields: [
       { title: "Operation", technicalAttributes },
       { title: "Empty", technicalAttributes: null },
+      { title: "Empty, too" },
     ],
   });
 };
@@ -129,11 +130,14 @@ it("leaves what a sync has brought meanwhile, and stores with the next change wh
   await expect.element(page.getByLabelText("NUMBER")).toHaveValue(3);
 });
 
-it.each(["no JSON", "{}", '{"fields":[{}]}'])("leaves attributes alone that can't be read: %s", async (payload) => {
-  find.mockReturnValue(stored(payload));
-  await showDetails().showMachine(filler);
-  await expect.element(page.getByText("No matching template Message")).toBeVisible();
-});
+it.each(["no JSON", "{}", '{"fields":[{"technicalAttributes":{}}]}'])(
+  "leaves attributes alone that can't be read: %s",
+  async (payload) => {
+    find.mockReturnValue(stored(payload));
+    await showDetails().showMachine(filler);
+    await expect.element(page.getByText("No matching template Message")).toBeVisible();
+  },
+);
 
 it("looks again where nothing was measured: the machine may have got a product", async () => {
   find.mockReturnValue([]);
