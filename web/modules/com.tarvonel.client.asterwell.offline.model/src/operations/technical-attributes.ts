@@ -7,6 +7,7 @@ import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { payloadColumn } from "../attribute-payload.ts";
+import { readRows } from "../read-rows.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
 import type { AttributeIds, Values } from "../requests.ts";
 import { newIdFor } from "../utils/new-ids.ts";
@@ -29,13 +30,24 @@ export class FindTechnicalAttributeTemplateForIB extends Operation<Find> {
       read(`${selectFrom<string>(packageName(HISTORY), ofMachine)} ORDER BY LastModifiedDate DESC`),
     ]);
     if (instances.length === 0) return findTemplates(machine);
-    return { IbAttributesTemplateInstance: instances, IbAttributesHistory: history };
+    return { IbAttributesTemplateInstance: await filledFirst(instances), IbAttributesHistory: history };
   }
 
   /** Nothing to begin with: a machine whose attributes can't be read may have some. */
   protected override recover(): Answer<Find> {
     return [];
   }
+}
+
+/** Two devices may have begun with a template before they heard of each other, and only one of them have been written on. */
+async function filledFirst(instances: StoredRecord[]): Promise<StoredRecord[]> {
+  if (instances.length < 2) return instances;
+  const Id = instances.map((instance) => String(instance[packageName("SM_Instance_Template_Id__c")]));
+  const templates = await readRows(selectFrom<string>(packageName("SM_Attributes_Template__c"), { Id }));
+  const payloadOf = (row: Values) => String(row[payloadColumn(row)]).replace(/\s/g, "");
+  const untouched = templates.map(payloadOf);
+  const isUntouched = (instance: StoredRecord) => Number(untouched.includes(payloadOf(instance)));
+  return instances.toSorted((a, b) => isUntouched(a) - isUntouched(b));
 }
 
 async function findTemplates(machine: string[]): Promise<StoredRecord[]> {
