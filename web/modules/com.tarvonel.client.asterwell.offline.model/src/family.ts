@@ -3,6 +3,7 @@ import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/own-parts";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { storedFields } from "./hidden-fields.ts";
 import { type NodeType, objectOf } from "./records.ts";
 import type { Ancestor, SaveQuestion } from "./requests.ts";
 import { changeLog, currentIdOf } from "./utils/sync-data.ts";
@@ -27,7 +28,8 @@ export const LINKS: [below: NodeType, field: string, above: NodeType][] = [
  */
 export async function familyOf(first: Member): Promise<Member[]> {
   const { allIdsOf } = changeLog();
-  const links = await storedLinks();
+  const stored = await storedFields();
+  const links = LINKS.filter(([below, field]) => stored.has(`${objectOf(below)}.${packageName(field)}`));
   const members = new Map<string, Member>();
   const add = ({ Id, nodeType }: Member) => {
     for (const id of allIdsOf(Id)) members.set(id, { Id: id, nodeType });
@@ -54,15 +56,6 @@ export async function belongsToItself({ objectName, record, asRead }: Placed): P
 }
 
 type Placed = Pick<SaveQuestion, "objectName" | "record" | "asRead">;
-
-/** What the technician may not see has no table or column here. */
-async function storedLinks(): Promise<typeof LINKS> {
-  const query = `SELECT objects.name || '.' || fields.name AS field
-    FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields
-    WHERE objects.name IN (${sqlLiteral(LINKS.map(([below]) => objectOf(below)))})`;
-  const stored = new Set((await execQuery<{ field: string }>({ query })).map(({ field }) => field));
-  return LINKS.filter(([below, field]) => stored.has(`${objectOf(below)}.${packageName(field)}`));
-}
 
 function readFamily(members: Member[], links: typeof LINKS): PromiseLike<Member[]> {
   const first = members.map(({ Id, nodeType }) => `(${sqlLiteral([Id, nodeType])})`);

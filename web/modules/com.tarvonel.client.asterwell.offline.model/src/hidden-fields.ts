@@ -23,17 +23,22 @@ export function inNamespace(name: string): string {
 
 /** Gives the application's tables an empty column for each hidden field by which the tree is read. */
 export async function makeRoomForHiddenFields(): Promise<void> {
-  const query = `SELECT objects.name AS object, fields.name AS field
-    FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields
-    WHERE objects.name IN (${sqlLiteral(NODES.map(objectOf))})`;
-  const stored = await execQuery<{ object: string; field: string }>({ query });
-  const known = new Set(stored.map(({ object, field }) => `${object}.${field}`));
-  const additions = [...new Set(stored.map(({ object }) => object))].flatMap((object) =>
+  const stored = await storedFields();
+  const objects = NODES.map(objectOf).filter((object) => stored.has(`${object}.Id`));
+  const additions = objects.flatMap((object) =>
     fieldsLookedAt(object)
-      .filter(({ name, type }) => type === "reference" && !known.has(`${object}.${name}`))
+      .filter(({ name, type }) => type === "reference" && !stored.has(`${object}.${name}`))
       .map(
         ({ name }) => `ALTER TABLE ${sqlName(object)} ADD COLUMN ${sqlName(name)} VARCHAR DEFAULT '' COLLATE NOCASE`,
       ),
   );
   if (additions.length > 0) await runAsOne(additions);
+}
+
+/** The fields of machines and places, each after its object and a dot. What the technician may not see has no table or column. */
+export async function storedFields(): Promise<ReadonlySet<string>> {
+  const query = `SELECT objects.name || '.' || fields.name AS field
+    FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields
+    WHERE objects.name IN (${sqlLiteral(NODES.map(objectOf))})`;
+  return new Set((await execQuery<{ field: string }>({ query })).map(({ field }) => field));
 }
