@@ -188,7 +188,8 @@ export class Service extends EventDispatcher implements SyncService {
     if (reset) await this.#fetchTranslations();
     // texts without a tag belong to every part of the application
     const common = "module_id IN ('COMMON', '')";
-    const query = `SELECT * FROM MobileDeviceTags WHERE tag_id LIKE 'GRLENS%' OR tag_id LIKE 'IPAD%' OR ${common}`;
+    const ours = `tag_id LIKE 'GRLENS%' OR tag_id LIKE 'IPAD%' OR ${common}`;
+    const query = `SELECT * FROM MobileDeviceTags WHERE value <> '' AND (${ours})`;
     return withFallback(execQuery<DisplayTag>({ query }), () => []);
   }
 

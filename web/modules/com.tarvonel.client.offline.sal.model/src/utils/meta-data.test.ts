@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
 import { TestDevice } from "../testing/device.ts";
-import { Cache, MetaData, OfflineRecord } from "../utils.ts";
+import { Cache, MetaData, OfflineRecord, SystemData } from "../utils.ts";
 import { SetupNameFieldExtension } from "./meta-data/object-maps.ts";
 
 let device: TestDevice;
@@ -49,4 +50,15 @@ it("names records without a `Name` by the field that stands for it, or else by t
   await new SetupNameFieldExtension().perform();
   const names = ["Contract", "Order", "Membership", "Case", "Account"].map((object) => MetaData.getNameField(object));
   expect(names).toEqual(["ContractNumber", "Name", "Id", "CaseNumber", "Name"]);
+});
+
+it("leaves out what the office has not translated, so that buttons keep their own words", async () => {
+  const tag = (tag_id: string, value: string) => ({ module_id: "IPAD", tag_id, value });
+  device.fill("MobileDeviceTags", [tag("SAVE", "Uložit"), tag("CANCEL", "")]);
+  const setData = vi.fn();
+  const translations = { isEmpty: () => true, setData };
+  const services = vi.spyOn(KLOR.getClient(), "getServiceInstance").mockReturnValue(translations as never);
+  await new Promise((onSuccess) => SystemData.getDisplayTags({ onSuccess }));
+  services.mockRestore();
+  expect(setData).toHaveBeenCalledWith([tag("SAVE", "Uložit")]);
 });

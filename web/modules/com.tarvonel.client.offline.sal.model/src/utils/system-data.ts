@@ -20,7 +20,8 @@ export class SystemData extends BaseObject {
   }): void {
     const translations = getTranslations();
     if (!translations.isEmpty() || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
-    execQuery<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags" })
+    // what nobody has translated yet is empty, and would leave buttons without a word
+    execQuery<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags WHERE value <> ''" })
       .done((tags) => {
         translations.setData(tags);
         request.onSuccess(translations);
