@@ -50,6 +50,19 @@ it.each([
   },
 );
 
+it("a laptop on which somebody has signed in whom the org won't serve is free for a colleague", async () => {
+  const laptop = new Device(browser, "laptop", org.address);
+  await laptop.start();
+  org.switches.mishaps.push({ kind: "forbidden", on: "MobServiceIntf" });
+  await laptop.signIn();
+  await laptop.page.getByText("You may not see this").first().waitFor();
+  org.switches.mishaps.length = 0;
+  await laptop.page.getByRole("button", { name: "Sign Out" }).click();
+  await laptop.signIn("de@demo.example");
+  await laptop.isOpen();
+  await laptop.throwAway();
+});
+
 it("hands a tablet over to a German colleague, who stays signed in as long as the org allows it", async () => {
   const tablet = new Device(browser, "tablet", org.address, "de-DE");
   await tablet.start();

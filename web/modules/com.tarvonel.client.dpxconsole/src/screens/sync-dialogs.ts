@@ -138,8 +138,11 @@ export class SyncDialogs {
       if (answer === "CONTINUE") this.#synchronizer.failedErrorContinue();
       else this.#synchronizer.failedErrorRetry();
     } else {
-      await this.#insist({ title, text, choices: [retry] });
-      this.#synchronizer.failedErrorRetry();
+      // somebody whom the server won't serve makes room for a colleague
+      const leave = { tag: "IPAD006_TAG193", text: "Sign Out", itemId: "SIGNOUT" };
+      const answer = await this.#insist({ title, text, choices: [leave, retry] });
+      if (answer === "SIGNOUT") this.#signOut();
+      else this.#synchronizer.failedErrorRetry();
     }
     this.#destroy(boxes);
   }
