@@ -20,6 +20,9 @@ export interface Tokens {
 /** Somebody comes from a login page that this container has not opened. */
 export class Unexpected extends Error {}
 
+/** The org lets nobody in, for a reason that a person can read. */
+export class Refused extends Error {}
+
 /** How long the org may be silent. */
 const PATIENCE = 30_000;
 /** How long the technician looks at an empty window before he reads that there is no connection. */
@@ -64,6 +67,8 @@ export class Logins {
   async finish(answer: URLSearchParams): Promise<Tokens> {
     const login = this.#opened.get(answer.get("state") ?? "");
     if (!login) throw new Unexpected("Nobody has asked to sign in");
+    const refusal = answer.get("error_description") ?? answer.get("error");
+    if (refusal) throw new Refused(refusal);
     const grant = {
       grant_type: "authorization_code",
       code: answer.get("code") ?? "",
@@ -83,9 +88,10 @@ export class Logins {
 /** Asks for something without which there is no sign-in. */
 export async function readAnswer<T>(network: Network, request: Omit<HttpRequest, "timeout">): Promise<T> {
   const { status, text } = await exchange(network, request);
-  const answer = parse<T>(text);
-  if (status !== 200 || !answer) throw new Error(`The org refuses the sign-in with status ${status}`);
-  return answer;
+  const answer = parse<T & { error_description?: string }>(text);
+  if (status === 200 && answer) return answer;
+  if (answer?.error_description) throw new Refused(answer.error_description);
+  throw new Error(`The org refuses the sign-in with status ${status}`);
 }
 
 export function exchange(

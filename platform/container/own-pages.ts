@@ -36,12 +36,13 @@ export function noConnectionPage(): string {
   );
 }
 
-export function signInFailedPage(): string {
+/** `reason` is the org's own, which the technician can pass on to the office. */
+export function signInFailedPage(reason = "The server did not finish the sign-in. Please try again."): string {
   return page(
     "Sign-in failed",
     `<main class="klor-notice">
       <h1>You are not signed in</h1>
-      <p>The server did not finish the sign-in. Please try again.</p>
+      <p>${reason.replace(/[&<]/g, (character) => `&#${character.charCodeAt(0)};`)}</p>
       <a href="/">Try again</a>
     </main>`,
   );

@@ -9,7 +9,7 @@ import type { Files } from "#container/files";
 import type { Gate } from "#container/gate";
 import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
-import { Unexpected } from "#container/logins";
+import { Refused, Unexpected } from "#container/logins";
 import { enteredPage, noConnectionPage, signInFailedPage } from "#container/own-pages";
 import { isAnyBusy, Page } from "#container/page";
 import { type FromPage, unframe } from "#container/page/wire";
@@ -151,10 +151,13 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
       // a stranger doesn't learn where the pages of this run live, and fills no log
       if (error instanceof Unexpected) return refuse(reply);
       log.write((error as Error).message);
-      return reply.redirect(`${gate.origin}/sign-in-failed`);
+      const reason = error instanceof Refused ? `?${new URLSearchParams({ reason: error.message })}` : "";
+      return reply.redirect(`${gate.origin}/sign-in-failed${reason}`);
     }
   });
-  server.get("/sign-in-failed", (_, reply) => reply.type(HTML).send(signInFailedPage()));
+  server.get<{ Querystring: { reason?: string } }>("/sign-in-failed", ({ query }, reply) =>
+    reply.type(HTML).send(signInFailedPage(query.reason)),
+  );
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
 }
 

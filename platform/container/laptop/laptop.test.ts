@@ -105,6 +105,19 @@ describe("the session", () => {
     await isOpen();
   });
 
+  it("passes on why the org lets somebody not in", async () => {
+    stage.org.answers.set("/services/oauth2/authorize", (response, { url }) => {
+      const { redirect_uri, state = "" } = Object.fromEntries(url.searchParams);
+      const refusal = { error: "access_denied", error_description: "No right to use <this> application", state };
+      response.writeHead(302, { Location: `${redirect_uri}?${new URLSearchParams(refusal)}` }).end();
+    });
+    await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+    await stage.page.getByText("No right to use <this> application").waitFor();
+    stage.org.answers.clear();
+    await stage.page.getByRole("link", { name: "Try again" }).click();
+    await isOpen();
+  });
+
   it("leads each window back to its own application", async () => {
     const explorer = await stage.page.context().newPage();
     await explorer.goto(`${stage.container.origin}/asterwell-index.html`);
