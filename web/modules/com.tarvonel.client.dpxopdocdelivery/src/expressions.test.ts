@@ -81,7 +81,7 @@ it("prints a checklist with its days and times as the technician knows them, als
     const question = { questionID: `Q${index}`, question: `${responseType ?? "Free"}?`, responseType };
     return { fieldDetail: { ZAVAZ__QuestionInfoJSON__c: JSON.stringify({ question }) } };
   });
-  const empty = { sectionDetail: { ZAVAZ__Title__c: "Later" }, fields: null };
+  const empty = { sectionDetail: { ZAVAZ__Title__c: "Flow <min>" }, fields: null };
   const sections = [{ sectionDetail: { ZAVAZ__Title__c: "Stock" }, fields }, empty];
   const fieldvalue = { key: "Y", value: "Yes" };
   const times = { Q0: "2026-06-16", Q1: "2026-06-16 01:30:00" };
@@ -93,6 +93,6 @@ it("prints a checklist with its days and times as the technician knows them, als
     ...["Checklist result for Van", "Section-Stock", "Question", "Answer"],
     ...["Date?", "16.06.2026", "DateTime?", "15.06.2026 18:30", "Checkbox?", "Filter, Oil"],
     ...["Text?", "a;b", "Picklist?", "Yes", "Number?", "0", "Free?", "No type", "Text?"],
-    ...["Section-Later", "Question", "Answer"],
+    ...["Section-Flow &lt;min&gt;", "Question", "Answer"],
   ]);
 });

@@ -32,10 +32,10 @@ export function writeChecklist(engine: DeliveryEngineImpl, answersText: unknown,
   const sections = page.header.sections.map(({ sectionDetail, fields }) => {
     const name = `${word(engine, "DPX004_TAG010", "Section")}-${packageField(sectionDetail, "Title__c") ?? ""}`;
     const questions = (fields ?? []).flatMap(({ fieldDetail }) => questionIn(fieldDetail) ?? []);
-    return `<tr><td align="left" bgcolor="#6E6E6E" style="${WRAP}"><b style="color:#FFFFFF">${name}</b></td></tr>
+    return `<tr><td align="left" bgcolor="#6E6E6E" style="${WRAP}"><b style="color:#FFFFFF">${asMarkup(name)}</b></td></tr>
 <tr><td style="${WRAP}">${TABLE}${headings(engine)}${questions.map((question) => row(engine, question, answers)).join("")}</table></td></tr>`;
   });
-  return `${TABLE}<tr><th align="left" bgcolor="#BDBDBD"><b>${title}</b></th></tr>${sections.join("")}</table>`;
+  return `${TABLE}<tr><th align="left" bgcolor="#BDBDBD"><b>${asMarkup(title)}</b></th></tr>${sections.join("")}</table>`;
 }
 
 /** Nothing for a field that asks nothing. */
