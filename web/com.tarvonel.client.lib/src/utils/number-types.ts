@@ -1,2 +1,2 @@
-/** The types of fields that hold numbers. */
-export const NUMBER_TYPES: readonly string[] = ["int", "double", "percent", "currency"];
+/** The types of fields that hold numbers. What describes call "int" is an "INTEGER" in configured searches. */
+export const NUMBER_TYPES: readonly string[] = ["int", "integer", "double", "percent", "currency"];

@@ -94,7 +94,7 @@ it("sorts numbers by what they are worth, and tells by which field it sorts", as
   const { device } = technician;
   expect((await find({})).order).toEqual({ property: "Name", direction: "ASC" });
   device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c
-    SET ZAVAZ__Field_Name__c = 'NumberOfEmployees', ZAVAZ__Display_Type__c = 'INT', ZAVAZ__Sort_Order__c = 'Descending'
+    SET ZAVAZ__Field_Name__c = 'NumberOfEmployees', ZAVAZ__Display_Type__c = 'INTEGER', ZAVAZ__Sort_Order__c = 'Descending'
     WHERE ZAVAZ__Search_Object_Field_Type__c = 'OrderBy' AND ZAVAZ__Object_Name2__c = 'Account'`);
   await engine.run();
   for (const [at, NumberOfEmployees] of ["9", "10", "100"].entries()) {
