@@ -78,7 +78,10 @@ export class HomeView extends RecordHome {
   }
 
   protected override findActions(wizards: WizardInfoModel): ItemSettings[] {
-    const configured = wizards.getWizards().map((wizard) => this.#steps.blockOf(wizard));
+    const configured = wizards
+      .getWizards()
+      .filter((wizard) => wizard.getActions().length > 0)
+      .map((wizard) => this.#steps.blockOf(wizard));
     return configured.length > 0 ? [...treeBlock(this), ...configured] : [];
   }
 }
