@@ -55,6 +55,20 @@ it("leads from the day to the customer: when, where, and whom to call", async ()
   await expect.poll(title).toBe("WO-00001");
 });
 
+it("has room for each tab on a small phone", async () => {
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 320, height: 568 });
+  const isCut = (tab: Element) => {
+    const text = document.createRange();
+    text.selectNodeContents(tab.querySelector(".x-button-text")!);
+    return text.getBoundingClientRect().width > tab.clientWidth;
+  };
+  for (const name of ["Details", "Sections", "Summary"]) {
+    await expect.poll(() => button(name).evaluate(isCut)).toBe(false);
+  }
+  await page.setViewportSize(usual);
+});
+
 it("leads to the lines of an order, to each line, and back by the device's key", async () => {
   await button("Sections").tap();
   await expect.poll(rows).toEqual(["Parts (3)", "Labour (1)", "Attached Documents (3)", "Attached Images/Video (2)"]);
