@@ -25,6 +25,21 @@ export function missStrayKeys(signal: AbortSignal): void {
   window.addEventListener("pointerdown", onTouch, { signal, capture: true });
 }
 
+/** What Safari and Windows say of a key that goes to the language's own keyboard. */
+const LANGUAGE_KEY = 229;
+
+/** Japanese and Chinese words are chosen from a list with the arrows, Enter and Escape. These are meant for nothing else then. */
+export function missWordKeys(signal: AbortSignal): void {
+  let isChoosing = false;
+  const onKey = (event: KeyboardEvent) => {
+    // the word is over before the key is up again
+    if (event.type === "keydown") isChoosing = event.isComposing || event.keyCode === LANGUAGE_KEY;
+    if (isChoosing && /^(Enter|Escape|Arrow)/.test(event.key)) event.stopImmediatePropagation();
+  };
+  window.addEventListener("keydown", onKey, { signal, capture: true });
+  window.addEventListener("keyup", onKey, { signal, capture: true });
+}
+
 function isTyping({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   const isText = key.length === 1 || key === "Backspace" || (key === "Enter" && target instanceof HTMLTextAreaElement);
   return isText && !ctrlKey && !metaKey && (target as Element).matches(":read-write");

@@ -3,7 +3,7 @@ import { Container } from "./container.ts";
 import { missDoubleTaps } from "./double-taps.ts";
 import { keepFieldInSight } from "./field-in-sight.ts";
 import { define } from "./registry.ts";
-import { missStrayKeys } from "./stray-keys.ts";
+import { missStrayKeys, missWordKeys } from "./stray-keys.ts";
 
 const SLIDE = 200;
 const OUTSIDE: Record<Edge, string> = {
@@ -78,6 +78,7 @@ export function viewport(): Viewport {
     current = Viewport.create();
     missDoubleTaps(current.lifetime);
     missStrayKeys(current.lifetime);
+    missWordKeys(current.lifetime);
     keepFieldInSight(current.lifetime);
     document.body.append(current.element);
   }

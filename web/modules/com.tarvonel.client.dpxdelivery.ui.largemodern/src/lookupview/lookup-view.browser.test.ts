@@ -110,6 +110,9 @@ const tap = (name: string) => page.getByRole("button", { name, exact: true }).cl
 it("hands over the record that was found by keys, with the names and ids of what it refers to", async () => {
   const { questions } = await open(({ KeyWord }) => answerWith(KeyWord ? [BEN, ANNA] : []));
   await userEvent.fill(page.getByPlaceholder("Search"), "n");
+  const takeWord = { key: "Enter", bubbles: true }; // as in Japanese, where the key first ends the word
+  document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { ...takeWord, isComposing: true }));
+  document.activeElement!.dispatchEvent(new KeyboardEvent("keyup", takeWord));
   await userEvent.keyboard("{Enter}");
   await expect.poll(rows).toEqual(["Anna", "Ben"]);
   await userEvent.keyboard("{ArrowDown}{Enter}");
