@@ -3,6 +3,7 @@ export * from "#lib/utils/ajax";
 export * from "#lib/utils/classes";
 export * from "#lib/utils/deferred";
 export * from "#lib/utils/empty-values";
+export * from "#lib/utils/is-true";
 export * from "#lib/utils/klor";
 export * from "#lib/utils/loading";
 export * from "#lib/utils/number-types";

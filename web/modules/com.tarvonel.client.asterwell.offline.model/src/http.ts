@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, withFallback } from "#lib/utils";
+import { isTrue, KLOR, withFallback } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { explorer, type RequestChoice } from "./explorer.ts";
 
@@ -184,7 +184,7 @@ function readObject(text: string): { StatusCode?: number | string; ResponseBody?
 
 async function checkConnectivity(): Promise<boolean> {
   const answer = await withFallback(Facade.createConnectivityRequest().execute({ delay: 0 }), () => undefined);
-  return String(answer?.data).toLowerCase() === "true";
+  return isTrue(answer?.data);
 }
 
 function logger() {

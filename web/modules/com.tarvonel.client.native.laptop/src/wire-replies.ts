@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 /** An answer of the container, or one page of it. */
@@ -77,9 +77,7 @@ function miscellaneous({ MethodName, Result }: Reply): ServiceResponse {
 /** Some devices write this truth value as text. */
 function withTruthValue(device: unknown, name: string): unknown {
   const value = (device as Record<string, unknown> | undefined)?.[name];
-  return value && typeof value === "string"
-    ? { ...(device as object), [name]: value.toLowerCase() === "true" }
-    : device;
+  return value && typeof value === "string" ? { ...(device as object), [name]: isTrue(value) } : device;
 }
 
 function file({ MethodName, Result }: Reply): ServiceResponse {

@@ -1,5 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty, NUMBER_TYPES } from "#lib/utils";
+import { isEmpty, isTrue, NUMBER_TYPES } from "#lib/utils";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
@@ -8,7 +8,7 @@ const SIGNIFICANT_DIGITS = 15;
 
 /** A stored value as formulas see it: times on the user's clock, without seconds, and check boxes as truth values. */
 export function forFormulas(value: unknown, type: string | undefined): unknown {
-  if (type === "boolean") return String(value).toLowerCase() === "true";
+  if (type === "boolean") return isTrue(value);
   if (!isTime(value, type)) return textOrDay(value, type);
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
 }

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import type { Answer } from "#modules/com.tarvonel.client.mvc/src/api";
 
 /** What the configuration sets for transactions, by key. */
@@ -16,7 +16,7 @@ export class Settings extends BaseObject {
   getSetting(key: string, type: "bool"): boolean | "" | undefined;
   getSetting(key: string, type?: "bool"): string | boolean | undefined {
     const value = this.#values.get(key);
-    return type && value ? value.toLowerCase() === "true" : value;
+    return type && value ? isTrue(value) : value;
   }
 }
 

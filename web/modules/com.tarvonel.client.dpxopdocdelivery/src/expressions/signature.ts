@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 import { textOf } from "./values.ts";
 
@@ -23,7 +23,7 @@ export function writeSignature(
   const name = textOf(uniqueName);
   const key = name + rootId;
   const markup = engine.__allowSignatures === true && uniqueName ? place() : "";
-  if (textOf(mandatory).toLowerCase() === "true") engine.__signaturesPending.addItem(key, key);
+  if (isTrue(textOf(mandatory))) engine.__signaturesPending.addItem(key, key);
   return markup;
 
   function place(): string {

@@ -1,5 +1,5 @@
 /** What a custom step needs before it goes to the org: a connection, and a session that has not run out. */
-import { KLOR, withFallback } from "#lib/utils";
+import { isTrue, KLOR, withFallback } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { getTranslations, type UserInfo } from "../utils/colleagues.ts";
 import { failure, type StepFailure } from "./step-failure.ts";
@@ -10,7 +10,7 @@ const AT_ONCE = { delay: 1 };
 export async function requireConnection(): Promise<void> {
   const answer = Facade.createConnectivityRequest().execute(AT_ONCE);
   const isConnected = await withFallback(
-    answer.then(({ data }) => String(data).toLowerCase() === "true"),
+    answer.then(({ data }) => isTrue(data)),
     () => false,
   );
   if (!isConnected) throw connectionLost();

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Deferred, isTrue, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
 import type { FileCall, FileInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file-request";
 import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
@@ -161,7 +161,7 @@ function recordOf(info: FileInfo): FileRecord {
   return {
     size: info.FileSizeInBytes,
     path: info.FilePath,
-    readonly: String(info.IsReadOnly).toLowerCase() === "true",
+    readonly: isTrue(info.IsReadOnly),
     createdDate: info.CreatedDateTime,
     modifiedDate: info.LastModifiedDateTime,
     fileExtension: info.FileExtension,

@@ -1,4 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import { isTrue } from "#lib/utils";
 
 /** A day of the user's, written so that it compares like days do. */
 type Day = string;
@@ -48,7 +49,7 @@ for (const name of ["EQ", "NE", "GT", "GE", "LT", "LE"]) {
 export const values: Record<string, (value?: unknown) => unknown> = {
   $NUMBER: (value) => (isMissing(value) || value === "" ? null : Number(value)),
   Number,
-  $BOOLEAN: (value) => String(value).toLowerCase() === "true",
+  $BOOLEAN: isTrue,
   $DATE: toDate,
   $TIMEZONEDATE: (value) => dayOf(toDate(value)),
   $DATETODAY: () => toDate("Today"),

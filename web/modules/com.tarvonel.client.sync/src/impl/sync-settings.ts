@@ -1,3 +1,4 @@
+import { isTrue } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 
 /** Settings that decide when and how the device syncs, with their ids on the server. */
@@ -54,6 +55,6 @@ function convert(text: string | undefined, name: string): SettingValue {
   const trimmed = String(text).trim();
   if (trimmed === "") return "";
   const number = Number(trimmed);
-  if (!Number.isFinite(number)) return trimmed.toLowerCase() === "true";
+  if (!Number.isFinite(number)) return isTrue(trimmed);
   return Math.trunc(number) * MINUTE * (name === "SCHEDULE_PURGE" ? 60 : 1);
 }

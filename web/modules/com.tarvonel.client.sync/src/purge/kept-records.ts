@@ -2,7 +2,7 @@
  * Steps that ask the server which records the technician shall still have. They ask as the first sync does, but download
  * nothing: the purge keeps what is named.
  */
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import { readStoredValues } from "../impl/sync-settings.ts";
 import { SyncGetPriceData } from "../prices/get-price-data.ts";
 import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
@@ -10,7 +10,7 @@ import { SyncGetDownloadCriteria } from "../steps/get-download-criteria.ts";
 import { SyncGetEvents } from "../steps/get-events.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { GrvDataSync } from "../syncgrv/installed-base.ts";
-import { GRV_SETTING, isTrue } from "../syncgrv/sync-grv-initial.ts";
+import { GRV_SETTING } from "../syncgrv/sync-grv-initial.ts";
 
 const DESCRIPTION = "Determining Purge Records";
 

@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { ServiceData } from "../syncevent/service-data.ts";
@@ -67,7 +67,7 @@ export class SyncGetDownloadCriteria extends SyncEvent {
 
 /** Whether another page follows. */
 export function hasMore(result: ServiceData): boolean {
-  return String(result["CALL_BACK"]).toLowerCase() === "true";
+  return isTrue(result["CALL_BACK"]);
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetDownloadCriteria", SyncGetDownloadCriteria);

@@ -1,4 +1,4 @@
-import { Deferred, type Outcome } from "#lib/utils";
+import { Deferred, isTrue, type Outcome } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -71,7 +71,7 @@ export class StepServerRequests extends StepTimeLogs {
   async _checkConnectivity(): Promise<boolean> {
     try {
       const { data } = await Facade.createConnectivityRequest().execute();
-      return String(data).toLowerCase() === "true";
+      return isTrue(data);
     } catch {
       return false;
     }

@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ExternalAnswer } from "../api.ts";
 import { StepServerChanges } from "./server-changes.ts";
@@ -54,7 +54,7 @@ export class StepUserInfo extends StepServerChanges {
   async getIsFieldMergeEnabled(): Promise<boolean> {
     const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'";
     const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
-    return setting?.value?.toLowerCase() === "true";
+    return isTrue(setting?.value);
   }
 
   /** Lets the installed-base explorer upload records that it has created. */

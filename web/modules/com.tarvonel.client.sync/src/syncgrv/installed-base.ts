@@ -1,10 +1,10 @@
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
 import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
-import { type Entries, isTrue, SyncGrvInitial } from "./sync-grv-initial.ts";
+import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
 
 /** Fields by which an installed product names what has to be there with it. The last one leads to installed products. */
 const REFERENCES = ["Company", "Product", "Site", "Top_Level"];

@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import type { DownloadAction, ObjectRequest } from "../syncevent/record-downloads.ts";
 import { BEGINNING } from "../syncevent/sync-times.ts";
@@ -101,10 +101,6 @@ export class SyncGrvInitial extends SyncEvent {
       }
     }
   }
-}
-
-export function isTrue(value: unknown): boolean {
-  return value === true || value === "true" || value === "True";
 }
 
 function optionsIn(text?: string): Record<string, unknown> {

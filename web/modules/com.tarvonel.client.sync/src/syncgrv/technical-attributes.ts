@@ -1,8 +1,8 @@
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ValueMapEntry } from "../api.ts";
 import type { DownloadAction } from "../syncevent/record-downloads.ts";
-import { isTrue, SyncGrvInitial } from "./sync-grv-initial.ts";
+import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
 const TOP_LEVEL = "GRV_LOCAL_TOP_LEVEL_IBS";
 

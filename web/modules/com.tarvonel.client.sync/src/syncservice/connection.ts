@@ -1,4 +1,4 @@
-import { Deferred, type Outcome } from "#lib/utils";
+import { Deferred, isTrue, type Outcome } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 const EVERY = 5000;
@@ -8,7 +8,7 @@ export function checkConnectivity({ delay }: { delay?: number } = {}): Outcome {
   const answer = new Deferred();
   Facade.createConnectivityRequest()
     .execute({ delay: delay ?? 2000 })
-    .done(({ data }) => (String(data).toLowerCase() === "true" ? answer.resolve() : answer.reject()))
+    .done(({ data }) => (isTrue(data) ? answer.resolve() : answer.reject()))
     .fail(() => answer.reject());
   return answer.promise();
 }

@@ -1,3 +1,4 @@
+import { isTrue } from "#lib/utils";
 import { Container, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { IBTree } from "../ibtree/ib-tree.ts";
@@ -29,7 +30,7 @@ export class ContentArea extends Container<ScreenOptions> {
 
   /** Only machines have technical attributes, and only where the office wants them. */
   #showDetails(node?: IBNode): void {
-    const isWanted = node?.nodeType === "IB" && String(this.meta.isTechnicalAttributesEnabled).toLowerCase() === "true";
+    const isWanted = node?.nodeType === "IB" && isTrue(this.meta.isTechnicalAttributesEnabled);
     if (!isWanted) {
       this.#details?.destroy();
       this.#details = undefined;

@@ -1,3 +1,4 @@
+import { isTrue } from "#lib/utils";
 import { CheckField, type Field, NumberField, type NumberFieldOptions, TextField } from "#toolkit/toolkit";
 import type { Attribute } from "./machine-attributes.ts";
 
@@ -38,7 +39,7 @@ function createWidget({ label, unit, format, defaultValue: value }: Attribute, d
     case "number":
       return MeasuredField.create({ ...common, value: value ?? "" });
     case "boolean":
-      return CheckField.create({ ...common, label, checked: String(value).toLowerCase() === "true" });
+      return CheckField.create({ ...common, label, checked: isTrue(value) });
     default:
       return undefined;
   }

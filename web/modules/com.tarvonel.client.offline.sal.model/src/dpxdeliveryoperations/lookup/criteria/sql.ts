@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { isTrue } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { dayOf } from "../../../utils/data/date-words.ts";
 import { sqlName } from "../../../utils/statements.ts";
@@ -46,7 +47,7 @@ function compare(column: Column, operator: Operator, value: Literal): string {
     case "number":
       return `CAST(${filled} AS REAL) ${operator} ${Number(value.text)}`;
     case "boolean":
-      return value.text.toLowerCase() === "true" ? `${sql} = 'true'` : not(`${sql} = 'true'`);
+      return isTrue(value.text) ? `${sql} = 'true'` : not(`${sql} = 'true'`);
     case "day": {
       const day = /^\d/.test(value.text) ? value.text : dayOf(value.text);
       return type === "datetime" ? compareWithDay(filled, operator, day) : `${filled} ${operator} ${sqlLiteral(day)}`;
