@@ -23,7 +23,7 @@ export class Network {
     orgAddress: string,
     private readonly switches: Switches,
   ) {
-    this.#orgIsLocal = /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(new URL(orgAddress).hostname);
+    this.#orgIsLocal = isLocal(orgAddress);
   }
 
   connection(): Connection {
@@ -55,6 +55,11 @@ export class Network {
       patience.end();
     }
   }
+}
+
+/** Whether an org runs on this machine, as demonstrations do. */
+export function isLocal(address: string): boolean {
+  return /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(new URL(address).hostname);
 }
 
 /** Such an address a machine gives itself, at a cable to a pump's control unit for one. */

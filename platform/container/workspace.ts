@@ -1,8 +1,9 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { Database } from "#container/database";
 import { DRAFTS, Files } from "#container/files";
 import { derive } from "#container/installation";
+import { isLocal } from "#container/network";
 import { SealedFile } from "#container/sealed-file";
 
 /** What one application keeps for one technician: an encrypted database, and the files that its records name. */
@@ -39,11 +40,8 @@ export interface Preferences {
   store: SealedFile<Record<string, string>>;
 }
 
-/** The name of a technician's folder: the identity address ends in the ids of an org and its user, and others may have the same. */
-export function ownerOf(loginUrl: string, identity: string): string {
-  const ids = identity.split("/").slice(-2);
-  return [new URL(loginUrl).host, ...ids].join("-").replace(/[^\w.-]/g, "_");
-}
+/** No part of a folder's name. */
+const UNFIT = /[^\w.-]/g;
 
 /** The workspaces of a run, each opened once. */
 export class Workspaces {
@@ -55,6 +53,17 @@ export class Workspaces {
     private readonly key: Buffer,
     private readonly log: { write(line: string): void },
   ) {}
+
+  /**
+   * The name of a technician's folder. The identity address ends in the ids of an org and its user, which stay when the org
+   * gets another login address; only those of demonstrations are all the same.
+   */
+  ownerOf(loginUrl: string, identity: string): string {
+    const ids = `-${identity.split("/").slice(-2).join("-")}`.replace(UNFIT, "_");
+    const name = new URL(loginUrl).host.replace(UNFIT, "_") + ids;
+    if (isLocal(loginUrl) || !existsSync(this.folder) || existsSync(join(this.folder, name))) return name;
+    return readdirSync(this.folder).find((known) => known.endsWith(ids)) ?? name;
+  }
 
   /** `owner` is a technician or the device itself. Pages load the files from below "/files/<application>". */
   of(owner: string, application: string): Workspace {

@@ -9,7 +9,7 @@ import { isAnyBusy, type Page } from "#container/page";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, Visitor } from "#container/server";
 import { Session, type SignedIn } from "#container/session";
-import { ownerOf, type Preferences, type Workspace, Workspaces } from "#container/workspace";
+import { type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const REVOKED =
   "Your remote access has been revoked. Please navigate back to the home screen to logout and re-authenticate.";
@@ -96,7 +96,7 @@ export class Laptop implements Host {
 
   get #owner(): string {
     if (!this.#session.current) throw new Error("Nobody is signed in");
-    return ownerOf(this.#session.current.login_url, this.#session.current.id);
+    return this.#workspaces.ownerOf(this.#session.current.login_url, this.#session.current.id);
   }
 
   /** What the technician is working on comes first: then a later request finds out again. */

@@ -11,7 +11,7 @@ import { PhoneHost } from "#container/phone/host";
 import type { PhoneSignIn } from "#container/phone/services";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, Visitor } from "#container/server";
-import { ownerOf, type Preferences, type Workspace, Workspaces } from "#container/workspace";
+import { type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const APPLICATION = "device";
 /** Owns what pages need before anybody has signed in. */
@@ -70,7 +70,7 @@ export class Phone implements Host {
   /** From now on pages work in the workspace of this technician. The next one takes the tokens. */
   async finishSignIn(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
-    this.#owner = ownerOf(this.base.org.address, tokens.id);
+    this.#owner = this.#workspaces.ownerOf(this.base.org.address, tokens.id);
     this.#lastOwner.write(this.#owner);
     this.#tokens = tokens;
   }
