@@ -14,9 +14,10 @@ const FOLLOWING = [
   "ZAVAZ__Status__c",
   "ZAVAZ__Completed_By__c",
   "ZAVAZ__Completed_On__c",
-  "ZAVAZ__ActivityDateTime__c",
-  "ZAVAZ__ActivityDate__c",
-  "ZAVAZ__DurationInMinutes__c",
+  ...["ActivityDateTime", "ActivityDate", "DurationInMinutes", "IsAllDayEvent"].flatMap((time) => [
+    time,
+    `ZAVAZ__${time}__c`,
+  ]),
 ];
 
 /**

@@ -334,8 +334,10 @@ it("lets an event take its days by the user's clock, and gives it times when the
   event["Location"] = "Depot";
   await save();
   expect(stored()).toMatchObject([{ IsAllDayEvent: "true", StartDateTime: "2026-06-16 00:00:00", Location: "Depot" }]);
+  device.run(`UPDATE Event SET LastModifiedDate = '2030-01-01 00:00:00' WHERE Id = '${training}'`); // by a sync
   event["EndDateTime"] = "2026-06-16 06:00:00";
   await save();
+  expect(device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
   event["Location"] = "Plant";
   await save();
   expect(stored()).toEqual([

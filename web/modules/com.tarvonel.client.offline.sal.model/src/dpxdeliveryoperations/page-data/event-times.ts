@@ -6,6 +6,7 @@ import type { StoredEvent } from "../../dpxeventdeliveryoperations/event-rows.ts
 import { timesOf, withUserTimes } from "../../dpxeventdeliveryoperations/event-times.ts";
 import { type RecordData, storedPart } from "../../utils/data/column-values.ts";
 import type { StoredRow } from "../../utils/data/compare-rows.ts";
+import { noteOwnForm } from "../../utils/data/disputes.ts";
 import { knownRow, rememberRow } from "../../utils/data/row-as-read.ts";
 import type { OfflineRecord } from "../../utils/records/record.ts";
 
@@ -21,6 +22,7 @@ export function showWholeDays(record: OfflineRecord): void {
   const days = withUserTimes({ ...row, EventType: "Event" } as StoredEvent);
   const ends = ENDS.map((field) => [field, DatetimeUtil.convertToTimezone(days[field], undefined, true)] as const);
   rememberRow(record, { ...row, ...Object.fromEntries(ends) } as StoredRow);
+  noteOwnForm({ Id: row["Id"], ...Object.fromEntries(ENDS.map((field) => [field, row[field]])) });
   for (const [field, time] of ends) record[field] = wrap(field, time);
 }
 

@@ -14,10 +14,10 @@ interface Overwriting {
   known: FieldValues;
 }
 
-/** By record what the server has made of values that were sent from here. */
+/** By record in which form the server holds values that are known here in another. */
 const ownForms = new Map<unknown, FieldValues>();
 
-/** Without blanks at the end, or rounded: nobody else has typed this. */
+/** Without blanks at the end, rounded, or at midnights of its own: nobody else has typed this. */
 export function noteOwnForm({ Id, ...values }: FieldValues): void {
   ownForms.set(Id, { ...ownForms.get(Id), ...values });
 }
@@ -46,6 +46,6 @@ export function noteDispute({ Id, objectName, values, known }: Overwriting): str
 
 function differs(column: string, value: unknown): string {
   const name = sqlName(column);
-  if (comparable(value) === "") return `coalesce(${name}, '') NOT IN ('', 'false', 0)`;
+  if (comparable(value) === "") return `coalesce(${name}, '') NOT IN ('', 'false', '0', 0)`;
   return `${name} IS NOT ${sqlLiteral(value as SqlValue)}`;
 }
