@@ -36,6 +36,9 @@ function tellWay(): void {
 try {
   const form = FORMS[FORM];
   if (!form) throw new Error(`There is no ${FORM}. Choose one of these: FORM=${Object.keys(FORMS).join(", ")}`);
+  if (ORG_ADDRESS && !/^https?:\/\/./.test(ORG_ADDRESS)) {
+    throw new Error(`${ORG_ADDRESS} is no whole address: ORG_ADDRESS=https://…`);
+  }
   const unlock = lockFolder(dataFolder);
   if (!unlock) {
     tellWay();

@@ -185,6 +185,7 @@ function buildPrograms() {
       target: "node20",
       sourcemap: true,
       rolldownOptions: {
+        checks: { pluginTimings: false },
         input: Object.fromEntries(programs.map((file) => [programName(file), join(ROOT, file)])),
         output: { entryFileNames: "[name].js", chunkFileNames: "shared/[name].js" },
       },
