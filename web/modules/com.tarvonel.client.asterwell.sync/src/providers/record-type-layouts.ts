@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
 import { RPRuntimeMode, SoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
 import { createAnew } from "../own-tables.ts";
 import { SyncProvider } from "./sync-provider.ts";
@@ -21,7 +22,7 @@ export class DescribeLayoutProvider extends SyncProvider {
   protected async perform(): Promise<void> {
     const { UserSessionId } = await this.sync.getServerUser();
     const asked = [...this.sync.describes.values()].map(async ({ name, recordTypeInfos = [] }) => {
-      const recordTypes = recordTypeInfos.filter((recordType) => recordType.name !== "Master");
+      const recordTypes = recordTypeInfos.filter((recordType) => !isMaster(recordType));
       if (recordTypes.length === 0) return;
       const recordTypeIds = recordTypes.map(({ recordTypeId }) => recordTypeId);
       const mappings = await describeLayouts({ sObjectType: name, recordTypeIds }, UserSessionId);

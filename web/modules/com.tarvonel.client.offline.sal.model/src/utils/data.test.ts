@@ -57,6 +57,7 @@ describe("a save", () => {
     expect(device.read(`SELECT Name, ZAVAZ__City__c FROM ${ORDER}`)).toEqual([
       { Name: "WO-1", ZAVAZ__City__c: "Oslo" },
     ]);
+    expect(device.read("SELECT RecordTypeId FROM ZAVAZ__Service_Order_Line__c")).toEqual([{ RecordTypeId: "" }]);
     expect(log()).toEqual([
       { parent_id: KNOWN_ORDER, operation: "insert", old_values: "", new_values: "" },
       {

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
 import type { ErrorRecord, ServerRequest } from "../api.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import type { SyncEvent } from "./sync-event.ts";
@@ -57,7 +58,7 @@ export class StepObjectDescribes extends StepTables {
   async _describeLayoutsBatch(this: SyncEvent, { name, recordTypeInfos }: ObjectDescribe): Promise<void> {
     if (!this.__qualifiesForLayoutDescribe(name)) return;
     const ids = (recordTypeInfos ?? [])
-      .filter((recordType) => recordType.name !== "Master")
+      .filter((recordType) => !isMaster(recordType))
       .map(({ recordTypeId }) => recordTypeId);
     await this.__describeLayoutsBatchInternal(name, ids);
   }

@@ -2,6 +2,7 @@ import { NUMBER_TYPES } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import { getUserInfo } from "../colleagues.ts";
+import { isMaster } from "../master-record-type.ts";
 import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../meta-data/describes.ts";
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
@@ -69,7 +70,7 @@ function completed(name: string, value: unknown, recordTypes: readonly RecordTyp
   const known = recordTypes.find((type) => !isEmpty && [type.name, type.fixedName].includes(value as string));
   if (!isEmpty || !isInsert) return known?.recordTypeId ?? value;
   const standard = recordTypes.find((type) => type.defaultRecordTypeMapping);
-  return standard?.name === "Master" ? value : standard?.recordTypeId;
+  return standard && isMaster(standard) ? value : standard?.recordTypeId;
 }
 
 function columnValue({ name, type, length }: DescribedField, value: unknown, isInsert: boolean): SqlValue {
