@@ -272,6 +272,14 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
     },
     "Leaks at night": () => writeLong("Problem Description", "Leaks at night"),
   };
+  // an office that leaves the order's number out of its page
+  await page.evaluate(async () => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const number = "'$.header.sections[0].fields[0]'";
+    const layout = `UPDATE SFPageLayout SET page_data = json_remove(page_data, ${number})`;
+    await execQuery({ query: `${layout} WHERE page_layout_id = 'PL_WO_EDIT'` });
+    await execQuery({ query: "DELETE FROM ClientCache WHERE key LIKE '%GetPageLayout_%'" });
+  });
   for (const [typed, begin] of Object.entries(work)) {
     await edit(3);
     await begin();

@@ -147,7 +147,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Empty for a new record. */
   protected get recordName(): string {
     const nameField = MetaData.getNameField(this.pageModel.getHeaderMetaModel().objectName);
-    return String(this.dataModel?.getHeldValue(nameField) ?? "");
+    return String(this.dataModel?.getRelatedValue(nameField) ?? "");
   }
 
   #coverUntilLoaded(): void {
