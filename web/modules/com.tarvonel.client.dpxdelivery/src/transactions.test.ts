@@ -157,11 +157,16 @@ it("makes sums of what a sync has brought while the page was open, and keeps wha
   expect(await technician.sync()).toBe(true);
 });
 
-it("asks where the technician has gone on with a field on their phone, and not where the org has trimmed it", async () => {
+it("asks where the technician has gone on with a field on their phone, and not where the org has answered a save", async () => {
   const phone = await Office.open(org, "tech@demo.example");
   const { technician: connection } = technician.device;
   const { post } = connection;
-  connection.post = (path, body, headers) => post(path, String(body).replaceAll("Husum ", "Husum"), headers);
+  const notes = "ZAVAZ__Problem_Description__c";
+  connection.post = async <Reply>(path: string, body?: unknown, headers?: Record<string, string>) => {
+    const reply = await post<Reply>(path, String(body).replaceAll("Husum ", "Husum"), headers);
+    if (String(body).includes("Husum ")) await phone.change(ORDER, { Id: WORK_ORDER, [notes]: "Ring at the gate" });
+    return reply;
+  };
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const type = async (city: string) => {
     page.type("ZAVAZ__City__c", city);
@@ -170,6 +175,7 @@ it("asks where the technician has gone on with a field on their phone, and not w
   };
   expect(await type("Husum ")).toEqual([]);
   expect(await technician.sync()).toBe(true);
+  page.type(notes, "The pump leaks");
   expect(await type("Kiel")).toEqual([]);
   expect(await technician.sync()).toBe(true);
   await phone.change(ORDER, { Id: WORK_ORDER, ZAVAZ__City__c: "Plön" });

@@ -114,7 +114,7 @@ export class StepServerChanges extends StepRecordDownloads {
     const values = own.map((record) => {
       return Object.fromEntries(Object.keys(taken[String(record["Id"])]!).map((field) => [field, record[field]]));
     });
-    for (const form of values) noteOwnForm(form);
+    for (const record of own) noteOwnForm(record); // whole, since the office's rules may fill other fields in answer
     if (values.length > 0) await this._beginEditsAt(values);
   }
 

@@ -17,7 +17,7 @@ interface Overwriting {
 /** By record in which form the server holds values that are known here in another. */
 const ownForms = new Map<unknown, FieldValues>();
 
-/** Without blanks at the end, rounded, or at midnights of its own: nobody else has typed this. */
+/** Without blanks at the end, at midnights of its own, or filled by the office's rules: nobody else has typed this. */
 export function noteOwnForm({ Id, ...values }: FieldValues): void {
   ownForms.set(Id, { ...ownForms.get(Id), ...values });
 }
