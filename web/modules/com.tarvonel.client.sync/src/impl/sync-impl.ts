@@ -1,8 +1,6 @@
 import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
 import { withoutSecrets } from "../syncevent/secrets.ts";
@@ -16,17 +14,9 @@ import { readDeviceContents } from "./device-contents.ts";
 import { SyncEvent } from "./events.ts";
 import { ExplorerMessages } from "./explorer-messages.ts";
 import { type FailedRun, messagesOf } from "./failure-messages.ts";
-import { applyDeviceLocale } from "./locale.ts";
+import { InformedSync, type LastSync } from "./informed-sync.ts";
 import { type BoxedSync, ProgressBox } from "./progress-box.ts";
 import { type ScheduledType, SyncSchedule } from "./schedule.ts";
-import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
-
-export interface LastSync {
-  /** The server's time of the last data sync. */
-  time?: string;
-  /** The technician whose data the device holds, if that is who has signed in. */
-  user?: UserInfo;
-}
 
 /** Marks a run that nobody has asked for at this moment. */
 export interface ScheduleInfo {
@@ -72,12 +62,10 @@ const AT_ONCE = 1;
  * The console's way to every sync: it decides what the device needs at the start, starts and watches runs, and asks the
  * technician where it cannot decide. It shares its listeners with the console and the sync manager.
  */
-export class SyncImpl extends AbstractSync<SyncService> {
-  readonly #logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
+export class SyncImpl extends InformedSync {
   readonly #monitor = new ConnectivityMonitor(this);
   readonly #schedule = new SyncSchedule((name) => this.getSyncSettingValue(name) || 0);
   readonly #background: BackgroundSyncs;
-  #settings?: Record<SyncSetting, SettingValue>;
   /** What could not begin without a connection, or has failed while the console waits for it: "Retry" asks for it again. */
   #unfulfilled?: Wish;
   #retry?: ReturnType<typeof setTimeout>;
@@ -102,11 +90,11 @@ export class SyncImpl extends AbstractSync<SyncService> {
 
   /** Decides which sync the device needs before the console can open, if any. */
   async validateSyncState(): Promise<void> {
-    this.#logger.info("Verifying current user, please wait...");
+    this.logger.info("Verifying current user, please wait...");
     const validate = () => this.getSyncManager().validateLocalMetadata();
     const [isConnected, contents] = await Promise.all([
       this.checkConnectivity(),
-      readDeviceContents(validate).catch((error) => this.#logger.error(error)),
+      readDeviceContents(validate).catch((error) => this.logger.error(error)),
     ]);
     this.#isStarting = !contents;
     if (!contents) return this.#tellUnreadable();
@@ -114,12 +102,12 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const { time, owner, login, hasUnsentWork } = contents;
     // the first look gives the device the tables that an update has brought: in a cellar their contents can wait
     const isValid = contents.isValid || (!isConnected && (await validate().catch(() => false)));
-    const user = this.#ownedBy(login, owner);
+    const user = this.ownedBy(login, owner);
     if (isConnected && user && !(await hasProfile(user))) return this.showProfileError();
-    this.#logger.info(withoutSecrets(`Current user: ${JSON.stringify(user ?? false)}`));
-    this.#logger.info(`Last sync time: ${JSON.stringify(time ?? false)}`);
-    this.#logger.info(`Metadata validity: ${isValid}`);
-    this.#logger.info(`Connectivity status: ${isConnected}`);
+    this.logger.info(withoutSecrets(`Current user: ${JSON.stringify(user ?? false)}`));
+    this.logger.info(`Last sync time: ${JSON.stringify(time ?? false)}`);
+    this.logger.info(`Metadata validity: ${isValid}`);
+    this.logger.info(`Connectivity status: ${isConnected}`);
 
     if (time && user && isValid) {
       this.#finishStart({ time, user });
@@ -178,53 +166,6 @@ export class SyncImpl extends AbstractSync<SyncService> {
     return this.isSyncRunning();
   }
 
-  async getLastSync(): Promise<LastSync> {
-    const [time, user] = await Promise.all([this.getLastSyncTime(), this.getSyncUserInfo()]);
-    return { time, user };
-  }
-
-  getLastSyncTime(): Promise<string | undefined> {
-    return this.getCacheValue("LAST_SYNC_TIME");
-  }
-
-  async getLastSyncUser(): Promise<UserInfo | undefined> {
-    const user = KLOR.toObject<UserInfo | "" | undefined>(await this.getCacheValue("USER_INFO"));
-    return user || undefined;
-  }
-
-  /** The technician whose data the device holds, if that is who has signed in. */
-  async getSyncUserInfo(): Promise<UserInfo | undefined> {
-    const user = await this.getLastSyncUser();
-    if (!user) return undefined;
-    const login = await this.getLoginInfo();
-    if (!login) this.#logger.error("Unable to retrieve login info from native client");
-    return login && this.#ownedBy(login, user);
-  }
-
-  async getCacheValue(key: string): Promise<string | undefined> {
-    return (await this.getCacheValues([key]))[key];
-  }
-
-  getCacheValues(keys: string[]): Promise<Record<string, string>> {
-    return readValues("ClientCache", "key", keys);
-  }
-
-  async getSettingValue(id: string): Promise<string | undefined> {
-    return (await this.getSettingValues([id]))[id];
-  }
-
-  getSettingValues(ids: string[]): Promise<Record<string, string>> {
-    return readValues("MobileDeviceSettings", "setting_id", ids);
-  }
-
-  async getLoginInfo(): Promise<LoginInfo | undefined> {
-    try {
-      return (await Facade.createLoginInfoRequest().execute()).data || undefined;
-    } catch {
-      return undefined;
-    }
-  }
-
   checkConnectivity(delay = AT_ONCE): Promise<boolean> {
     return new Promise((answer) => {
       this.getSyncManager()
@@ -232,24 +173,6 @@ export class SyncImpl extends AbstractSync<SyncService> {
         .done(() => answer(true))
         .fail(() => answer(false));
     });
-  }
-
-  /** Takes over how the device shows dates and numbers, and keeps it with the technician's data. */
-  async refreshUserInfo(user: UserInfo): Promise<void> {
-    try {
-      if (await applyDeviceLocale(user)) await Cache.writeObjectToDBCache("USER_INFO", user);
-    } catch {
-      this.#logger.warning("Unable to update user info during sync");
-    }
-  }
-
-  async refreshSyncSettingValues(callback?: () => void): Promise<void> {
-    this.#settings = await readSyncSettings();
-    callback?.();
-  }
-
-  getSyncSettingValue(name: SyncSetting): SettingValue {
-    return this.#settings?.[name] ?? false;
   }
 
   getScheduledSyncTime(type: string): Date | undefined {
@@ -431,16 +354,6 @@ export class SyncImpl extends AbstractSync<SyncService> {
     this.#ask("SYNC_FAILED_DIALOG", { title, text, allowRetry: true, allowContinue: false });
   }
 
-  /** The technician whose data the device holds, completed by what the device says, if that is who has signed in. */
-  #ownedBy(login: LoginInfo, owner?: UserInfo): UserInfo | undefined {
-    const version = login.AppVersion || KLOR.getClient().getApplicationParameter("app-version");
-    Object.assign(KLOR.getClient(), { ClientVersion: version });
-    this.#logger.info(`Current App Version: ${version}`);
-    if (!owner || !isSameTechnician(login, owner)) return undefined;
-    const reSync = ["true", "1"].includes(String(login.IsSyncOnLogin).toLowerCase());
-    return { ...owner, Timezone: login.TimeZone, TimezoneOffset: login.TimeZoneOffSet, reSync };
-  }
-
   #startFirstSync(): void {
     this.getSyncManager().beforeFirstRun(() => {
       this.#isStarting = true;
@@ -466,7 +379,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
     const { type, scheduleInfo, state, isBoxed } = wish;
     const isConnected = await this.checkConnectivity();
     if (scheduleInfo && this.isSyncRunning()) {
-      this.#logger.info(`Scheduled Sync: ${this.getSyncType()} is running`);
+      this.logger.info(`Scheduled Sync: ${this.getSyncType()} is running`);
     } else if (isConnected || WITHOUT_CONNECTION.includes(type)) {
       if (this.#unfulfilled?.type === type) this.#unfulfilled = undefined;
       const run = this.getSyncManager().startSync({ type, state, scheduleInfo });
@@ -475,7 +388,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
       if (isBoxed) this.#box = new ProgressBox(type as BoxedSync, () => this.onCancel());
       this.#listenTo(run);
     } else if (scheduleInfo) {
-      this.#logger.info("Scheduled Sync: No connectivity");
+      this.logger.info("Scheduled Sync: No connectivity");
       await this.#storeOutcome(type, "No Connectivity");
       this.getSyncManager().dispatchEvent("SYNC_STOPPED");
     } else if (type !== "AGGRESSIVE") {
@@ -586,7 +499,7 @@ export class SyncImpl extends AbstractSync<SyncService> {
   async #openAfterSync(): Promise<void> {
     const user = (await this.getLastSyncUser()) ?? (await this.getLastSyncUser());
     if (user) this.#finishStart({ user });
-    else this.#logger.error("Unable to retrieve user info after initial sync");
+    else this.logger.error("Unable to retrieve user info after initial sync");
   }
 
   /** Nothing has to be watched or shown any more. */
@@ -613,11 +526,6 @@ export class SyncImpl extends AbstractSync<SyncService> {
   #fire(type: string, data?: unknown): void {
     this.triggerEvent(new SyncEvent(type, this, data));
   }
-}
-
-/** The office can give people another user name. A copy of the org knows them by the same ids, but it is another org. */
-function isSameTechnician({ UserName, IdentityURL = "" }: LoginInfo, { UserLogin, OrgId, UserId }: UserInfo): boolean {
-  return UserName === UserLogin || IdentityURL.endsWith(`/${OrgId}/${UserId}`);
 }
 
 /** The office may have given the technician a profile since the device last heard of none. */
