@@ -281,6 +281,21 @@ it("gives back nothing in place of what the technician has changed elsewhere sin
   again.cancel();
 });
 
+it("says so when a line that was being changed when the power went has been deleted since", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const line = page.grid("Parts").lines[0]!.Id!;
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 17 });
+  writeDraft(page);
+  await technician.restart();
+  await (await Office.open(org)).delete(LINE, line);
+  expect(await technician.sync()).toBe(true);
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  expect(technician.messages).toMatchObject([{ text: expect.stringContaining('a line in "Parts"') }]);
+  technician.confirm();
+  again.engine.draft.forget();
+  again.cancel();
+});
+
 it("says so when a new order is filled with what was typed days ago", async () => {
   const page = await technician.open("WO_FOLLOWUP", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ratzeburg");

@@ -20,6 +20,7 @@ import type { Resolution } from "./binding.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
 import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
 import { objectNameIn } from "./layout-fields.ts";
+import type { DPXPageDetail } from "./page-detail.ts";
 import { DPXPageMetaModel } from "./page-meta-model.ts";
 import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { platform } from "./platform.ts";
@@ -369,7 +370,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
     const input = this.#earlierInput;
     this.#earlierInput = undefined;
-    if (input) resumeInput(data, input);
+    const incomplete = input ? resumeInput(data, input) : [];
     this.recordId = data.getRawValues().Id;
     this.record = undefined;
     this.#userTrunk = data.getRawData().klorConstants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
@@ -377,6 +378,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (input) {
       page.getDataModel().noteChange();
       this.#tellOfOldInput(input);
+      this.#tellOfLostLines(page, incomplete);
     }
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
     void this.#runOnLoadEvent(page);
@@ -393,6 +395,18 @@ export class DeliveryEngineImpl extends TellingEngine {
     );
     const time = DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(writtenAt));
     this.showMessage({ type: "INFO", text: KLOR.string.substitute(text, { time }), buttons: ["OK"] });
+  }
+
+  #tellOfLostLines(page: DPXPageMetaModel, incomplete: string[]): void {
+    if (incomplete.length === 0) return;
+    const sections = page.getDetailMetaModel()!.getChildNode("details") as DPXPageDetail[];
+    const shortened = sections.filter(({ layoutId }) => incomplete.includes(layoutId));
+    const text = translate(
+      "TODO",
+      "You changed a line in {{sections}} and never saved it. The line has been deleted since, and your change with it.",
+    );
+    const titles = shortened.map(({ title }) => `"${escapeMarkup(title)}"`).join(", ");
+    this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { sections: titles }), buttons: ["OK"] });
   }
 
   async #runOnLoadEvent(page: DPXPageMetaModel): Promise<void> {

@@ -74,9 +74,13 @@ function changesOf(record: TransactionRecord, computed: object = {}): ChangedRec
   };
 }
 
-/** Puts the input into the records of a page that has been opened again. */
-export function resumeInput(page: DPXDeliveryData, { header, lines, deleted }: UnsavedInput): void {
+/**
+ * Puts the input into the records of a page that has been opened again. Answers the sections that no longer have a line in
+ * which something was changed.
+ */
+export function resumeInput(page: DPXDeliveryData, { header, lines, deleted }: UnsavedInput): string[] {
   const record = page.getRawValues();
+  const incomplete = new Set<string>();
   putBack(record, header);
   for (const [alias, changed] of Object.entries(lines)) {
     const section = record.details?.[alias];
@@ -86,13 +90,15 @@ export function resumeInput(page: DPXDeliveryData, { header, lines, deleted }: U
     for (const line of changed) {
       const stored = lineIn(section.lines, line.values.Id);
       if (stored) putBack(stored, line);
-      else if (!line.before) section.lines.push(line.values);
+      else if (line.before) incomplete.add(alias);
+      else section.lines.push(line.values);
     }
   }
   for (const { alias, id } of deleted) {
     const found = lineIn(record.details?.[alias]?.lines, id);
     if (found) page.deleteDetailRecords([{ rowIndex: record.details![alias]!.lines.indexOf(found) }], alias);
   }
+  return [...incomplete];
 }
 
 function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord | undefined {
