@@ -152,6 +152,17 @@ describe("a step of the org's own", () => {
     expect(technician.device.read(query)).toEqual([{ done: "true" }]);
   });
 
+  it("has the changes of the org fetched after a sync that is running", async () => {
+    const { manager } = technician.device;
+    const isSynced = technician.sync();
+    manager.pauseSync(false);
+    await tap(ORDER, "Check entitlement");
+    manager.resumeSync();
+    expect(await isSynced).toBe(true);
+    await expect.poll(() => manager.getSyncType(), { interval: 1, timeout: 30_000 }).toBe("AGGRESSIVE");
+    await technician.device.hears("SYNC_COMPLETED");
+  });
+
   it("opens addresses, those of the org only with a connection", async () => {
     const heard = hearCommands();
     await tap(ORDER, "Order in the CRM");

@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { isSoapAnswer, RPRuntimeMode, soapFaultOf, WSSoapRequest } from "#modules/com.tarvonel.client.sal/src/impl";
 import { Facade, type HttpCall, type ServiceRequestError } from "../nativeservice.ts";
-import { getConsole, translated } from "../utils/colleagues.ts";
+import { getConsole, getSyncManager, translated } from "../utils/colleagues.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { CustomStep } from "./custom-step.ts";
 import { askWhoIsSignedIn, connectionLost, requireConnection } from "./org-session.ts";
@@ -22,8 +22,19 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
     data: envelope,
   });
   if (!isSoapAnswer(answer)) throw connectionLost();
-  if (perform_sync === "true") getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
+  if (perform_sync === "true") fetchChanges();
   return answer;
+}
+
+/** A sync that is running may have asked for changes before the service made its own: another one follows it. */
+function fetchChanges(): void {
+  const syncs = getSyncManager();
+  const start = () => {
+    syncs?.unbind("SYNC_STOPPED", start);
+    getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
+  };
+  if (syncs?.getIsRunning()) syncs.bind("SYNC_STOPPED", start);
+  else start();
 }
 
 async function send(call: HttpCall): Promise<unknown> {
