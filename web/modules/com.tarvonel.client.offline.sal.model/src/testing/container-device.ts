@@ -122,7 +122,9 @@ export class ContainerDevice {
   async #execute({ type, parameters = {}, callback }: Command): Promise<void> {
     this.#requests++;
     const answer = (response: object) => {
+      this.#underWay++; // whoever waits for the answer goes on when it is there
       setImmediate(() => {
+        this.#underWay--;
         if (this.requestsLeft <= 0 && ["HTTP", "CONNECTIVITY"].includes(type)) return; // syncs would try again and again
         // a page without power is gone; here the next one would wait for what this one never hears
         const heard = this.requestsLeft > 0 ? response : { success: false, data: "The power is gone" };
