@@ -8,7 +8,8 @@ import { KLOR } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { NewEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import type { EventRow, NewEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl } from "./engine.ts";
@@ -45,8 +46,8 @@ afterAll(async () => {
 const stored = (table: string, id: string) => technician.device.read(`SELECT * FROM ${table} WHERE Id = '${id}'`)[0];
 const logged = () => technician.device.read("SELECT Id, operation FROM ClientSyncLog");
 
-function move(recordId: string, startDate: string, endDate: string) {
-  return request(engine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", { recordId, startDate, endDate });
+function move(recordId: string, startDate: string, endDate: string, shown?: EventRow) {
+  return request(engine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", { recordId, startDate, endDate, shown });
 }
 
 function create(event: Partial<NewEvent> = {}) {
@@ -174,6 +175,26 @@ it("takes moved, new and deleted events to the org", async () => {
   const others = await technician.askOrg(`SELECT Name, ZAVAZ__DurationInMinutes__c FROM ${PACKAGE_EVENT}`);
   expect(others).toContainEqual({ Name: "Clinic visit", ZAVAZ__DurationInMinutes__c: 45 });
   expect(others).toContainEqual(expect.objectContaining({ Name: "Stock-taking" }));
+});
+
+it("asks which time holds when the office has moved an event while it was being moved here, and only then", async () => {
+  const conflicts = () => technician.device.read("SELECT Id FROM ClientSyncConflict");
+  await engine.refreshData();
+  const shown = engine.getDataModel().__eventData.find(({ Id }) => Id === SEALS)!;
+  const at = (time: string) => `${shown.StartDateTime.split(" ")[0]} ${time}:00`;
+  await move(SEALS!, at("10:00"), at("10:30"), shown);
+  expect(await technician.sync()).toBe(true);
+  await move(SEALS!, shown.ServerStart!, shown.ServerEnd!, shown); // back at once
+  expect([conflicts(), stored("Event", SEALS!)!["StartDateTime"]]).toEqual([[], shown.ServerStart]);
+  expect(await technician.sync()).toBe(true);
+  const times = { StartDateTime: at("08:00"), EndDateTime: at("09:00") };
+  await (await Office.open(org)).change("Event", { Id: SEALS!, ...times });
+  expect(await technician.sync()).toBe(true);
+  expect(stored("Event", SEALS!)).toMatchObject(times);
+  await move(SEALS!, at("12:00"), at("12:30"), shown);
+  expect(conflicts()).toEqual([{ Id: SEALS }]);
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
 });
 
 it("says when nothing could be stored, and leaves the event as it was", async () => {

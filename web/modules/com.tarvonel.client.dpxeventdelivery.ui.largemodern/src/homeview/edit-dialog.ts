@@ -28,6 +28,7 @@ export function editEvent(
 ): Promise<void> {
   const { deliveryEngine } = view;
   const stored = event.raw as unknown as CalendarEvent;
+  const shown = deliveryEngine.getDataModel().__eventData.find(({ Id }) => Id === stored.event_id);
 
   const cancel = () => {
     bar?.undoMove();
@@ -43,7 +44,12 @@ export function editEvent(
     if (!times && startDate === shownStart && endDate === shownEnd) return close();
     if (!(await isAccepted(view, stored, startDate, endDate)) || dialog.isDestroyed) return;
     const recordId = stored.event_id!;
-    const move = request(deliveryEngine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", { recordId, startDate, endDate });
+    const move = request(deliveryEngine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", {
+      recordId,
+      startDate,
+      endDate,
+      shown,
+    });
     void view.showOutcome(move);
     close();
   };

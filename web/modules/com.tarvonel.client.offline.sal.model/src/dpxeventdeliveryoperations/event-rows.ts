@@ -9,7 +9,16 @@ import type { EventRow } from "./requests.ts";
 /** An event as the device stores it, with the names of the CRM's own fields. */
 export type StoredEvent = Pick<
   EventRow,
-  "Id" | "EventType" | "Subject" | "Description" | "Location" | "IsAllDayEvent" | "OwnerId" | "WhatId" | "DrivingTime"
+  | "Id"
+  | "EventType"
+  | "Subject"
+  | "Description"
+  | "Location"
+  | "IsAllDayEvent"
+  | "OwnerId"
+  | "WhatId"
+  | "DrivingTime"
+  | "stored"
 > & { [column: string]: unknown };
 
 /** The events of both objects, or those for one record. The head of a series is none: its events are there besides. */
@@ -27,8 +36,8 @@ async function readFrom(objectName: string, relatedId?: string): Promise<StoredE
       : selectFrom(objectName, { [fieldOf(objectName, "WhatId")]: allIdsOf(relatedId) });
   const rows = await execQuery<StoredEvent>({ query });
   const events = rows.map((row) => {
-    const DrivingTime = row[packageName("Driving_Time__c")] ?? "";
-    return { ...row, EventType: objectName, DrivingTime } as StoredEvent;
+    const DrivingTime = (row[packageName("Driving_Time__c")] ?? "") as string;
+    return { ...row, EventType: objectName, DrivingTime, stored: row };
   });
   return withoutTwins(events);
 }

@@ -35,6 +35,8 @@ export interface EventRow {
   /** "Other" for an event that is for no work order or case. */
   Priority: string | null;
   Color: string | null | undefined;
+  /** As the device stores it. */
+  stored: Readonly<Record<string, unknown>>;
   /** What the last sync has left open about the related record: "conflict" or "error". */
   isRecordInConflict: string | null;
   [column: string]: unknown;
@@ -111,9 +113,12 @@ export interface MobileSetting {
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "DPXEVENTDELIVERY.GET_EVENT_DATA": { ask: object | undefined; answer: EventData };
-    /** Moves an event; the times are in server time, as records store them. Answers only when that has failed. */
+    /**
+     * Moves an event; the times are in server time, as records store them. `shown` is the event that the technician has had
+     * before their eyes. Answers only when that has failed.
+     */
     "DPXEVENTDELIVERY.UPDATE_EVENT_DATE": {
-      ask: { recordId: string; startDate: string; endDate: string };
+      ask: { recordId: string; startDate: string; endDate: string; shown?: EventRow };
       answer: EventFailure | undefined;
     };
     /** Answers only when that has failed. */

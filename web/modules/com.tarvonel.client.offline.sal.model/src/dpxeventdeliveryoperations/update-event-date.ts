@@ -1,6 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { noteDispute, noteOwnForm } from "../utils/data/disputes.ts";
 import { getRecord } from "../utils/data/read-record.ts";
+import { execQuery } from "../utils/query.ts";
+import { fieldsOf } from "./event-fields.ts";
 import { timesOf } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
@@ -10,17 +13,24 @@ type Move = Ask<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE">;
 
 /** Moves an event. One that took whole days has times from now on. */
 export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE"> {
-  protected override async perform({ recordId, startDate, endDate }: Move): Promise<undefined> {
+  protected override async perform({ recordId, startDate, endDate, shown }: Move): Promise<undefined> {
     if (!recordId || !startDate || !endDate) {
       logger().error("Cannot update date on event record. Missing all required request data");
       return;
     }
     const record = await getRecord({ Id: recordId });
-    const values = timesOf(record.getTableName()!, startDate, endDate);
+    const objectName = record.getTableName()!;
+    const values = timesOf(objectName, startDate, endDate);
     for (const [field, value] of Object.entries(values)) {
       if (record.getFieldDef(field)) record.setValue(field, value); // some orgs hide or lack the less important ones
     }
+    const ends = fieldsOf(objectName, { StartDateTime: startDate, EndDateTime: endDate });
+    // a sync may have brought other times meanwhile: then the technician is asked which of them hold
+    const overwriting = { Id: String(record.Id), objectName, values: ends as Record<string, string> };
+    const queryArray = shown ? noteDispute({ ...overwriting, known: shown.stored }) : [];
+    if (queryArray.length > 0) await execQuery({ queryArray });
     const { isInsert, change } = await record.writeRecord();
+    noteOwnForm({ Id: record.Id, ...ends }); // the next move may begin before the calendar shows this one
     await logChange(change ? { [isInsert ? "insertRecords" : "updateRecords"]: [change] } : {});
   }
 
