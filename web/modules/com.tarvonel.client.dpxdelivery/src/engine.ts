@@ -12,6 +12,7 @@ export * from "./engine/edited-line.ts";
 export * from "./engine/extensions.ts";
 export * from "./engine/field-mapping.ts";
 export * from "./engine/field-owner.ts";
+export * from "./engine/launch-options.ts";
 export * from "./engine/lookup-model.ts";
 export * from "./engine/page-detail.ts";
 export * from "./engine/page-details.ts";

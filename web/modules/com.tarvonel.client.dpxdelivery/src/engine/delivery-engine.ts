@@ -19,6 +19,7 @@ import { translate } from "../translate.ts";
 import type { Resolution } from "./binding.ts";
 import { DPXChecklistPageMetaModel } from "./checklist-page-meta-model.ts";
 import { type ExtensionDefinition, extensionsFor } from "./extensions.ts";
+import { type LoadOptions, loadOptionsFrom, type Target } from "./launch-options.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 import { DPXPageMetaModel } from "./page-meta-model.ts";
@@ -27,24 +28,6 @@ import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
 import { PAGE_INPUT, resumeInput, type UnsavedInput } from "./unsaved-input.ts";
-
-/** What is to be opened. */
-export interface Target {
-  recordId?: string;
-  /** The record itself, if whoever opens it has it already. */
-  record?: OfflineRecord | null;
-  /** The unique id. */
-  processId?: string;
-  additionalInfo?: LaunchDetails;
-}
-
-export interface LoadOptions extends Target {
-  nextStepId?: string;
-  returnUrl?: string;
-  onEngineReady?: Callback;
-  requestClose?: Callback;
-  onLoadFailed?: Callback;
-}
 
 /** A process that was left for one of its lines. */
 export interface LeftProcess extends Target {
@@ -157,28 +140,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   override run(options: EngineOptions = {}): void {
     this.options = options;
-    const given = (name: string) => {
-      const value = (options[name] as string | undefined) || KLOR.getUrlParameter(name);
-      return value === "null" || !value ? undefined : value;
-    };
-    const details = options["additionalInfo"] as LaunchDetails | undefined;
-    const additionalInfo = details ?? {
-      targetId: given("KLOR_targetId"),
-      status: given("KLOR_status"),
-      sfProcessId: given("KLOR_sfProcessId"),
-    };
-    additionalInfo.dpwActionType ||= given("KLOR_action");
-    this.__loadInternal({
-      recordId: given("KLOR_recordId"),
-      record: options["KLOR_record"] as OfflineRecord | undefined,
-      processId: given("KLOR_processId"),
-      additionalInfo,
-      nextStepId: given("KLOR_NxtStepID"),
-      returnUrl: given("KLOR_retURL"),
-      onEngineReady: options.onReady,
-      requestClose: options.requestClose,
-      onLoadFailed: options["onLoadFailed"] as Callback | undefined,
-    });
+    this.__loadInternal(loadOptionsFrom(options));
   }
 
   __loadInternal(options: LoadOptions): void {

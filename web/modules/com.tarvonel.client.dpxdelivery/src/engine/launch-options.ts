@@ -1,0 +1,48 @@
+import { KLOR } from "#lib/utils";
+import type { Callback, EngineOptions } from "#modules/com.tarvonel.client.dpxconsole/src/api";
+import type { LaunchDetails } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+
+/** What is to be opened. */
+export interface Target {
+  recordId?: string;
+  /** The record itself, if whoever opens it has it already. */
+  record?: OfflineRecord | null;
+  /** The unique id. */
+  processId?: string;
+  additionalInfo?: LaunchDetails;
+}
+
+export interface LoadOptions extends Target {
+  nextStepId?: string;
+  returnUrl?: string;
+  onEngineReady?: Callback;
+  requestClose?: Callback;
+  onLoadFailed?: Callback;
+}
+
+/** A console app is launched with options; a page of its own has the same in its address. */
+export function loadOptionsFrom(options: EngineOptions): LoadOptions {
+  const given = (name: string) => {
+    const value = (options[name] as string | undefined) || KLOR.getUrlParameter(name);
+    return value === "null" || !value ? undefined : value;
+  };
+  const details = options["additionalInfo"] as LaunchDetails | undefined;
+  const additionalInfo = details ?? {
+    targetId: given("KLOR_targetId"),
+    status: given("KLOR_status"),
+    sfProcessId: given("KLOR_sfProcessId"),
+  };
+  additionalInfo.dpwActionType ||= given("KLOR_action");
+  return {
+    recordId: given("KLOR_recordId"),
+    record: options["KLOR_record"] as OfflineRecord | undefined,
+    processId: given("KLOR_processId"),
+    additionalInfo,
+    nextStepId: given("KLOR_NxtStepID"),
+    returnUrl: given("KLOR_retURL"),
+    onEngineReady: options.onReady,
+    requestClose: options.requestClose,
+    onLoadFailed: options["onLoadFailed"] as Callback | undefined,
+  };
+}
