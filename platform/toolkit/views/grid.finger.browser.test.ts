@@ -4,13 +4,17 @@ import { viewport } from "../core/viewport.ts";
 import { wearLook } from "../theme/look.ts";
 import "../theme/structure.ts";
 import { swipe } from "../testing/finger.ts";
-import { Grid } from "./grid.ts";
+import { type Column, Grid } from "./grid.ts";
 
 beforeAll(wearLook);
 afterEach(() => viewport().removeAll());
 
-it("scrolls to columns that have no room on the screen, with their headings", async () => {
-  const columns = Array.from({ length: 20 }, (_, index) => ({ text: `Part ${index}`, dataIndex: `part${index}` }));
+it("scrolls to columns that have no room on the screen, with their headings, beside the one that is held", async () => {
+  const columns: Column[] = Array.from({ length: 20 }, (_, index) => ({
+    text: `Part ${index}`,
+    dataIndex: `part${index}`,
+  }));
+  columns[0]!.heldAt = 0;
   const grid = viewport().add<Grid>(Grid.create({ columns, data: [{ part19: "last" }], width: 400, height: 300 }));
   const lastOf = (row: string) => grid.element.querySelector(`${row} > .x-cell:last-child`)?.getBoundingClientRect();
   await vi.waitFor(() => expect(lastOf(".x-row")).toBeDefined());
@@ -19,6 +23,9 @@ it("scrolls to columns that have no room on the screen, with their headings", as
   expect([cell.x, cell.width]).toEqual([heading.x, heading.width]);
   expect(cell.right).toBeLessThanOrEqual(grid.element.getBoundingClientRect().right);
   expect(cell.width).toBeGreaterThanOrEqual(80);
+  for (const held of grid.element.querySelectorAll(".x-cell:first-child")) {
+    expect(held.getBoundingClientRect().x).toBe(grid.element.getBoundingClientRect().x);
+  }
   const ends = vi.fn();
   grid.getScrollable()!.on("scrollend", (_scroller, x: number) => ends(x));
   await swipe(grid.element.querySelector(".x-row")!.children[18]!, 150);

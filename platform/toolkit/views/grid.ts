@@ -21,6 +21,8 @@ export interface Column {
   hidden?: boolean;
   sortable?: boolean;
   align?: "left" | "center" | "right";
+  /** How far from the edge the column stays in sight while the others are scrolled to the side. */
+  heldAt?: Length;
   cls?: string;
   /** What a cell shows: a text, a template or an element. Texts never become markup. */
   renderer?(value: unknown, record: Model, dataIndex: string | undefined, column: Column): unknown;
@@ -162,7 +164,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
 
   #heading(column: Column): HTMLElement {
     const heading = document.createElement("div");
-    heading.className = "x-cell";
+    heading.className = `x-cell ${heldClass(column)}`;
     heading.setAttribute("role", column.text ? "columnheader" : "gridcell"); // nothing to read out is no heading
     heading.style.cssText = widthOf(column);
     const isSortable = this.getSortable() && column.sortable !== false && column.dataIndex !== undefined;
@@ -194,7 +196,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     return html`${check}${this.getVisibleColumns().map((column) => {
       const kind = column.widget ? "x-cell-widget" : "";
       return html`<div
-        class=${["x-cell", kind, column.cls].filter(Boolean).join(" ")}
+        class=${["x-cell", kind, heldClass(column), column.cls].filter(Boolean).join(" ")}
         role="gridcell"
         style=${widthOf(column)}
       >${this.#drawCell(record, column)}</div>`;
@@ -229,17 +231,22 @@ function length(value: Length): string {
   return typeof value === "number" ? `${value}px` : value;
 }
 
+function heldClass({ heldAt }: Column): string {
+  return heldAt === undefined ? "" : "x-cell-held";
+}
+
 function leastWidthOf(columns: Column[]): string {
   const widths = columns.map(({ width, minWidth }) => length(width ?? minWidth ?? LEAST_WIDTH));
   return `calc(${["0px", ...widths].join(" + ")})`;
 }
 
-function widthOf({ width, minWidth = width ?? LEAST_WIDTH, maxWidth, flex, align }: Column): string {
+function widthOf({ width, minWidth = width ?? LEAST_WIDTH, maxWidth, flex, align, heldAt }: Column): string {
   const share = width === undefined ? `flex: ${flex ?? 1} 1 0` : `flex: 0 0 ${length(width)}`;
   const limits = [
     `min-width: ${length(minWidth)}`,
     maxWidth === undefined ? "" : `max-width: ${length(maxWidth)}`,
     align ? `text-align: ${align}` : "",
+    heldAt === undefined ? "" : `left: ${length(heldAt)}`,
   ];
   return [share, ...limits].filter(Boolean).join("; ");
 }

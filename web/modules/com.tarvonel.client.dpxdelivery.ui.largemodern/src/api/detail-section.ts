@@ -74,10 +74,10 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     const factory = new ColumnDefFactory(this.getView());
     const { isDesktop = false, maxCols = isDesktop ? 200 : 4 } = this.settings;
     const actions = this.#isReadOnly ? undefined : createActionColumn(this, isDesktop);
-    const inFront = actions && isDesktop ? [actions] : [];
+    const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
     const fields = this.#lines.fields.slice(0, maxCols - inFront.length);
     const columns = fields.map((field, index) =>
-      factory.createColumnDefinition(field, index === 0 ? { minWidth: NAME_WIDTH } : {}),
+      factory.createColumnDefinition(field, index === 0 ? { minWidth: NAME_WIDTH, heldAt: inFront[0]?.width ?? 0 } : {}),
     );
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
   }

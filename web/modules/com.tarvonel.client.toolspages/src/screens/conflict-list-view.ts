@@ -22,6 +22,7 @@ export abstract class SyncConflictView extends View {
       flex: 1,
       itemHeight: null,
       cls: "klor-list",
+      scrollToTopOnRefresh: false, // each way back from a conflict fills it anew
       emptyText: translate("IPAD006_TAG168", "No results found"),
       ...this.listOptions,
     });

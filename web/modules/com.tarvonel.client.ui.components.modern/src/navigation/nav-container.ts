@@ -62,6 +62,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
       innerElement.addEventListener(event, () => (this.#isChosen = false), options);
     }
     innerElement.addEventListener("scroll", () => this.#followScroll(), options);
+    window.addEventListener("resize", () => this.#markSoon(), options);
     this.on("painted", this.#markSection, this, { own: true });
     this.lifetime.addEventListener("abort", () => cancelAnimationFrame(this.#marking!));
   }
