@@ -194,6 +194,14 @@ it("hands the phone over to a German colleague", async () => {
   await page.getByText("de@demo.example").waitFor();
   await button("Sync-Status und -Aktionen").last().tap();
   await button("Daten abgleichen").waitFor();
+
+  await page.addStyleTag({ content: ".x-button { font-size: 21px !important }" }); // as the device enlarges letters
+  const isCut = (button: Element) => {
+    const text = document.createRange();
+    text.selectNodeContents(button.querySelector(".x-button-text")!);
+    return text.getBoundingClientRect().width > button.clientWidth;
+  };
+  expect(await button("App zurücksetzen").evaluate(isCut)).toBe(false);
 });
 
 it("serves who has only a keyboard", async () => {
