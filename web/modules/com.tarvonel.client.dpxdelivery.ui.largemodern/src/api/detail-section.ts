@@ -76,9 +76,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     const actions = this.#isReadOnly ? undefined : createActionColumn(this, isDesktop);
     const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
     const fields = this.#lines.fields.slice(0, maxCols - inFront.length);
-    const columns = fields.map((field, index) =>
-      factory.createColumnDefinition(field, index === 0 ? { minWidth: NAME_WIDTH, heldAt: inFront[0]?.width ?? 0 } : {}),
-    );
+    const name = { minWidth: NAME_WIDTH, heldAt: inFront[0]?.width ?? 0 };
+    const columns = fields.map((field, index) => factory.createColumnDefinition(field, index === 0 ? name : {}));
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
   }
 
