@@ -350,7 +350,8 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   /** Days later nobody remembers what they have begun here, and a new record must not look as if the office had filled it in. */
   #tellOfOldInput({ writtenAt }: UnsavedInput): void {
-    if (Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() < REMEMBERED) return;
+    const isOld = Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
+    if (!isOld) return; // nor where an earlier version hasn't noted the time
     const text = translate(
       "TODO",
       "You typed something here on {{time}} and never saved it. It is still on this page.",
