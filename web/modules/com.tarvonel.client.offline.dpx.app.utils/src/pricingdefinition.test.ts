@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type TableName, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { TestDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device";
-import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { SyncData, SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName, type Values } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { init, type PricingDefinition, type PricingEntry } from "./pricingdefinition.ts";
 
@@ -121,6 +121,36 @@ it("prices by the books that the settings name for each record type", async () =
   ]);
   expect(entry(definition, "PARTSPRICING")?.data.map((row) => row.Pricebook2Id)).toEqual(["01sS"]);
   expect(entry(definition, "LABORPRICING")?.data.map((row) => row.ZAVAZ__Price_Book__c)).toEqual(["a4BE", "a4BU"]);
+});
+
+/** Parts cost 5 dollars or 4 euros. */
+function priceInTwoCurrencies(): void {
+  for (const table of [
+    "ZAVAZ__Service_Order__c",
+    "ZAVAZ__Service_Order_Line__c",
+    "PricebookEntry",
+    "ZAVAZ__Parts_Discount__c",
+  ]) {
+    device.run(`ALTER TABLE ${table} ADD COLUMN CurrencyIsoCode DEFAULT ''`);
+  }
+  device.run("UPDATE PricebookEntry SET CurrencyIsoCode = 'USD'");
+  device.run(`INSERT INTO PricebookEntry (Id, Pricebook2Id, Product2Id, UnitPrice, IsActive, CurrencyIsoCode)
+    SELECT Id || 'E', Pricebook2Id, Product2Id, 4, IsActive, 'EUR' FROM PricebookEntry`);
+}
+
+it.each([
+  ["its own currency", "USD", 5],
+  ["the currency that the technician's other orders got, while it has none", undefined, 4],
+])("prices a work order in %s", async (_, value, price) => {
+  setStandardBooks();
+  priceInTwoCurrencies();
+  const { UserId } = SystemData.getUserInfo();
+  fill("ZAVAZ__Service_Order__c", [{ Id: "a0W1" }, { Id: "a0W2" }, { Id: "a0W3", CreatedById: UserId }]);
+  device.run("UPDATE ZAVAZ__Service_Order__c SET CurrencyIsoCode = 'USD' WHERE Id IN ('a0W1', 'a0W2')");
+  device.run("UPDATE ZAVAZ__Service_Order__c SET CurrencyIsoCode = 'EUR' WHERE Id = 'a0W3'");
+  const context = page([["Parts", "01tP"]]);
+  context.headerRecord.records[0]!.targetRecordAsKeyValue.push({ key: "CurrencyIsoCode", value });
+  expect(entry(await load(context), "PARTSPRICING")?.data.map(({ UnitPrice }) => UnitPrice)).toEqual([price]);
 });
 
 it("looks for products of labour in the parts books when labour is priced by product", async () => {
@@ -306,6 +336,16 @@ it("tells for each line what covers its serviced product", async () => {
   expect(linesUnder("LINECONTRACTDEFINITION")).toEqual([["L1", "L2"]]);
   expect(linesUnder("LINEPARTPRICEBOOK")).toEqual([["L1", "L2"]]);
   expect(linesUnder("IBWARRANTY")).toEqual([["L2", "L3", "a0L_local_3", "a0L_local_4"]]);
+});
+
+it("keeps to the work order's currency also for a serviced product whose line has another", async () => {
+  servicePumps();
+  priceInTwoCurrencies();
+  device.run("UPDATE ZAVAZ__Service_Order_Line__c SET CurrencyIsoCode = 'EUR'");
+  const context = page([["Parts", "01tP"]]);
+  context.headerRecord.records[0]!.targetRecordAsKeyValue.push({ key: "CurrencyIsoCode", value: "USD" });
+  const prices = entry(await load(context), "LINEPARTPRICEBOOK")?.valueMap.map(({ record }) => record.UnitPrice);
+  expect(prices).toEqual([5]);
 });
 
 it.each([

@@ -57,7 +57,7 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
 async function readTerms(
   contract: string,
   entitlement: Selected<"entitlement">,
-  currency: string,
+  currency: string | undefined,
 ): Promise<Pick<Coverage, "entries" | "expressions">> {
   const offering = packageField(entitlement, "Entitled_By_Service__c") ?? null;
   const ofContract = <Row extends object>(selection: Selection<Row>, and = "") =>

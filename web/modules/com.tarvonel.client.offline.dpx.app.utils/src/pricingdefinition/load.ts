@@ -1,6 +1,7 @@
 import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils/translation-service";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+import { SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { readConditions } from "./conditions.ts";
 import { findCoverage } from "./coverage.ts";
 import { contractBookEntries, readPrices, standardBooks } from "./price-books.ts";
@@ -15,6 +16,7 @@ import { coverServicedProducts } from "./serviced-products.ts";
 /** Reads all that the lines on a page are priced by. Nothing is kept: the next call may find another contract. */
 export async function loadPricingDefinition(page: SaveRequest): Promise<PricingDefinition> {
   const order = pricedOrder(page);
+  if (order.currency === "") order.currency = await readUsualCurrency();
   const { ids, currency, activities, serviced } = order;
   // what doesn't wait for anything goes first
   const covering = findCoverage(order);
@@ -52,6 +54,19 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
     { key: "LOOKUP_DEFINITION", valueMap: await names },
     { key: "TAGS", valueMap: ownTexts() },
   ];
+}
+
+/**
+ * A new work order gets the technician's currency from the org. The others that the technician has made tell which that is,
+ * or else most of those on the device.
+ */
+async function readUsualCurrency(): Promise<string | undefined> {
+  const [usual] = await read<{ currency: string }>(
+    `SELECT CurrencyIsoCode AS currency FROM ZAVAZ__Service_Order__c WHERE CurrencyIsoCode <> ''
+      GROUP BY CurrencyIsoCode ORDER BY SUM(CreatedById = ?) DESC, COUNT(*) DESC LIMIT 1`,
+    [SystemData.getUserInfo().UserId ?? null],
+  );
+  return usual?.currency;
 }
 
 function ownTexts() {

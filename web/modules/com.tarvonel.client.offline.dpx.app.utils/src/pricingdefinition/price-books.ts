@@ -52,7 +52,7 @@ export function contractBookEntries({ recordTypes }: Profile, { parts, labour }:
 export async function readPrices(
   books: PriceBooks,
   { parts, activities }: Wanted,
-  currency: string,
+  currency: string | undefined,
 ): Promise<{ parts: Selected<"partsPrice">[]; labour: Selected<"labourPrice">[] }> {
   const [partsPrices, labourPrices] = await Promise.all([
     select(

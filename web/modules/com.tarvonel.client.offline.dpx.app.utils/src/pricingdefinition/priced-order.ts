@@ -7,8 +7,8 @@ import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.
 export interface PricedOrder {
   /** A new work order may just be getting its id from the server. */
   ids: string[];
-  /** Empty where the org has only one. */
-  currency: string;
+  /** Nothing where the org has only one; empty while the org hasn't given a new work order its own. */
+  currency?: string;
   /** Products of parts lines. */
   parts: SqlValue[];
   /** Kinds of work of labour lines. */
@@ -29,10 +29,11 @@ export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): Price
   const labour = linesOf("Labor");
   const order = header?.targetRecordAsKeyValue ?? [];
   const orderProduct = storedValue(order, packageName("Product__c"));
+  const currency = order.find((field) => field?.key === "CurrencyIsoCode");
   const id = header?.targetRecordId;
   return {
     ids: id ? allIdsOf(id) : [],
-    currency: String(storedValue(order, "CurrencyIsoCode") ?? ""),
+    currency: currency && String(currency.value ?? ""),
     parts: named("Product__c", linesOf("Parts")),
     activities: named("Activity_Type__c", labour),
     serviced: named("Product__c", labour).flatMap((product) => product || orderProduct || []),

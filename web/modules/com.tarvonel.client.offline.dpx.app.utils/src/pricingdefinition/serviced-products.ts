@@ -28,7 +28,7 @@ type LinesOf = (products: ServicedProduct[]) => string[];
 
 interface CoveringContract {
   id: string;
-  currency: string;
+  currency?: string;
   /** Of the products that it covers. */
   lines: string[];
 }
@@ -83,11 +83,11 @@ async function readLines({ ids, owners }: PricedOrder, products: ServicedProduct
     );
 }
 
-function contractsOf(products: ServicedProduct[], currency: string, linesOf: LinesOf): CoveringContract[] {
+function contractsOf(products: ServicedProduct[], currency: string | undefined, linesOf: LinesOf): CoveringContract[] {
   const ids = new Set(products.flatMap(({ contract }) => contract || []));
   return Array.from(ids, (id) => {
     const covered = products.filter(({ contract }) => contract === id);
-    return { id, currency: covered.at(-1)?.CurrencyIsoCode || currency, lines: linesOf(covered) };
+    return { id, currency: currency || covered.at(-1)?.CurrencyIsoCode || "", lines: linesOf(covered) };
   });
 }
 
