@@ -2,7 +2,7 @@ import { packageField, packageName, setPackageField } from "#lib/utils";
 import type { DeletedLine, DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
-import type { RecordData } from "../utils/data/column-values.ts";
+import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { DeleteRequest } from "../utils/data/delete-record.ts";
 import { newIdFor } from "../utils/data/local-ids.ts";
 import { isAsRead, type WriteRequest } from "../utils/data/write-record.ts";
@@ -69,7 +69,7 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
     describes,
     header,
     lines: sections
-      .flatMap((section) => linesOf(section, header.data.Id, describes))
+      .flatMap((section) => linesOf(section, header.data, describes))
       .filter(({ request }) => !removedIds.includes(request.data.Id!)), // a line may stand in two sections
     removed,
   };
@@ -115,10 +115,14 @@ function headerValues(record: TransactionRecord, type: string): RecordData {
 
 function linesOf(
   { title, objectName: type, parentColumn, lines }: Section,
-  parentId: string | undefined,
+  header: RecordData,
   describes: Describes,
 ): PageLine[] {
+  const parentId = header.Id;
+  const currency = storedPart(header["CurrencyIsoCode"]);
   return lines.flatMap((record, index) => {
+    // the org would give a new line the technician's currency, though its price is in that of the header
+    if (currency && !storedPart(record["CurrencyIsoCode"])) record["CurrencyIsoCode"] = currency;
     if (isAsRead(record, describes.get(type)!)) return [];
     const data = { ...valuesOf(record, type), [parentColumn]: parentId };
     return { request: { data, type, parentId }, place: `${title} ${index + 1}` };

@@ -273,6 +273,19 @@ describe("a save", () => {
     expect([texts(), log()]).toEqual([["seal", "belt"], ["delete"]]);
   });
 
+  it("gives new lines the currency in which the order is priced", async () => {
+    device.run(`UPDATE SFObjectDescribe SET object_describe = json_insert(object_describe, '$.fields[#]',
+      json('{ "name": "CurrencyIsoCode", "type": "picklist" }'))`);
+    for (const table of [ORDER, LINE]) device.run(`ALTER TABLE ${table} ADD COLUMN CurrencyIsoCode DEFAULT 'USD'`);
+    device.run(`UPDATE ${LINE} SET CurrencyIsoCode = 'EUR'`);
+    const page = await openPage();
+    linesOf(page).push(part("hose"));
+    await save(page);
+    await save(page);
+    const currencies = device.read(`SELECT CurrencyIsoCode AS currency FROM ${LINE}`).map(({ currency }) => currency);
+    expect([currencies, log()]).toEqual([["EUR", "EUR", "EUR", "USD"], ["insert"]]);
+  });
+
   it("keeps the name of a machine that is only on the server", async () => {
     const page = await openPage();
     const fieldvalue = { key: "a0I000000000009AAA", value: "Mixer 9" };
