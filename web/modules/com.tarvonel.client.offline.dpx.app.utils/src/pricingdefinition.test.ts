@@ -263,6 +263,20 @@ it("prices by the contract that covers the work order", async () => {
   ]);
 });
 
+it("travels at no price of a contract in another currency", async () => {
+  priceInTwoCurrencies();
+  entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
+  const travel = { ZAVAZ__Default_Travel_Price__c: 40, ZAVAZ__Default_Travel_Unit__c: "Per Hour" };
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ...travel }]);
+  device.run("ALTER TABLE ZAVAZ__Service_Contract__c ADD COLUMN CurrencyIsoCode DEFAULT 'EUR'");
+  const priceIn = async (value: string) => {
+    const context = page([["Travel"]]);
+    context.headerRecord.records[0]!.targetRecordAsKeyValue.push({ key: "CurrencyIsoCode", value });
+    return entry(await load(context), "CONTRACT_DEFINITION")?.data[0]?.ZAVAZ__Default_Travel_Price__c;
+  };
+  expect([await priceIn("EUR"), await priceIn("USD")]).toEqual([40, null]);
+});
+
 it("knows contracts, products and their cover also where the office hides some of their fields", async () => {
   entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
   fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Travel_Price__c: 25 }]);

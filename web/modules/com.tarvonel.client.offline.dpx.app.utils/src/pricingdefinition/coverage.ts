@@ -1,4 +1,4 @@
-import { packageField } from "#lib/utils";
+import { packageField, setPackageField } from "#lib/utils";
 import type { PriceBooks } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
@@ -8,6 +8,7 @@ import { type Selected, type Selection, selections } from "./selections.ts";
 declare module "#lib/utils" {
   interface PackageFields {
     Default_Parts_Price_Book__c: string | null;
+    Default_Travel_Price__c: number | null;
     Service_Pricebook__c: string | null;
     Named_Expression__c: string | null;
     Warranty__c: string | null;
@@ -36,13 +37,15 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   }
   const contractId = packageField(entitlement, "Service_Contract__c");
   if (!entitlement || !contractId) return NOTHING;
-  const [data, terms] = await Promise.all([
+  const [data, inCurrency, terms] = await Promise.all([
     select(selections.contract, "Id = ?", [contractId]),
+    select(selections.contract, "Id = ?", [contractId], order.currency),
     readTerms(contractId, entitlement, order.currency),
   ]);
   const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data };
   const [contract] = data;
   if (!contract) return { ...NOTHING, entries: [definition] };
+  if (inCurrency.length === 0) setPackageField(contract, "Default_Travel_Price__c", null);
   const [parts, labour] = await Promise.all([
     findBook("Pricebook2 WHERE IsActive = 'true'", packageField(contract, "Default_Parts_Price_Book__c")),
     findBook(
