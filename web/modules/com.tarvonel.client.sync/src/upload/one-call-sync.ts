@@ -1,7 +1,7 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
-import type { RequestState, StepHandlers, ValueMapEntry } from "../api.ts";
+import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
 import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
@@ -110,6 +110,13 @@ export class OneCallSync extends SyncDataEvent {
     }
   }
 
+  /** The technician insists against what they have seen. When a lost answer is asked for again, others may have gone on. */
+  override async _sendOnce(request: ServerRequest) {
+    const result = await super._sendOnce(request);
+    if (result.failure?.isConnectionError) request.data = withoutInsisting(request.data);
+    return result;
+  }
+
   /** Asks for a break between inserts and updates when web services have to be called there. */
   async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
     const updates = this._getState("ONE_CALL_SYNC.PUT_UPDATE");
@@ -189,6 +196,11 @@ export class OneCallSync extends SyncDataEvent {
   #mappedIds(): number {
     return Object.keys(this._getState("MAP_REMOTE_IDS") ?? {}).length;
   }
+}
+
+function withoutInsisting(data: ServerRequest["data"]): ServerRequest["data"] {
+  const asUpdate = (name: string, value: unknown) => (name === "key" && value === "CLIENT_OVERRIDE" ? "UPDATE" : value);
+  return JSON.parse(JSON.stringify(data), asUpdate);
 }
 
 /** By key; most entries hold an answer of their own. */

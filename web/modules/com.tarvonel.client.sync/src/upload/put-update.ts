@@ -85,7 +85,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const earlier = this._getState("TAKEN_UPDATES");
     this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
     await this._beginEditsAt(values); // those that were made meanwhile
-    if (disputed.size > 0) await this.#markAsSent(false);
+    await this.#markAsSent(false);
     await this._handlePutUpdateErrors(answer);
   }
 
@@ -146,7 +146,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   #requestFor(found: SyncRecords, key: "UPDATE" | "CLIENT_OVERRIDE", head: ValueMapEntry[]): UploadRequest | undefined {
-    const { byObject, oldRecords, describe } = found;
+    const { byObject, oldRecords, describe, syncLogRecords } = found;
     const isMerging = this._getState("IsFieldMergeEnabled");
     const objects = Object.entries(byObject).flatMap(([keyPrefix, records]): ValueMapEntry[] => {
       const value = describe[keyPrefix]?.name;
@@ -154,7 +154,9 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       if (!value || own.length === 0) return [];
       this.#objects.add(value);
       for (const [id, record] of own) this.#sent.set(id, record);
-      const valueMap: ValueMapEntry[] = own.map(([, record]) => ({ key, value: JSON.stringify(record) }));
+      // what has got no answer is repeated without insisting: others may have gone on with what the server has taken
+      const keyOf = (id: string) => (syncLogRecords[id]?.sent === "true" ? "UPDATE" : key);
+      const valueMap: ValueMapEntry[] = own.map(([id, record]) => ({ key: keyOf(id), value: JSON.stringify(record) }));
       const before = own.map(([id]) => JSON.stringify(oldRecords[id] ?? {}));
       if (isMerging) valueMap.push({ key: "BEFORE_SAVE", values: before });
       return [{ key: "object_name", value, valueMap: [{ key: "Fields", valueMap }] }];

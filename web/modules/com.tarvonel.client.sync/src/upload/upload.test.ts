@@ -113,6 +113,40 @@ describe("when two devices have changed the same record", () => {
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
   });
 
+  it.each([
+    { repeated: "in the same sync", isRestarted: false },
+    { repeated: "after a restart", isRestarted: true },
+  ])("a word whose answer got lost counts for what they have seen: repeated $repeated", async ({ isRestarted }) => {
+    const { technician } = device.device;
+    const { post } = technician;
+    const goneOn = new Deferred();
+    technician.post = async <Body>(...request: Parameters<typeof post>) => {
+      try {
+        return await post<Body>(...request);
+      } catch (lost) {
+        await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Narvik" });
+        if (isRestarted) device.device.requestsLeft = 0;
+        goneOn.resolve();
+        throw lost;
+      }
+    };
+    decide("CLIENT_OVERRIDE");
+    org.switches.mishaps.push({ kind: "answer lost", on: "Oslo", times: 1 });
+    const sync = device.sync();
+    await goneOn;
+    if (isRestarted) {
+      await device.restart();
+      await device.takeUp();
+      await device.sync();
+    } else await sync;
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Narvik" }]);
+    expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+    decide("CLIENT_OVERRIDE");
+    await device.sync();
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Use the gate" }]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
   it("what is typed after a decision to give up is not given up with it", async () => {
     decide("SERVER_OVERRIDE");
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
