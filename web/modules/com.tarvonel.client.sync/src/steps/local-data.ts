@@ -1,8 +1,10 @@
 import { KLOR } from "#lib/utils";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { fieldRows, SQLSchema } from "../sqlschema.ts";
 import { SyncEvent } from "../syncevent.ts";
+import { tellOfClosedFields } from "./closed-fields.ts";
 
 /** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
 export class SyncLocalData extends SyncEvent {
@@ -19,21 +21,23 @@ export class SyncLocalData extends SyncEvent {
     let count = 0;
     for (const objectName of objectNames) {
       if (this.__stopped) return; // the copies are those of the next run by now
-      await this.#prepareTable(objectName);
+      const before = await this._getObjectDescribe(objectName);
+      await this.#prepareTable(objectName, before);
       const describe = await this._ensureSObjectDescribeExists(objectName); // known from earlier in this run
+      if (before?.fields && describe) await tellOfClosedFields(this, before, describe);
       const rows = fieldRows(objectName, describe, count + 1);
       await this._insertMetadata("SFObjectField", rows);
       count += rows.length;
     }
   }
 
-  async #prepareTable(objectName: string): Promise<void> {
+  async #prepareTable(objectName: string, before: ObjectDescribe | null): Promise<void> {
     if (this._tempTableCreated(objectName)) return;
     if (this._isInitialSync()) {
       await this._ensureSObjectTempTableExists(objectName);
       return;
     }
-    const seen = (await this._getObjectDescribe(objectName))?.fields?.map(({ name }) => name);
+    const seen = before?.fields?.map(({ name }) => name);
     const columns = (await this._getColumns(objectName)) ?? {};
     const { fields } = SQLSchema.getTableSchema(objectName);
     // a field that was hidden for a while has its column still, but lacks what has come meanwhile; and a column of numbers

@@ -67,6 +67,25 @@ it("brings what it couldn't store of a field while the technician was not allowe
   expect(cities()).toEqual(before);
 });
 
+it.each([
+  ["read-only", (field: Fields[number]) => ({ ...field, updateable: false })],
+  ["hidden", () => []],
+])("says what was typed in a field that the office has made %s before it could be sent", async (_, close) => {
+  const edited = "a0W000000000001EAA";
+  const city = "ZAVAZ__City__c";
+  const new_values = JSON.stringify({ Id: edited, [city]: "Oslo" });
+  device.run(insertInto("ClientSyncLog", { Id: edited, operation: "update", record_type: "master", new_values }));
+  await configureWith((fields) => fields.flatMap((field) => (field.name === city ? close(field) : field)));
+  await run("ONECALLSYNC");
+  expect(device.read("SELECT Id, error_type, error_message FROM ClientSyncConflict")).toEqual([
+    { Id: edited, error_type: "error", error_message: expect.stringContaining('City "Oslo"') },
+  ]);
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  await run("ONECALLSYNC");
+  expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
+  await run("CONFIG");
+});
+
 it("gives a number that the office makes a text its zeros back, and keeps what waits for upload", async () => {
   const [zip, edited] = ["ZAVAZ__Zip__c", "a0W000000000001EAA"];
   await (await Office.open(org)).change(ORDERS, { Id: ORDER, [zip]: "01069" });
