@@ -64,11 +64,15 @@ function addAccounts(times: Record<string, string>): void {
 const accounts = () => device.read<{ Name: string }>("SELECT Name FROM Account ORDER BY Name").map(({ Name }) => Name);
 
 describe("what is old and no longer wanted goes", () => {
-  const stays = ["answered", "atWork", "conflict", "justSaved", "listed", "parent", "saving", "timeless", "young"];
+  const stays = [
+    ...["answered", "atWork", "conflict", "justSaved", "listed", "parent", "reported", "saving", "signed", "timeless"],
+    ...["typedOn", "visited", "young"],
+  ];
+  const typedOn = `DRAFT.PAGE_INPUT.${account("typedOn")}.p1`;
 
   beforeEach(async () => {
     addAccounts({ old: OLD, young: YOUNG, timeless: "" });
-    for (const name of stays.slice(0, 7)) addAccounts({ [name]: OLD });
+    for (const name of stays) if (!["timeless", "young"].includes(name)) addAccounts({ [name]: OLD });
     const change = { operation: "update", record_type: "master" } as const;
     device.run(insertInto("ClientSyncLog", { Id: account("atWork"), parent_id: "", ...change }));
     device.run(insertInto("ClientSuccSyncLog", { Id: account("justSaved"), change_type: "client", ...change }));
@@ -79,6 +83,11 @@ describe("what is old and no longer wanted goes", () => {
     await new SetupTableInDBExtension().perform();
     device.run(`INSERT INTO ZAVAZ__Checklist__c VALUES ('a5C_local_1_1', '${account("answered")}')`);
     device.run(insertInto("ClientSyncLog", { Id: "a5C_local_1_1", record_type: "master", operation: "insert" }));
+    device.run(insertInto("QuillsheetHTML", { Id: "qvt_local_1", record_id: account("reported") }));
+    device.run(insertInto("QuillsheetSignature", { Id: "sig_local_1", record_id: account("signed") }));
+    device.run(insertInto("ClientCache", { key: typedOn, value: "{}" }));
+    device.run("CREATE TABLE Event (Id TEXT, WhatId TEXT)");
+    device.run(`INSERT INTO Event VALUES ('00U1', '${account("visited")}')`);
   });
 
   it("and everything else stays", async () => {
@@ -93,7 +102,7 @@ describe("what is old and no longer wanted goes", () => {
     device.run(insertInto("ClientCache", { key: "DRAFT.POST", value: '{"text":"Pump is dry"}' }));
     await purge();
     const left = device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'");
-    expect(left).toEqual([{ key: `DRAFT.${YOUNG}` }, { key: "DRAFT.POST" }]);
+    expect(left).toEqual([{ key: `DRAFT.${YOUNG}` }, { key: typedOn }, { key: "DRAFT.POST" }]);
   });
 
   it("also when the power fails in between", async () => {

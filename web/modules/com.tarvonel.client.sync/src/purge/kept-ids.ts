@@ -1,5 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import { SQLSchema } from "../sqlschema.ts";
 import type { SyncEvent } from "../syncevent.ts";
 
@@ -16,7 +17,7 @@ export async function deleteBesidesKept(step: SyncEvent, objectName: string, del
   const ids = Object.keys((step._getState("DO_NOT_PURGE_IDS") as KeptIds | undefined)?.[objectName] ?? {});
   const drop = `DROP TABLE IF EXISTS ${TABLE}`;
   const inserts = batchesOf(ids).map((batch) => {
-    const rows = batch.map((id) => `(${sqlLiteral(id)})`);
+    const rows = batch.map((id) => `(${sqlLiteral(wholeId(id))})`);
     return `INSERT OR IGNORE INTO ${TABLE} (Id) VALUES ${rows.join(", ")}`;
   });
   const create = SQLSchema.getCreateQuery("InstallBaseLock", TABLE);

@@ -1,8 +1,10 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import type { SyncEvent } from "../syncevent.ts";
+import { readRows } from "../upload/read-rows.ts";
 import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
 import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
 
@@ -24,11 +26,21 @@ const EXCLUDED_OF_PACKAGE = [
   "SM_IB_Attributes_Template_Instance",
 ];
 
+/** What follows the kind of a draft in its key: the id of the record, and then perhaps more. */
+const ABOUT = `SELECT substr(key, instr(substr(key, ${DRAFT.length + 1}), '.') + ${DRAFT.length + 1}) || '.' AS about
+  FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
+
+/** Ids of records with work that isn't finished: what was typed and never saved, or signed, can be reached only through them. */
+const IN_WORK = `${PENDING_IDS} UNION SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})
+  UNION SELECT record_id FROM QuillsheetHTML WHERE record_id <> ''
+  UNION SELECT record_id FROM QuillsheetSignature WHERE record_id <> ''`;
+
 /** Deletes records that have not changed for so many days, that the server no longer lists, and that nobody is working on. */
 export async function purgeOldRecords(step: SyncEvent, days: number): Promise<void> {
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  const pending = `${PENDING_IDS}${answeredHere(step)}`;
+  const named = await selectNamed(step);
+  if (named === undefined) return; // nobody knows what is needed
   const tables = await step._initSQLServiceRequest<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${sqlLiteral(excluded)})
       AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
@@ -40,19 +52,32 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
       object_name === lines ? `AND ifnull(${sqlName(orders)}, '') NOT IN (SELECT Id FROM ${sqlName(orders)})` : "";
     await deleteBesidesKept(step, object_name, [
       `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL} ${isStray}
-        AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${pending})`,
+        AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${IN_WORK}${named})`,
       `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
         AND Id NOT IN (${KEPT_IDS})`,
     ]);
   }
 }
 
-/** Records for which a checklist is being answered: it can be reached only through them. */
-function answeredHere(step: SyncEvent): string {
-  const checklists = KLOR.getCustomObjectName("Checklist");
-  if (!step._isTableInDatabase(checklists)) return "";
-  const recordId = sqlName(KLOR.getCustomObjectName("What_Id"));
-  return ` UNION SELECT ${recordId} FROM ${sqlName(checklists)} WHERE ${recordId} <> '' AND Id IN (${PENDING_IDS})`;
+/** Selects the records of appointments, and of checklists that are being answered: these are of no use without them. */
+async function selectNamed(step: SyncEvent): Promise<string | undefined> {
+  const [checklists, whatId, events] = ["Checklist", "What_Id", "KLOR_Event"].map(KLOR.getCustomObjectName) as string[];
+  const fields = [
+    [checklists, whatId],
+    [events, KLOR.getCustomFieldName("WhatId")],
+    ["Event", "WhatId"],
+  ].map((field) => `(${sqlLiteral(field as string[])})`);
+  const known = await readRows<{ object: string; field: string }>(step, {
+    query: `SELECT tables.name AS object, columns.name AS field
+      FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns
+      WHERE tables.type = 'table' AND (tables.name, columns.name) IN (VALUES ${fields})`,
+  });
+  return known
+    ?.map(({ object, field }) => {
+      const condition = object === checklists ? `AND Id IN (${IN_WORK})` : "";
+      return ` UNION SELECT ${sqlName(field)} FROM ${sqlName(object)} WHERE ${sqlName(field)} <> '' ${condition}`;
+    })
+    .join("");
 }
 
 /** Stored times are GMT. What has no readable time is not old. */

@@ -38,6 +38,20 @@ it("keeps what the server still lists, however old it is", async () => {
   expect(idsIn(ORDER)).toEqual(orders);
 });
 
+it("keeps it also where the server names it by short ids", async () => {
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, body, headers) => {
+    const answer = await post<never>(path, body, headers);
+    const shortened = JSON.stringify(answer.body).replace(/\b(\w{15})[A-Z\d]{3}\b/g, "$1");
+    return { ...answer, body: JSON.parse(shortened) as never };
+  };
+  const [accounts, orders] = [idsIn("Account"), idsIn(ORDER)];
+  expect(await device.sync([...STEPS], "PURGE")).toBe(true);
+  expect(idsIn("Account")).toEqual(accounts.filter((id) => !id.includes("999")));
+  expect(idsIn(ORDER)).toEqual(orders);
+});
+
 it("takes an order that was fetched on demand with its lines, or leaves both", async () => {
   const LastModifiedDate = "2020-01-01 08:00:00";
   const [old, young] = ["a0W000000000998AAA", "a0W000000000999AAA"];
