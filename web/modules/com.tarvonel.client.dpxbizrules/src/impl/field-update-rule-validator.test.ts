@@ -83,6 +83,7 @@ it("warns once of formulas that fail, and works the others out", () => {
       ["Total", "$ADD(1,1)"],
       ["Total", "'N/A'"],
       ["Day", "$D.WO_PARTS"],
+      ["Day", "$ADD($TODAY(),1)"],
       ["Contact", "'Ann'"],
     ),
     formulas(["Total", "$ADD($D.WO_edit_2.Total,1)"], ["Price", "$ADD($D.WO_PARTS.Quantity,1)"]),
@@ -136,6 +137,7 @@ it.each<[string, object, string, string, unknown, unknown]>([
   ],
   ["an empty check box is not ticked", { Urgent: wrap("Urgent", "false") }, "Note", "$IF($D.H.Urgent,1,2)", 2, "2"],
   ["a ticked one is not 'false'", { Urgent: true }, "Note", "$IF($EQUAL($D.H.Urgent,'false'),1,2)", 2, "2"],
+  ["a 'No' is no tick", { Urgent: "true" }, "Urgent", "'No'", "No", false],
   ["a number in a text has no noise", {}, "Note", "$MULTIPLY(3,1.1)", 3 * 1.1, "3.3"],
 ])("in formulas %s", (_, values, field, formula, found, stored) => {
   const rules = { header: { id: "H", key: "h1", rules: formulas([field, formula]) } };

@@ -1,5 +1,6 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty, isTrue, NUMBER_TYPES } from "#lib/utils";
+import { isEmpty, isTrue } from "#lib/utils";
+import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
@@ -18,12 +19,12 @@ const RECORD_ID = /^([a-z\d]{15}|[a-z\d]{18}|.*_local_.*)$/i;
 
 /** Whether a field of this type has room for what a formula has found. */
 export function isStorable(value: unknown, type = ""): boolean {
-  if (type === "reference") return !value || RECORD_ID.test(String(value));
-  return !NUMBER_TYPES.includes(type) || !Number.isNaN(Number(value ?? 0));
+  return type === "reference" ? isEmpty(value) || RECORD_ID.test(String(value)) : !wantedBy(type, value);
 }
 
 /** What a formula has found, as records store it: an unchanged result must not look like a change. */
 export function forStorage(value: unknown, type: string | undefined): unknown {
+  if (type === "boolean" && !isEmpty(value)) return isTicked(value);
   if (isTime(value, type)) return DatetimeUtil.convertToTimezone(String(value), null, true).replace(/\d\d$/, "00");
   return textOrDay(typeof value === "number" ? Number(value.toPrecision(SIGNIFICANT_DIGITS)) : value, type);
 }

@@ -17,6 +17,9 @@ const ROWS = [
   { Target: "Due", Source: "Closed" },
   { Target: "Start", Fixed: "Today" },
   { Target: "Visit", Source: "Delivered" },
+  { Target: "Weight", Source: "Family" },
+  { Target: "Promised", Fixed: "24/12/2026" },
+  { Target: "Billable", Fixed: "Yes" },
 ];
 
 const layout = {
@@ -56,6 +59,9 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Due: "date",
     Start: "datetime",
     Visit: "datetime",
+    Weight: "double",
+    Promised: "date",
+    Billable: "boolean",
   };
   const chosen = {
     Id: "01t1",
@@ -89,6 +95,9 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Due: same("2026-12-24"),
     Start: same(DatetimeUtil.manipulateDatetime(`${day} 00:00:00`, "hours", -5)),
     Visit: same("2026-12-23 19:00:00"),
+    Weight: same(""),
+    Promised: same(""),
+    Billable: same("true"),
   });
   expect(mappings.getFieldList("M1")).toEqual([
     "BillingCity",
@@ -101,5 +110,6 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     "Id",
     "Closed",
     "Delivered",
+    "Family",
   ]);
 });

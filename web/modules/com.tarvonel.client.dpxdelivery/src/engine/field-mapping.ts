@@ -10,6 +10,7 @@ import {
   mappedMoment,
   mappedReference,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
+import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import type { Pair } from "./binding.ts";
 import { pairOf } from "./values.ts";
 
@@ -55,8 +56,11 @@ export class DPXFieldMappingModel extends BaseObject {
 
   fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
     for (const [name, source] of this.#sources(mapId)) {
-      const isReference = types[name] === "reference";
-      const pair = isReference ? referenceFrom(chosen, source) : pairOf(valueFrom(chosen, source, types[name]));
+      const type = types[name];
+      const isReference = type === "reference";
+      const pair = isReference
+        ? referenceFrom(chosen, source)
+        : pairOf(storable(name, valueFrom(chosen, source, type), type));
       const value = isReference ? pair : pair.value;
       const binding = bindings[name];
       if (binding) binding.setValue(value);
@@ -96,9 +100,18 @@ function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
 }
 
 function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: string): unknown {
-  if (fixed) return mappedMoment(fixed, type) ?? fixed;
+  if (fixed) return mappedMoment(fixed, type) ?? copiedTo(type, fixed);
   const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
   return copiedTo(type, values.find((value) => !isEmpty(value)) ?? "");
+}
+
+/** No page could be saved with a text in a number, and what an earlier choice has brought counts no more. */
+function storable(name: string, value: unknown, type?: string): unknown {
+  const wanted = wantedBy(type, value);
+  if (!wanted) return value;
+  const message = `Field Mapping: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`;
+  KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-MODEL").error(message);
+  return "";
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.engine").Class("DPXFieldMappingModel", DPXFieldMappingModel);

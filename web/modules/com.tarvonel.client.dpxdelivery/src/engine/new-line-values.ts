@@ -11,6 +11,7 @@ import {
   mappedMoment,
   mappedReference,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping-words";
+import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import type { Pair } from "./binding.ts";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageModel } from "./page-model.ts";
@@ -82,6 +83,7 @@ class NewLine {
     const type = this.#typeOf(fieldapiname);
     const shown = copiedTo(type, value ?? "");
     const stored = type === "reference" ? key : shown;
+    if (wantedBy(type, stored)) return;
     this.line[fieldapiname] = { fieldapiname, fieldvalue: { key: stored ?? "", value: shown } };
   }
 

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
-import { isDateWord } from "../utils/data/date-words.ts";
+import { copiedTo, isDateWord } from "../utils/data/date-words.ts";
 import { nameOfRecord } from "../utils/data/read-record.ts";
 import { execQuery } from "../utils/query.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
@@ -55,7 +55,7 @@ async function shownValues(objectName: string, values: MappedValue[]): Promise<M
   return Promise.all(
     shown.map(async ({ key, value }) => {
       const type = fields.getFieldType(key);
-      if (type === "boolean") return { key, value: value.toLowerCase() };
+      if (type === "boolean") return { key, value: copiedTo(type, value) };
       return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOfRecord(value) : value };
     }),
   );

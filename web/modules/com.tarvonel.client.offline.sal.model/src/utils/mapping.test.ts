@@ -30,6 +30,8 @@ it("fills new records with fixed values first, then with copied ones and their n
     { target_field_name: "iD", source_field_name: "Id" },
     { target_field_name: "Zip", source_field_name: "Town" },
     { target_field_name: "ZAVAZ__Latitude__c", source_field_name: "Town" },
+    { target_field_name: "ZAVAZ__Actual_Resolution__c", source_field_name: "Town" },
+    { target_field_name: "ZAVAZ__SLA_Clock_Paused__c", source_field_name: "Answer" },
   ]);
   map("values", [
     { target_field_name: "OwnerId", mapping_value: "KLOR.CURRENTUSER" },
@@ -37,13 +39,15 @@ it("fills new records with fixed values first, then with copied ones and their n
     { target_field_name: "ZAVAZ__Scheduled_Date_Time__c", mapping_value: "KLOR.TODAY" },
     { target_field_name: "ZAVAZ__Actual_Resolution__c", mapping_value: "24/12/2026" },
     { target_field_name: "ZAVAZ__Actual_Restoration__c", mapping_value: "2026-12-24" },
+    { target_field_name: "ZAVAZ__Order_Status__c", mapping_value: "Today" },
+    { target_field_name: "ZAVAZ__Is_Entitlement_Performed__c", mapping_value: "1" },
     { target_field_name: "ZAVAZ__City__c", mapping_value: "Nowhere" },
     { target_field_name: "ZAVAZ__State__c", mapping_value: "KLOR.CURRENTRECORD.ZAVAZ__City__c" },
   ]);
   const target = { sobjectinfo: new OfflineRecord({}, ORDER) };
   await Data.executeObjectMapping({
     targetData: target,
-    sourceData: { Account: "001000000000001AAA", Nothing: "", Town: "Oslo", Id: "x" },
+    sourceData: { Account: "001000000000001AAA", Nothing: "", Town: "Oslo", Answer: "No", Id: "x" },
     valueMappingId: "values",
     objectMappingId: "fields",
   });
@@ -56,8 +60,13 @@ it("fills new records with fixed values first, then with copied ones and their n
   expect(unwrap(record["ZAVAZ__Actual_Restoration__c"])).toBe("2026-12-24 00:00:00");
   expect([record["ZAVAZ__City__c"], record["ZAVAZ__State__c"], record["Id"]]).toEqual(["Oslo", "Nowhere", undefined]);
   expect([record["ZAVAZ__Zip__c"], record["ZAVAZ__Latitude__c"]]).toEqual(["Oslo", undefined]);
+  const flags = ["ZAVAZ__SLA_Clock_Paused__c", "ZAVAZ__Is_Entitlement_Performed__c"];
+  expect(flags.map((flag) => unwrap(record[flag]))).toEqual(["false", "true"]);
   await record.writeRecord();
-  expect(device.read(`SELECT ZAVAZ__Site__c AS id FROM ${ORDER}`)).toEqual([{ id: "001000000000001AAA" }]);
+  const stored = `SELECT ZAVAZ__Site__c AS site, ZAVAZ__Order_Status__c AS choice, ${flags[0]} AS no, ${flags[1]} AS yes`;
+  expect(device.read(`${stored} FROM ${ORDER}`)).toEqual([
+    { site: "001000000000001AAA", choice: "Today", no: "false", yes: "true" },
+  ]);
 });
 
 it("gives a line its own copy of a reference in the header, and goes on without a describe", async () => {

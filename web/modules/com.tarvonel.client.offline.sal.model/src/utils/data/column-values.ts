@@ -7,6 +7,7 @@ import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../meta-dat
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 import { wholeId } from "../whole-id.ts";
+import { isTicked } from "./typed-values.ts";
 
 /** Field values by name, plain or wrapped: an offline record, or any object that holds them. */
 export type RecordData = { Id?: string } & Record<string, unknown>;
@@ -80,9 +81,7 @@ function columnValue({ name, type, length }: DescribedField, value: unknown, isI
     if (Number.isNaN(number)) throw new RangeError(`${name} takes a number, not "${value}"`);
     return number;
   }
-  if (FLAGS.includes(type!)) {
-    return isMissing(value) ? null : String(Boolean(value) && String(value).toLowerCase() !== "false");
-  }
+  if (FLAGS.includes(type!)) return isMissing(value) ? null : String(isTicked(value));
   if (DATES.includes(type!)) return isMissing(value) ? null : String(value);
   if (isMissing(value)) return "";
   if (typeof value === "object") return JSON.stringify(value);

@@ -1,4 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { isEmpty } from "#lib/utils";
+import { isTicked } from "./typed-values.ts";
 
 const DAYS = ["Today", "Tomorrow", "Yesterday"];
 
@@ -26,17 +28,19 @@ export function dayOf(word: string): string {
   return DatetimeUtil.macroDrivenDatetime(day, "YYYY-MM-DD", "HH:mm:ss", "date");
 }
 
-/** What a word means to a field of this type. */
+/** What a word means to a field of this type. Lists may offer it as one of their choices. */
 export function meaningFor(type: string | null | undefined, word: string): string {
+  if (type === "picklist" || type === "multipicklist") return word;
   if (type === "date") return dayOf(word);
   return type === "datetime" ? storedMomentOf(word) : momentOf(word);
 }
 
 /**
  * A value that is copied to a field of this type. A point in time becomes the day on which the technician lives it, a day the
- * moment at which theirs begins.
+ * moment at which theirs begins, and a check box has a tick or none.
  */
 export function copiedTo<T>(type: string | null | undefined, value: T): T | string {
+  if (type === "boolean" && !isEmpty(value)) return String(isTicked(value));
   if (typeof value !== "string") return value;
   if (type === "datetime" && /^\d{4}-\d\d-\d\d$/.test(value)) return storedStartOf(value);
   const isMoment = type === "date" && /^\d{4}-\d\d-\d\d[T ]\d/.test(value);

@@ -1,4 +1,5 @@
 /** Fixed values of mappings that stand for something else. */
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { getUserInfo } from "../colleagues.ts";
 import { isDateWord, meaningFor, storedStartOf } from "./date-words.ts";
 
@@ -14,9 +15,9 @@ const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 export function mappedMoment(text: string, type?: string | null): string | undefined {
   const word = DATE_WORDS[text] ?? text;
   if (isDateWord(word)) return meaningFor(type, word);
-  const [, day, time] = /^(\d{4}-\d\d-\d\d)( \d\d:\d\d:\d\d)?$/.exec(text) ?? [];
+  const [, day, time] = /^(\d{4}-\d\d-\d\d)([ T]\d\d:\d\d.*)?$/.exec(text) ?? [];
   if (!day) return undefined;
-  if (type === "datetime") return time ? text : storedStartOf(day);
+  if (type === "datetime") return time ? DatetimeUtil.convertDatetimeForSave(text) : storedStartOf(day);
   return type === "date" ? day : undefined;
 }
 

@@ -1,4 +1,4 @@
-import { isEmpty, KLOR, NUMBER_TYPES, type Outcome, withFallback } from "#lib/utils";
+import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
 import {
   type DataRecord,
   type FieldSet,
@@ -18,6 +18,7 @@ import { storedPart } from "./column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
 import { getRecord } from "./read-record.ts";
+import { wantedBy } from "./typed-values.ts";
 
 type Mapping = Row<"SFObjectMappingComponent">;
 type Values = Record<string, unknown>;
@@ -101,10 +102,11 @@ class Mapper {
     const value = mapping.mapping_value
       ? this.#fixedValue(name, type, mapping.mapping_value, target)
       : this.#copiedValue(name, type, mapping, source);
-    if (NUMBER_TYPES.includes(type) && Number.isNaN(Number(storedPart(value) ?? 0))) {
+    const wanted = wantedBy(type, storedPart(value));
+    if (wanted) {
       // no page could be saved with it, and the field need not be on the page
       return mappingLogger().error(
-        `Field Mapping: ${name} takes a number, not "${unwrap(value)}". Please correct the mapping!`,
+        `Field Mapping: ${name} takes ${wanted}, not "${unwrap(value)}". Please correct the mapping!`,
       );
     }
     if (value !== undefined) target[name] = value;
@@ -128,10 +130,8 @@ class Mapper {
       return type === "reference" ? wrapPair(name, reference.key, reference.value) : reference.value;
     }
 
-    if (type === "boolean") return wrap(name, text.toLowerCase());
-    const moment = mappedMoment(text, type);
-    if (!moment && (type === "date" || type === "datetime")) return undefined; // an administrator's way to write a day is unknown
-    return WRAPPED_TYPES.includes(type) ? wrap(name, moment ?? text) : (moment ?? text);
+    const value = type === "boolean" ? copiedTo(type, text) : (mappedMoment(text, type) ?? text);
+    return WRAPPED_TYPES.includes(type) ? wrap(name, value) : value;
   }
 
   #copiedValue(name: string, type: string, mapping: Mapping, source: Values): unknown {
@@ -141,7 +141,7 @@ class Mapper {
     const value = values.find((each) => !isEmpty(unwrap(each))) ?? values.at(-1) ?? "";
     if (typeof value === "object") return ownCopy(name, type, value);
     if (!WRAPPED_TYPES.includes(type)) return value;
-    return wrap(name, type === "boolean" ? String(value).toLowerCase() : copiedTo(type, value));
+    return wrap(name, copiedTo(type, value));
   }
 
   /** A plain id with the name of its record; nothing when that can't be read. */

@@ -1,4 +1,4 @@
-import { KLOR, NUMBER_TYPES, type Outcome, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
@@ -11,6 +11,7 @@ import { type RecordData, storedPart } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
 import { isDateWord, meaningFor } from "./date-words.ts";
 import { runPlans, type Written } from "./planned-writes.ts";
+import { wantedBy } from "./typed-values.ts";
 import { planUpdate } from "./write-record.ts";
 
 const DATES = ["date", "datetime"];
@@ -112,10 +113,4 @@ export function changeField(
     return void logger().error(`Source Update: ${field} takes ${wanted}, not "${value}". Please correct the mapping!`);
   }
   source.setValue(field, result);
-}
-
-/** What a field of this type takes in place of such a value. */
-function wantedBy(type: string, value: unknown): string | undefined {
-  if (NUMBER_TYPES.includes(type)) return Number.isNaN(Number(value ?? 0)) ? "a number" : undefined;
-  return DATES.includes(type) && value && !/^\d{4}-\d\d-\d\d/.test(String(value)) ? "a date" : undefined;
 }

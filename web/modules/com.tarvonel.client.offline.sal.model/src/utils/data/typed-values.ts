@@ -1,0 +1,17 @@
+/** What values mean to fields that aren't of their own type: administrators map any field to any other. */
+import { isEmpty, NUMBER_TYPES } from "#lib/utils";
+
+const DATES = ["date", "datetime"];
+
+/** Whether a check box gets a tick. Administrators also write "Yes" or "1", and lists offer such answers. */
+export function isTicked(value: unknown): boolean {
+  return typeof value === "string" ? /^\s*(true|yes|ja|1)\s*$/i.test(value) : Boolean(value);
+}
+
+/** What a field of this type takes in place of such a value, with which the record couldn't be saved or sent. */
+export function wantedBy(type: string | null | undefined, value: unknown): string | undefined {
+  if (isEmpty(value)) return undefined;
+  const text = String(value).trim();
+  if (NUMBER_TYPES.includes(type!)) return text && !Number.isNaN(Number(value)) ? undefined : "a number";
+  return DATES.includes(type!) && !/^\d{4}-\d\d-\d\d/.test(text) ? "a date" : undefined;
+}
