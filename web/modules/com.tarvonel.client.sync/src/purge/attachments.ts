@@ -21,10 +21,11 @@ export async function purgeAttachments(step: SyncEvent, days: number): Promise<v
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
   });
   for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
-  // a file that has gone up from here is listed by the server before its record has come
+  // of a file that has gone up from here the record comes later, and never for records that were fetched on demand
   await deleteBesidesKept(step, "Attachment", [
     `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
-      AND Id NOT IN (${PENDING_IDS}) AND Id NOT IN (${KEPT_IDS})`,
+      AND Id NOT IN (${PENDING_IDS}) AND Id NOT IN (${KEPT_IDS})
+      AND ifnull(${isOlderThan(days, "last_modified_date")}, 1)`,
   ]);
   await purgeUploadedFiles(step);
   await step._initSQLServiceRequest({

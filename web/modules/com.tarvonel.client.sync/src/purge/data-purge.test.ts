@@ -164,6 +164,16 @@ describe("files", () => {
     expect([...device.files.keys()]).toEqual([photo, uploaded]);
   });
 
+  it.each([
+    [YOUNG, [photo, uploaded]],
+    [OLD, [photo]],
+  ])("of %s stay while they are young, also when the server never tells of them", async (last_modified_date, left) => {
+    device.run(`UPDATE SFAttachments SET Id = '00P1', last_modified_date = '${last_modified_date}'
+      WHERE file_path = '${uploaded}'`);
+    await purge();
+    expect([...device.files.keys()]).toEqual(left);
+  });
+
   it("stay when it cannot be told which of them are needed", async () => {
     device.run("DROP TABLE QuillsheetSignature");
     await purge();
