@@ -15,6 +15,7 @@ export class FieldSet extends BaseObject {
   /** Records go through these lists very often. */
   readonly #all: readonly Field[];
   readonly #byType = new Map<string | undefined, Field[]>();
+  readonly #byLowerCase: ReadonlyMap<string, Field>;
 
   constructor(
     describes: readonly FieldDescribe[],
@@ -31,6 +32,7 @@ export class FieldSet extends BaseObject {
     for (const field of this.#all) {
       this.#byType.set(field.type, [...(this.#byType.get(field.type) ?? []), field]);
     }
+    this.#byLowerCase = new Map(this.#all.map((field) => [field.name.toLowerCase(), field]));
     FieldSet.registerFieldSet(tableName, this);
   }
 
@@ -43,10 +45,18 @@ export class FieldSet extends BaseObject {
     FieldSet.fieldSets[tableName] = fieldSet;
   }
 
-  /** Finds a field by its name, by that name without the org's prefix and ending, or by its label. */
+  /**
+   * Finds a field by its name, by that name without the org's prefix and ending, or by its label. Configurations may write the
+   * name in another letter case, as the org itself allows.
+   */
   getField(field: Field | string): Field | undefined {
     if (typeof field !== "string") return field;
-    return this.fields[field] ?? this.fields[fullName(field)] ?? this.fieldsByLabel[field];
+    return (
+      this.fields[field] ??
+      this.fields[fullName(field)] ??
+      this.fieldsByLabel[field] ??
+      this.#byLowerCase.get(field.toLowerCase())
+    );
   }
 
   getFieldType(field: Field | string): string {

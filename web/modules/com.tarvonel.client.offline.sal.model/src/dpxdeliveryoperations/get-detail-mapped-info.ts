@@ -53,8 +53,8 @@ async function shownValues(objectName: string, values: MappedValue[]): Promise<M
   for (const { key } of hidden) logger().error(`User does not have permission to use: ${key}`);
   const shown = values.filter((each) => !hidden.includes(each));
   return Promise.all(
-    shown.map(async ({ key, value }) => {
-      const type = fields.getFieldType(key);
+    shown.map(async ({ key: name, value }) => {
+      const { name: key, type } = fields.getField(name)!;
       if (type === "boolean") return { key, value: copiedTo(type, value) };
       return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOfRecord(value) : value };
     }),

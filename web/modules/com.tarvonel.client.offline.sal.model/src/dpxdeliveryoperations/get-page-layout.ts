@@ -5,6 +5,7 @@ import { readObjectFromDBCache, writeObjectToDBCache } from "../utils/cache/tabl
 import { execQuery } from "../utils/query.ts";
 import { logger, textOf } from "./logger.ts";
 import { addFieldMappings } from "./page-layout/field-mappings.ts";
+import { spellFieldNames } from "./page-layout/field-names.ts";
 import { addLinkedProcesses } from "./page-layout/linked-processes.ts";
 import { addQuestions } from "./page-layout/questions.ts";
 import { lockUnknownReferences, lookupDisplayFields } from "./page-layout/references.ts";
@@ -58,6 +59,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
   const sections = sectionsByComponent(page, components);
   await addQuestions(page); // a checklist is stored with its page: without questions it would stay empty for good
   const additions = await Promise.allSettled([
+    spellFieldNames(page),
     addFieldMappings(page),
     lockUnknownReferences(page),
     // nothing can be changed or added where a record is only shown

@@ -132,6 +132,22 @@ describe("the layout of a page", () => {
     });
   });
 
+  it("has the fields whose names it writes in another letter case", async () => {
+    const names = async () => {
+      forget("WO_EDIT");
+      const { page } = await layoutOf("WO_EDIT");
+      return [...fieldsIn(page.header.sections), ...fieldsIn(page.details)].map((field) =>
+        packageField(field, "Field_API_Name__c"),
+      );
+    };
+    const before = await names();
+    const rename = (from: string, to: string) =>
+      device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, '"${from}"', '"${to}"')`);
+    for (const name of ["City__c", "Actual_Price2__c"]) rename(`ZAVAZ__${name}`, `zavaz__${name.toUpperCase()}`);
+    expect(await names()).toEqual(before);
+    for (const name of ["City__c", "Actual_Price2__c"]) rename(`zavaz__${name.toUpperCase()}`, `ZAVAZ__${name}`);
+  });
+
   it("locks references to objects that the device doesn't know", async () => {
     const locked = async () => {
       forget("WO_EDIT");

@@ -26,7 +26,7 @@ it("fills new records with fixed values first, then with copied ones and their n
     );
   map("fields", [
     { target_field_name: "ZAVAZ__Company__c", source_field_name: "account" },
-    { target_field_name: "ZAVAZ__City__c", source_field_name: "Nothing", preference_2: "Town" },
+    { target_field_name: "zavaz__CITY__c", source_field_name: "Nothing", preference_2: "Town" },
     { target_field_name: "iD", source_field_name: "Id" },
     { target_field_name: "Zip", source_field_name: "Town" },
     { target_field_name: "ZAVAZ__Latitude__c", source_field_name: "Town" },
@@ -92,7 +92,7 @@ it("writes back into the source record what a process changes there", async () =
   const update = (source_field_name: string, action: Row<"SFSourceUpdate">["action"], display_value: string) =>
     device.fill("SFSourceUpdate", [{ target_process_node: "C1", source_field_name, action, display_value }]);
   update("ZAVAZ__Latitude__c", "Increase", "2");
-  update("ZAVAZ__Longitude__c", "Decrease", "2");
+  update("ZAVAZ__longitude__C", "Decrease", "2");
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
   update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
