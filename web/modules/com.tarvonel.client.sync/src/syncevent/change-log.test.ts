@@ -35,6 +35,7 @@ describe("what the server is told of a record", () => {
       { name: "Note", type: "string", updateable: true },
       { name: "Total", type: "double", updateable: false },
       { name: "CurrencyIsoCode", type: "picklist", updateable: true },
+      { name: "Card", type: "encryptedstring", updateable: true },
     ],
   };
   const row = {
@@ -45,15 +46,16 @@ describe("what the server is told of a record", () => {
     Note: "",
     Total: 9,
     CurrencyIsoCode: "",
+    Card: "****34",
     Extra: "x",
   };
   const remoteIds = { local: ACCOUNT };
   it.each([
-    ["a new one", { isInsert: true, remoteIds }, { Id: "1", AccountId: ACCOUNT, Count: "7" }],
+    ["a new one", { isInsert: true, remoteIds }, { Id: "1", AccountId: ACCOUNT, Count: "7", Card: "****34" }],
     [
       "its values before",
       { isInsert: false, isOld: true },
-      { Id: "1", AccountId: "local", Amount: "0.0", Count: "7", Note: "" },
+      { Id: "1", AccountId: "local", Amount: "0.0", Count: "7", Note: "", Card: "****34" },
     ],
     [
       "a note that was emptied",

@@ -15,7 +15,10 @@ interface Purpose {
   isInsert: boolean;
   /** Values that the record had before: the server compares them with its own. */
   isOld?: boolean;
-  /** What the technician has changed, where that is known. An empty number may just stand for the server's zero. */
+  /**
+   * What the technician has changed, where that is known. Of the rest, an empty number may just stand for the server's zero,
+   * and an encrypted text for one that the technician may not read.
+   */
   changed?: SyncRecord;
   /** By the id that a record had on the device: the one that the server has given it. */
   remoteIds?: Record<string, string>;
@@ -31,8 +34,9 @@ export function valuesForServer(row: SyncRecord, { name, fields }: ReducedDescri
     if (!field || (!field.updateable && field.type !== "id" && field.type !== "reference")) continue;
     if (isInsert && EMPTY_ON_INSERT.includes(value)) continue;
     if (column === "CurrencyIsoCode" && !value) continue; // the server refuses an empty one
-    const isUntouchedNumber = changed && !isOld && NUMBER_TYPES.includes(field.type) && !value && !(column in changed);
-    if (!isUntouchedNumber) values[column] = valueForServer(value, field.type, isOld, remoteIds);
+    const isUntouched = changed && !isOld && !(column in changed);
+    const isUncertain = field.type === "encryptedstring" || (NUMBER_TYPES.includes(field.type) && !value);
+    if (!(isUntouched && isUncertain)) values[column] = valueForServer(value, field.type, isOld, remoteIds);
   }
   if (name === "Event") for (const field of EVENT_FIELDS) delete values[field];
   return values;
