@@ -7,7 +7,7 @@ import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../meta-dat
 import { isLocalId } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 import { wholeId } from "../whole-id.ts";
-import { isTicked } from "./typed-values.ts";
+import { DATES, isTicked } from "./typed-values.ts";
 
 /** Field values by name, plain or wrapped: an offline record, or any object that holds them. */
 export type RecordData = { Id?: string } & Record<string, unknown>;
@@ -15,7 +15,6 @@ export type RecordData = { Id?: string } & Record<string, unknown>;
 type Values = Record<string, SqlValue>;
 
 const FLAGS = ["bool", "boolean"];
-const DATES = ["date", "datetime"];
 const TEXTS = ["string", "textarea"];
 /** Longer fields may hold what makes no sense any more when a part is missing, such as the answers of a checklist. */
 const SHORT = 255;

@@ -11,10 +11,8 @@ import { type RecordData, storedPart } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
 import { isDateWord, meaningFor } from "./date-words.ts";
 import { runPlans, type Written } from "./planned-writes.ts";
-import { wantedBy } from "./typed-values.ts";
+import { DATES, wantedBy } from "./typed-values.ts";
 import { planUpdate } from "./write-record.ts";
-
-const DATES = ["date", "datetime"];
 
 export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type">;
 

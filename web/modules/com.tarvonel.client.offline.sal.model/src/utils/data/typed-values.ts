@@ -1,7 +1,7 @@
 /** What values mean to fields that aren't of their own type: administrators map any field to any other. */
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 
-const DATES = ["date", "datetime"];
+export const DATES: readonly string[] = ["date", "datetime"];
 
 /** Whether a check box gets a tick. Administrators also write "Yes" or "1", and lists offer such answers. */
 export function isTicked(value: unknown): boolean {
