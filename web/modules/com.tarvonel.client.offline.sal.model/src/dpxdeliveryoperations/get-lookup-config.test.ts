@@ -121,6 +121,21 @@ it("finds records by their name where the technician may not see the fields that
   expect(await namesFor({ ObjectName: "ZAVAZ__Site__c", KeyWord: String(first) })).toEqual([first]);
 });
 
+it.each<[string, string, Partial<LookupQuestion>]>([
+  ["the name of a customer who isn't on the device", "ZAVAZ__Company__c", { KeyWord: "acme ag", SearchOperator: "eq" }],
+  ["the word for a choice", "ZAVAZ__Order_Type__c", { KeyWord: "repair WORK" }],
+])("finds records by what their rows show: %s", async (_, field_name, question) => {
+  const ObjectName = "ZAVAZ__Service_Order__c";
+  const named_search = `SRCH_${field_name}`;
+  const order = { Name: "WO-7", ZAVAZ__Company__c: "001000000000099AAA", ZAVAZ__Order_Type__c: "Repair" };
+  device.run(insertInto("SFNamedSearch", { search_sfid: named_search, object_name: ObjectName }));
+  device.run(insertInto("SFNamedSearchComponent", { named_search, field_name, search_object_field_type: "Search" }));
+  device.run(`DELETE FROM ${ObjectName}`);
+  device.run(insertInto(ObjectName, { Id: "a0W000000000099AAA", ...order }));
+  device.run("INSERT OR REPLACE INTO SFRecordName (Id, Name) VALUES ('001000000000099AAA', 'Acme AG')");
+  expect(await namesFor({ ObjectName, LookupRecordId: named_search, ...question })).toEqual(["WO-7"]);
+});
+
 it("finds what belongs to a customer whom the server has just taken over from the device", async () => {
   addOpenRecordRemoteId("001_local_1_1", CLINIC);
   const question = { LookupContext: "001_local_1_1", LookupQueryField: "AccountId" };

@@ -1,5 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { Choice } from "../dpxsearchutils/choices.ts";
+import { labelIn } from "../dpxsearchutils/choices.ts";
 import { isText, literally, matchesPattern } from "../utils/text-patterns.ts";
 import { type FieldPath, whereField } from "./field-path.ts";
 import type { MatchOperator } from "./requests.ts";
@@ -22,11 +21,4 @@ export function holdsKeyword(fields: readonly FieldPath[], keyword: string, oper
     return (column: string) => [column, ...labelIn(column, choices)].map((text) => matches(text, keyword)).join(" OR ");
   };
   return fields.map((field) => whereField(field, holds(field))).join(" OR ") || "1";
-}
-
-/** Nothing where all choices are called as they are stored. */
-function labelIn(column: string, choices: Choice[]): string[] {
-  const renamed = choices.filter(({ value, label }) => label !== value);
-  const labels = renamed.map(({ value, label }) => `WHEN ${sqlLiteral(value)} THEN ${sqlLiteral(label)}`);
-  return labels.length > 0 ? [`(CASE ${column} ${labels.join(" ")} END) COLLATE NOCASE`] : [];
 }

@@ -1,3 +1,4 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { listOf } from "../impl/page-data.ts";
 import type { SearchFieldRow } from "./definition-format.ts";
 
@@ -9,6 +10,13 @@ export interface Choice {
 }
 
 /** What can be chosen in a field. A single choice may have come without a list around it. */
-export function choicesOf({ fldDescribe }: SearchFieldRow): Choice[] {
+export function choicesOf({ fldDescribe }: Pick<SearchFieldRow, "fldDescribe">): Choice[] {
   return listOf(fldDescribe?.["picklistValues"] as Choice | Choice[] | undefined);
+}
+
+/** What the technician reads in the place of the column's value. Nothing where all choices are called as they are stored. */
+export function labelIn(column: string, choices: Choice[]): string[] {
+  const renamed = choices.filter(({ value, label }) => label !== value);
+  const labels = renamed.map(({ value, label }) => `WHEN ${sqlLiteral(value)} THEN ${sqlLiteral(label)}`);
+  return labels.length > 0 ? [`(CASE ${column} ${labels.join(" ")} END) COLLATE NOCASE`] : [];
 }

@@ -1,4 +1,5 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { choicesOf, labelIn } from "../../dpxsearchutils/choices.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
 import { sqlName } from "../../utils/statements.ts";
@@ -76,8 +77,11 @@ async function keywordCondition(
   { searched, shown, filters }: NamedSearch,
 ): Promise<string | undefined> {
   if (!KeyWord) return undefined;
+  // by all that the rows show
   const columns = searched.flatMap(({ field }) => {
-    return field.type === "reference" ? (referredName(field) ?? []) : `MAIN.${sqlName(field.name)}`;
+    if (field.type === "reference") return shownName(field);
+    const column = `MAIN.${sqlName(field.name)}`;
+    return [column, ...labelIn(column, choicesOf({ fldDescribe: field }))];
   });
   // where only records of certain types are found, the names of the types find them too
   const isByType = filters.some((filter) => {
@@ -94,12 +98,8 @@ async function keywordCondition(
 
 /** A record that isn't on the device may still be known by name. */
 function shownName(field: DescribedField): string {
-  const known = `(SELECT Name FROM SFRecordName WHERE Id = MAIN.${sqlName(field.name)})`;
-  const own = referredName(field);
-  return own ? `IFNULL(${own}, ${known})` : known;
-}
-
-function referredName(field: DescribedField): string | undefined {
-  const table = field.type === "reference" && referredTable(field);
-  return table ? columnOfRecord(table, getNameField(table), `MAIN.${sqlName(field.name)}`) : undefined;
+  const id = `MAIN.${sqlName(field.name)}`;
+  const known = columnOfRecord("SFRecordName", "Name", id);
+  const table = referredTable(field);
+  return table ? `IFNULL(${columnOfRecord(table, getNameField(table), id)}, ${known})` : known;
 }
