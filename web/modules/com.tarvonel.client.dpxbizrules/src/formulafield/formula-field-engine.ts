@@ -66,7 +66,7 @@ export class FormulaFieldEngine extends BaseObject {
     if ("value" in expression) return expression.value;
     if ("path" in expression) {
       if (!Object.hasOwn(this.#roots, expression.path[0]!)) throw new Error(`There is no ${expression.path[0]}`);
-      return this.#find(expression.path);
+      return this.#find(expression.path) ?? ""; // as stored: an editor leaves nothing in a field that is empty
     }
     const run = functions.get(expression.name);
     if (!run) throw new Error(`There is no function ${expression.name}`);

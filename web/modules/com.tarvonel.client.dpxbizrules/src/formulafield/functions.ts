@@ -1,4 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
+import { isEmpty } from "#lib/utils";
 
 type FormulaFunction = (...values: unknown[]) => unknown;
 type Test = <T extends string | number>(a: T, b: T) => boolean;
@@ -69,6 +70,7 @@ function areNumbers(...values: unknown[]): boolean {
 }
 
 function isEqual(a: unknown, b: unknown): boolean {
+  if (isEmpty(a) && isEmpty(b)) return true; // formulas ask for null, too
   if (areNumbers(a, b)) return numberIn(a) === numberIn(b);
   if (typeof a === typeof b) return a === b;
   return (typeof a === "boolean" || typeof b === "boolean") && Boolean(a) === Boolean(b);
