@@ -33,6 +33,7 @@ it.each<[string, unknown]>([
   ["$DIVIDE(1,0)", ""],
 
   ["$EQUAL(5,'5.0')", true],
+  ["$EQUAL($ADD(0.1,0.2),0.3)", true],
   ["$EQUAL('abc1','xyz1')", false],
   ["$EQUAL(0,'0')", false],
   ["$EQUAL(true,'false')", true],

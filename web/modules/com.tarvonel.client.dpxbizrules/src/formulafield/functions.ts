@@ -55,10 +55,17 @@ const TABLE: Record<string, FormulaFunction> = {
 export const functions = new Map<string, FormulaFunction>([["$FLOAT", numberIn]]);
 for (const [name, run] of Object.entries(TABLE)) functions.set(`$${name}`, run).set(`$F.${name}`, run);
 
+/** In memory a number has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
+const SIGNIFICANT_DIGITS = 15;
+
+export function withoutNoise(number: number): number {
+  return Number(number.toPrecision(SIGNIFICANT_DIGITS));
+}
+
 /** The number that a text begins with; whatever else counts as 0. */
 function numberIn(value: unknown): number {
   const number = Number.parseFloat(String(value));
-  return Number.isFinite(number) ? number : 0;
+  return Number.isFinite(number) ? withoutNoise(number) : 0;
 }
 
 const DATE_LIKE = /[12]\d{3}[-:/.](0?[1-9]|1[0-2])[-:/.](0?\d|[12]\d|3[01])(?!\d)/;

@@ -1,11 +1,10 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty, isTrue } from "#lib/utils";
 import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
+import { withoutNoise } from "../formulafield/functions.ts";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
-/** In memory a number has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
-const SIGNIFICANT_DIGITS = 15;
 
 /** A stored value as formulas see it: times on the user's clock, without seconds, and check boxes as truth values. */
 export function forFormulas(value: unknown, type: string | undefined): unknown {
@@ -26,7 +25,7 @@ export function isStorable(value: unknown, type = ""): boolean {
 export function forStorage(value: unknown, type: string | undefined): unknown {
   if (type === "boolean" && !isEmpty(value)) return isTicked(value);
   if (isTime(value, type)) return DatetimeUtil.convertToTimezone(String(value), null, true).replace(/\d\d$/, "00");
-  return textOrDay(typeof value === "number" ? Number(value.toPrecision(SIGNIFICANT_DIGITS)) : value, type);
+  return textOrDay(typeof value === "number" ? withoutNoise(value) : value, type);
 }
 
 function isTime(value: unknown, type: string | undefined): boolean {
