@@ -6,6 +6,7 @@ import { type Manifest, Module } from "#lib/core";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
+import type { OpenPage } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/open-page";
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventRow, NewEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -27,6 +28,7 @@ let loads = 0;
 
 beforeAll(async () => {
   org = await startOrg();
+  org.happen("the configuration changes"); // by which the package's events can take whole days
   technician = await Technician.start(org);
   new Module(KLOR.getClient(), manifest as Manifest).resolveDefinitions();
   DatetimeUtil.setTimezone("Europe/Berlin");
@@ -139,6 +141,30 @@ it("opens events to look at and to change, and says where there is no page for i
       expect.stringContaining("View not configured"),
       expect.stringContaining("edit process is not associated"),
     ]);
+});
+
+it.each([
+  ["Event", "EVT", "Subject", (name: string) => name],
+  [PACKAGE_EVENT, "KLOREVT", "Name", (name: string) => `ZAVAZ__${name}__c`],
+])("takes whole days by the user's clock as long as its page says so: %s", async (_, pages, title, field) => {
+  const save = async (page: OpenPage, isWholeDay: boolean) => {
+    const record = page.engine.getTargetData()!.getData()!.getRawValues();
+    record[field("IsAllDayEvent")] = isWholeDay;
+    expect(await page.save()).not.toHaveProperty("stoppedBy");
+    page.close();
+    await engine.refreshData();
+    return engine.getDataModel().__eventData.find(({ Subject }) => Subject === "Day off")!;
+  };
+  const wholeDay = { StartDateTime: "2026-06-16 00:00:00", EndDateTime: "2026-06-17 00:00:00" };
+  const page = await technician.open(`${pages}_001`);
+  page.type(title, "Day off");
+  page.type(field("StartDateTime"), "2026-06-15 22:30:00");
+  page.type(field("EndDateTime"), "2026-06-16 22:00:00");
+  const { Id, ...created } = await save(page, true);
+  expect(created).toMatchObject({ IsAllDayEvent: "true", ...wholeDay });
+  const withTimes = await save(await technician.open(`${pages}_004`, Id), false);
+  expect(withTimes).toMatchObject({ IsAllDayEvent: "false", ServerStart: "2026-06-15 22:00:00", ...wholeDay });
+  await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: Id });
 });
 
 it("takes moved, new and deleted events to the org", async () => {

@@ -42,7 +42,7 @@ async function readFrom(objectName: string, relatedId?: string): Promise<StoredE
   return withoutTwins(events);
 }
 
-function withSharedNames(event: StoredEvent): StoredEvent {
+export function withSharedNames(event: StoredEvent): StoredEvent {
   const shared = SHARED_FIELDS.map((field) => [field, event[fieldOf(event.EventType, field)] ?? ""]);
   return { ...event, Subject: event["Name"] as string, ...Object.fromEntries(shared) };
 }

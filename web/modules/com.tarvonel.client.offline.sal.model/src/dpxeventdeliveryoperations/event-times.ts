@@ -4,6 +4,8 @@ import type { StoredEvent } from "./event-rows.ts";
 
 type Times = Record<"StartDateTime" | "EndDateTime", string> & Partial<Record<"ServerStart" | "ServerEnd", string>>;
 
+const DAY = 24 * 60;
+
 const TIMES = ["ActivityDateTime", "StartDateTime", "EndDateTime", "CreatedDate", "LastModifiedDate", "SystemModstamp"];
 
 /** The event with its times on the user's clock; whole days are the same everywhere. */
@@ -44,5 +46,22 @@ export function timesOf(objectName: string, start: string, end: string): Record<
     ActivityDateTime: start,
     ActivityDate: start.split(" ")[0],
     DurationInMinutes: DatetimeUtil.getDurationBetween(start, end).asMinutes(),
+  });
+}
+
+/** The same for one that takes all of the days on which it begins and ends by the user's clock. */
+export function wholeDaysOf(objectName: string, start: string, end: string): Record<string, unknown> {
+  const lastMinute = DatetimeUtil.manipulateDatetime(end, "minutes", -1); // who is done at midnight needs no other day
+  const moments = [start, lastMinute > start ? lastMinute : start];
+  const days = moments.map((time) => DatetimeUtil.convertToTimezone(time).split(" ")[0]);
+  const [first, last] = days.map((day) => `${day} 00:00:00`) as [string, string];
+  const minutes = DatetimeUtil.getDurationBetween(first, last).asMinutes() + DAY;
+  return fieldsOf(objectName, {
+    IsAllDayEvent: "true",
+    StartDateTime: first,
+    EndDateTime: objectName === "Event" ? last : DatetimeUtil.manipulateDatetime(first, "minutes", minutes),
+    ActivityDateTime: first,
+    ActivityDate: days[0],
+    DurationInMinutes: minutes,
   });
 }

@@ -2,8 +2,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { fieldOf, packageEvent } from "../../dpxeventdeliveryoperations/event-fields.ts";
-import type { StoredEvent } from "../../dpxeventdeliveryoperations/event-rows.ts";
-import { timesOf, withUserTimes } from "../../dpxeventdeliveryoperations/event-times.ts";
+import { type StoredEvent, withSharedNames } from "../../dpxeventdeliveryoperations/event-rows.ts";
+import { timesOf, wholeDaysOf, withUserTimes } from "../../dpxeventdeliveryoperations/event-times.ts";
 import { type RecordData, storedPart } from "../../utils/data/column-values.ts";
 import type { StoredRow } from "../../utils/data/compare-rows.ts";
 import { noteOwnForm } from "../../utils/data/disputes.ts";
@@ -18,22 +18,35 @@ const ENDS = ["StartDateTime", "EndDateTime"] as const;
  */
 export function showWholeDays(record: OfflineRecord): void {
   const row = knownRow(record as RecordData);
-  if (record.getTableName() !== "Event" || row?.["IsAllDayEvent"] !== "true") return;
-  const days = withUserTimes({ ...row, EventType: "Event" } as StoredEvent);
-  const ends = ENDS.map((field) => [field, DatetimeUtil.convertToTimezone(days[field], undefined, true)] as const);
+  const type = record.getTableName()!;
+  if (!isEvent(type) || row?.[fieldOf(type, "IsAllDayEvent")] !== "true") return;
+  const days = withUserTimes(withSharedNames({ ...row, EventType: type } as StoredEvent));
+  const ends = ENDS.map(
+    (field) => [fieldOf(type, field), DatetimeUtil.convertToTimezone(days[field], undefined, true)] as const,
+  );
   rememberRow(record, { ...row, ...Object.fromEntries(ends) } as StoredRow);
-  noteOwnForm({ Id: row["Id"], ...Object.fromEntries(ENDS.map((field) => [field, row[field]])) });
+  noteOwnForm({ Id: row["Id"], ...Object.fromEntries(ends.map(([field]) => [field, row[field]])) });
   for (const [field, time] of ends) record[field] = wrap(field, time);
 }
 
-/** Who gives an event another beginning or end sees it there at once, also if it took whole days before. */
+/**
+ * Who gives an event another beginning or end, or has it take whole days or no longer, sees it there at once. The server works
+ * out the other times of new events, except for whole days.
+ */
 export function completeTimes(record: RecordData, type: string): void {
+  if (!isEvent(type)) return;
   const known = knownRow(record);
-  if (!known || !["Event", packageEvent()].includes(type)) return;
-  const isWholeDay = fieldOf(type, "IsAllDayEvent");
-  if (String(storedPart(record[isWholeDay])) === "true" && known[isWholeDay] !== "true") return; // ticked on the page
   const fields = ENDS.map((field) => fieldOf(type, field));
   const [start, end] = fields.map((field) => String(storedPart(record[field]) ?? ""));
-  if (!start || !end || (start === known[fields[0]!] && end === known[fields[1]!])) return;
-  for (const [field, value] of Object.entries(timesOf(type, start, end))) if (field in known) record[field] = value;
+  if (!start || !end) return;
+  const isWholeDay = fieldOf(type, "IsAllDayEvent");
+  const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
+  const isMoved = known && (start !== known[fields[0]!] || end !== known[fields[1]!]);
+  if (is === was && !isMoved) return;
+  const times = is && !was ? wholeDaysOf(type, start, end) : timesOf(type, start, end);
+  for (const [field, value] of Object.entries(times)) if (!known || field in known) record[field] = value;
+}
+
+function isEvent(type: string): boolean {
+  return ["Event", packageEvent()].includes(type);
 }
