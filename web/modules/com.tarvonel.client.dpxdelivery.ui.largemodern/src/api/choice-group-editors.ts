@@ -1,5 +1,6 @@
 import { Constants } from "#modules/com.tarvonel.client.dpxdelivery/src/constants";
 import type { DPXPageField, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import {
   type ChoiceGroupOptions,
   KLORCheckboxGroup,
@@ -34,6 +35,10 @@ export class RadioGroupField extends KLORRadioGroup {
     super.setValue(value || NO_VALUE);
   }
 
+  setValueHandler(given: unknown): void {
+    this.setValue(storedValue(given));
+  }
+
   getValueHandler(): Pair {
     return pairOf(this.getValue());
   }
@@ -51,8 +56,8 @@ export class CheckboxGroupField extends KLORCheckboxGroup {
     return this.getParent();
   }
 
-  setValueHandler(value: unknown): void {
-    this.setValue(value || NO_VALUE);
+  setValueHandler(given: unknown): void {
+    this.setValue(storedValue(given) || NO_VALUE);
   }
 
   getValueHandler(): Pair {

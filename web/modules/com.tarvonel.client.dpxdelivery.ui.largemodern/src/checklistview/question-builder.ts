@@ -38,8 +38,9 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
   };
   #count = 0;
 
-  override createFieldItem(field: DPXPageField): ItemSettings {
+  override createFieldItem(field: DPXPageField): ItemSettings | undefined {
     const question = field as DPXPageQuestionField;
+    if (!question.fieldName) return undefined; // the office has deleted it, but not its place
     const type = question.getQuestionType();
     const isText = !(type in this.__fieldToEditorMap);
     // in a line that is only shown, nobody gets to the end of a long answer
