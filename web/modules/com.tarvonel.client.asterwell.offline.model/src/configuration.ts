@@ -57,7 +57,12 @@ export interface ConfiguredAction {
 export interface FieldUpdateMap {
   name: string;
   targetObjectName: string;
-  mappingFields?: { targetField: string; value: string }[];
+  mappingFields?: MappedField[];
+}
+
+export interface MappedField {
+  targetField: string;
+  value: string;
 }
 
 export interface CustomUrl {

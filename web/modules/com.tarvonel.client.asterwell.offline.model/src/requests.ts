@@ -7,6 +7,7 @@ import type {
   ExplorerConfiguration,
   FilterExpression,
   InstalledBaseSearch,
+  MappedField,
   RuleCondition,
   RuleHeader,
   SearchField,
@@ -33,7 +34,7 @@ export interface SavedState {
 export interface ProductTemplate {
   sfdcId: string;
   template?: TemplateNode;
-  mappings?: { name: string; mappingFields?: { targetField: string; value: string }[] }[];
+  mappings?: { name: string; mappingFields?: MappedField[] }[];
 }
 
 export interface TemplateNode {

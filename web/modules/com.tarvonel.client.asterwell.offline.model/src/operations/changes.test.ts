@@ -145,7 +145,10 @@ it("finds all parts of a new machine by each id that it has had", async () => {
 it("begins new parts with what the machine's template says of their product", async () => {
   const product = (productId: string, newProductValueMap: string) => ({ product: { productId, newProductValueMap } });
   const template = { ...product("p1", ""), children: [product("p2", "NEW"), product("p2", "OTHER")] };
-  const mappingFields = [{ targetField: name("Status"), value: "Ordered" }];
+  const mappingFields = [
+    { targetField: name("Status"), value: "Ordered" },
+    { targetField: name("Date_Installed"), value: "TODAY" },
+  ];
   const Value = JSON.stringify({ template, mappings: [{ name: "NEW", mappingFields }] });
   device.device.run(insertInto("Configuration", { Type: "template", Key: "a7G000000000001EAA", Value }));
   device.device.run(`UPDATE ${MACHINE} SET ${name("GearlensTemplate")} = 'a7G000000000001' WHERE Id = '${FILLER}'`);
@@ -155,6 +158,7 @@ it("begins new parts with what the machine's template says of their product", as
   expect(device.read(`SELECT Id, ${name("Status")} FROM ${MACHINE} WHERE Name = 'New' ORDER BY Id`)).toEqual(
     created.map(({ Id }, index) => ({ Id, [name("Status")]: ["Ordered", ""][index] })),
   );
+  expect(created[0]![name("Date_Installed")]).toBe(DatetimeUtil.getCurrentDatetime("YYYY-MM-DD"));
   expect(logged()).toEqual(created.map(({ Id }) => Id));
 });
 

@@ -1,7 +1,10 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { MappedField } from "../configuration.ts";
+import { valuesOf } from "../mapped-values.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
 import { readTemplates } from "../stored-configuration.ts";
@@ -14,10 +17,11 @@ type Name = "ASTERWELL.CREATE_RECORDS";
 export class CreateRecords extends Operation<Name> {
   protected override async perform({ objectName, records }: Ask<Name>): Promise<StoredRecord[]> {
     const template = await templateOf(records[0]?.[packageName("Top_Level__c")]).catch(() => undefined);
+    const describe = await shareDescribe(objectName);
     const created = await Promise.all(
       records.map(async (record) => ({
         ...record,
-        ...(template && firstValues(template, record[packageName("Product__c")])),
+        ...(template && valuesOf(mappedFields(template, record[packageName("Product__c")]), describe)),
         Id: await newIdFor(objectName),
       })),
     );
@@ -34,10 +38,9 @@ async function templateOf(machineId: Values[string]): Promise<ProductTemplate | 
   return (await readTemplates([Key]))[0];
 }
 
-function firstValues({ template, mappings = [] }: ProductTemplate, productId: Values[string]): Values {
+function mappedFields({ template, mappings = [] }: ProductTemplate, productId: Values[string]): MappedField[] {
   const name = template && productId ? findMap(template, productId) : undefined;
-  const fields = mappings.flatMap((map) => (name && map.name === name ? (map.mappingFields ?? []) : []));
-  return Object.fromEntries(fields.map(({ targetField, value }) => [targetField, value]));
+  return mappings.flatMap((map) => (name && map.name === name ? (map.mappingFields ?? []) : []));
 }
 
 /** The first node with the product decides, from top to bottom, if it names a map. */

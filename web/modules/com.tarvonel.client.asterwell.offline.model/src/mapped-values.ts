@@ -1,0 +1,39 @@
+import { isDateWord, meaningFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import type {
+  ObjectDescribe,
+  RecordTypeInfo,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
+import type { MappedField } from "./configuration.ts";
+import type { Values } from "./requests.ts";
+
+/** What the office has named for the fields of a record, which may say "Today", or call a record type by its name. */
+export function valuesOf(
+  mapped: readonly MappedField[],
+  { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
+): Values {
+  const typeOf = (field: string) => fields.find(({ name }) => name === field)?.type;
+  return Object.fromEntries(
+    mapped.flatMap(({ targetField, value }) => {
+      const isRecordType = targetField === "RecordTypeId";
+      const meant = isRecordType ? recordTypeOf(value, recordTypeInfos) : meaningOf(value, typeOf(targetField));
+      return meant === undefined ? [] : [[targetField, meant]];
+    }),
+  );
+}
+
+function recordTypeOf(value: string, recordTypes: readonly RecordTypeInfo[]): string | undefined {
+  const isMeant = ({ name, fixedName, recordTypeId }: RecordTypeInfo) =>
+    [name, fixedName].includes(value) || recordTypeId === wholeId(value);
+  return recordTypes.find(isMeant)?.recordTypeId;
+}
+
+/** "today" and "klor.today" mean the technician's day, and in a field for moments its beginning. */
+function meaningOf(value: string | undefined, type: string | null | undefined): string {
+  const word = (value ?? "").toLowerCase().replace(/^klor\./, "");
+  const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
+  if (!isDateWord(dateWord)) return value ?? "";
+  const ownType = dateWord === "Now" ? "datetime" : "date";
+  const meant = meaningFor(type === "date" || type === "datetime" ? type : ownType, dateWord);
+  return meant.includes(" ") ? `${meant.replace(" ", "T")}.000+0000` : meant;
+}
