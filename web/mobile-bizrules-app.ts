@@ -1,7 +1,6 @@
 // Offers business rules to a host that has no screens. The host starts the framework with `appConfig`, configType "local".
 import type { Configuration } from "#lib/core";
-import type { BusinessRulesRequest } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
-import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { RulesRequest, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 
 const MODULES = ["com.tarvonel.client.app", "com.tarvonel.client.runtime", "com.tarvonel.client.dpxbizrules"];
 
@@ -19,7 +18,7 @@ const appConfig: Configuration & { version: string; "platform-config": object } 
 };
 
 /** Checks a record against rules, and answers at once with those that fail. */
-function klorExecuteBusinessRules(request: BusinessRulesRequest): Verdicts {
+function klorExecuteBusinessRules(request: RulesRequest): Verdicts {
   return KLOR.create("com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator").evaluateBusinessRules(request);
 }
 

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { RuleCheck } from "./rule-check.ts";
-import type { Issue, RecordTypeNames, RuleEntry, RulesRequest, Verdicts } from "./rules.ts";
+import type { Issue, RuleEntry, RulesRequest, Verdicts } from "./rules.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -10,14 +10,10 @@ declare module "#lib/utils" {
   }
 }
 
-export interface BusinessRulesRequest extends RulesRequest {
-  recordTypeMaps?: RecordTypeNames | null;
-}
-
 /** Checks a record and its lines against rules. A rule describes what is wrong: where its conditions hold, it is broken. */
 export class BusinessRuleValidator extends BaseObject {
   /** Answers each message once, in the order of the rules. The first error in a section ends the check of its lines. */
-  evaluateBusinessRules({ rules, data, fields, recordTypeMaps }: BusinessRulesRequest): Verdicts {
+  evaluateBusinessRules({ rules, data, fields, recordTypeMaps }: RulesRequest): Verdicts {
     const errors = new Map<string, RuleEntry>();
     const warnings = new Map<string, RuleEntry>();
 

@@ -135,6 +135,14 @@ it.each<[string, object, string, string, unknown, unknown]>([
     "Ann",
     "Ann",
   ],
+  [
+    "a record type has its name, also one just chosen",
+    { RecordTypeId: "012" },
+    "Note",
+    "$D.H.RecordTypeId",
+    "Installation",
+    "Installation",
+  ],
   ["an empty check box is not ticked", { Urgent: wrap("Urgent", "false") }, "Note", "$IF($D.H.Urgent,1,2)", 2, "2"],
   ["a ticked one is not 'false'", { Urgent: true }, "Note", "$IF($EQUAL($D.H.Urgent,'false'),1,2)", 2, "2"],
   ["a 'No' is no tick", { Urgent: "true" }, "Urgent", "'No'", "No", false],
@@ -146,6 +154,7 @@ it.each<[string, object, string, string, unknown, unknown]>([
     data: orderWith({ Note: null, ...values }),
     fields,
     pageModel,
+    recordTypeMaps: { Order: [{ recordTypeId: "012", name: "Neue Anlage", fixedName: "Installation" }] },
   });
   expect(response[field]).toBe(found);
   expect(validator.parseResult(response, validator.getUpdatableFields(), fields)[field]).toBe(stored);

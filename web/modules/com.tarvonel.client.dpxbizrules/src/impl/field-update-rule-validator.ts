@@ -3,7 +3,14 @@ import { KLOR, packageField, unwrap } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { forFormulas, forStorage, isStorable } from "./field-values.ts";
-import type { FieldTypes, RuleSet, RulesRequest, Verdicts } from "./rules.ts";
+import {
+  type FieldTypes,
+  fixedNameOf,
+  type RecordTypeNames,
+  type RuleSet,
+  type RulesRequest,
+  type Verdicts,
+} from "./rules.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -31,9 +38,9 @@ export class FieldUpdateRuleValidator extends BaseObject {
    * formula fails, or finds a text for a number or a name for a lookup, its field stays as it is; also, without a warning, where
    * the technician may not see what it reads.
    */
-  evaluateFieldUpdateRules({ rules, data, fields, pageModel }: RulesRequest): ComputedFields {
+  evaluateFieldUpdateRules({ rules, data, fields, pageModel, recordTypeMaps }: RulesRequest): ComputedFields {
     this.#updatableFields = { details: {} };
-    const response = pageModel ? copyForFormulas(data, fields) : data;
+    const response = pageModel ? copyForFormulas(data, fields, recordTypeMaps ?? {}) : data;
     const engine = new FormulaFieldEngine();
     engine.initialize({ contextRoots: ["$D"] });
     let hasFailed = false;
@@ -86,16 +93,25 @@ export class FieldUpdateRuleValidator extends BaseObject {
 }
 
 /** A record and its lines, with their values in the form that formulas use. */
-function copyForFormulas(record: TransactionRecord, fieldTypes: FieldTypes): TransactionRecord {
-  const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
+function copyForFormulas(
+  record: TransactionRecord,
+  fieldTypes: FieldTypes,
+  recordTypes: RecordTypeNames,
+): TransactionRecord {
+  const objectName = record.attributes?.type ?? "";
+  const types = fieldTypes[objectName] ?? {};
   const { details, ...values } = record;
   const copy: TransactionRecord = {};
-  for (const [field, value] of Object.entries(values)) copy[field] = forFormulas(unwrap(value), types[field]);
+  for (const [field, value] of Object.entries(values)) {
+    const plain = unwrap(value);
+    const isRecordType = field === "RecordTypeId";
+    copy[field] = isRecordType ? fixedNameOf(plain, recordTypes[objectName]) : forFormulas(plain, types[field]);
+  }
   if (details) {
     copy.details = Object.fromEntries(
       Object.entries(details).map(([key, { lines }]) => [
         key,
-        { lines: lines.map((line) => copyForFormulas(line, fieldTypes)) },
+        { lines: lines.map((line) => copyForFormulas(line, fieldTypes, recordTypes)) },
       ]),
     );
   }

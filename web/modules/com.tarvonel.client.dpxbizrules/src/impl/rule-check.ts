@@ -3,7 +3,7 @@ import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { type Comparison, comparisonFor } from "./comparison.ts";
 import { shown, withSafeMarkup } from "./rule-message.ts";
-import type { FieldTypes, RecordTypeNames, RuleEntry } from "./rules.ts";
+import { type FieldTypes, fixedNameOf, type RecordTypeNames, type RuleEntry } from "./rules.ts";
 
 /** A rule of one section, made ready once for all its records. */
 export class RuleCheck {
@@ -75,15 +75,7 @@ export class RuleCheck {
   #valueIn(record: TransactionRecord, field: string): unknown {
     const value = unwrap(record[field]);
     if (value === "" || value === undefined) return null;
-    if (field === "RecordTypeId") return this.#fixedNameOf(value);
+    if (field === "RecordTypeId") return fixedNameOf(value, this.#recordTypes);
     return this.#types?.[field] === "date" ? dayIn(value) : value;
-  }
-
-  /** Rules call a record type what the configuration calls it, records also by its id or in the technician's language. */
-  #fixedNameOf(recordType: unknown): unknown {
-    const known = this.#recordTypes?.find(({ recordTypeId, name, fixedName }) =>
-      [recordTypeId, name, fixedName].includes(recordType as string),
-    );
-    return known?.fixedName ?? recordType;
   }
 }

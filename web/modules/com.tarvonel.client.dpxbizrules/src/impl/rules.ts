@@ -57,6 +57,14 @@ export type FieldTypes = Record<string, Record<string, string>>;
 /** By object: what record types are called, in the technician's language and in the configuration. */
 export type RecordTypeNames = Record<string, { recordTypeId: string; name?: string; fixedName?: string }[] | undefined>;
 
+/** Rules call a record type what the configuration calls it, records also by its id or in the technician's language. */
+export function fixedNameOf(recordType: unknown, types: RecordTypeNames[string]): unknown {
+  const known = types?.find(({ recordTypeId, name, fixedName }) =>
+    [recordTypeId, name, fixedName].includes(recordType as string),
+  );
+  return known?.fixedName ?? recordType;
+}
+
 /** A transaction, or any record, and the rules that it has to keep. */
 export interface RulesRequest {
   rules: RuleSets;
@@ -65,6 +73,7 @@ export interface RulesRequest {
   fields: FieldTypes;
   /** The transaction that the data belong to, if they belong to one. */
   pageModel?: object | null;
+  recordTypeMaps?: RecordTypeNames | null;
 }
 
 /** A rule that was broken, with the finished message. */

@@ -87,7 +87,10 @@ export class PageFormulas {
     if (Object.values(rules).every((set) => set.rules.length === 0)) return { errors: [], warnings: [] };
     const data = pageModel.getRawValues();
     const fields = fieldTypesOf(this.objects);
-    const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules({ rules, data, fields, pageModel });
+    const described = Object.entries(this.objects);
+    const recordTypeMaps = Object.fromEntries(described.map(([name, object]) => [name, object?.recordTypeInfos]));
+    const request = { rules, data, fields, pageModel, recordTypeMaps };
+    const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules(request);
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
     return { errors, warnings };
   }
