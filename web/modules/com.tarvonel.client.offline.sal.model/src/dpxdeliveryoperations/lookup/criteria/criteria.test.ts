@@ -65,6 +65,7 @@ it.each([
   ["Contact", `AccountId = ${VALUE} AND Phone = ''`, CUSTOMER, ["Ben Carlsen"]],
   ["Contact", `AccountId = '${VALUE}'`, "noValue", ODD_NAMES],
   ["Contact", `Birthdate = ${VALUE}`, "1980-05-17", ["Anna Brandt"]],
+  ["Contact", `Birthdate = ${VALUE}`, "1980-05-16 23:30:00", ["Anna Brandt"]], // the technician's day has begun
   ["Contact", `CreatedDate >= ${VALUE}`, "2026-01-15 23:30:00", ODD_NAMES],
   ["Contact", `IsDeleted = ${VALUE} AND Birthdate != null`, false, ["Anna Brandt"]],
   [MACHINES, `ZAVAZ__Wear__c = ${VALUE}`, "35.0", ["FM-20 No. 1002"]],

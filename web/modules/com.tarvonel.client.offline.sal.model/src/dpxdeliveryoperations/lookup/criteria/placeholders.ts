@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { NUMBER_TYPES } from "#lib/utils";
+import { copiedTo } from "../../../utils/data/date-words.ts";
 import type { Column } from "./columns.ts";
 import type { Comparison, Literal } from "./criteria.ts";
 
@@ -38,7 +39,7 @@ function typed(text: string, type: string): Literal {
   if (type === "boolean") return { kind: "boolean", text: String(text === "true") };
   if (NUMBER_TYPES.includes(type) && /^-?\d+(\.\d+)?$/.test(text)) return { kind: "number", text };
   const [day] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
-  if (day && type === "date") return { kind: "day", text: day };
+  if (day && type === "date") return { kind: "day", text: copiedTo(type, text) };
   if (day && type === "datetime") return day === text ? { kind: "day", text } : { kind: "moment", text };
   return { kind: "text", text };
 }
