@@ -1,4 +1,5 @@
 /** Records of the org as a list shows them: references are found and shown by name. */
+import { NUMBER_TYPES } from "#lib/utils";
 import { containing } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { FieldDescribes, Values } from "./requests.ts";
 
@@ -20,7 +21,17 @@ export function columnsOf(list: OrgList): string[] {
 export function holdsText(list: OrgList): string {
   const { text, searchFields = [] } = list;
   if (!text || searchFields.length === 0) return "";
-  return `(${searchFields.map((name) => `${columnOf(name, list)} LIKE ${containing(text)}`).join(" OR ")})`;
+  const texts = searchFields.filter((name) => canHoldText(name, list));
+  const columns = (texts.length > 0 ? texts : ["Name"]).map((name) => columnOf(name, list));
+  return `(${columns.map((column) => `${column} LIKE ${containing(text)}`).join(" OR ")})`;
+}
+
+const NO_TEXTS = [...NUMBER_TYPES, "id", "boolean", "date", "datetime", "time", "multipicklist"];
+
+/** The org refuses the whole question if it is to look for a text in another field. */
+function canHoldText(name: string, { fieldsDescribe }: OrgList): boolean {
+  const describe = fieldsDescribe?.[name];
+  return describe?.["filterable"] !== false && !NO_TEXTS.includes(describe?.type ?? "");
 }
 
 export function shownValues(record: object, list: OrgList): Values {

@@ -8,13 +8,17 @@ const { device } = await startDevice();
 it("finds records that only the org has, by what stands in them and by whom they refer to", async () => {
   await device.technician.post("/services/data/v35.0/sobjects/Contact", { LastName: "O'Neil 50% & Sons" });
   const find = async (objectName: string, fields: string[], text: string) => {
-    const fieldsDescribe = { AccountId: { name: "AccountId", type: "reference", relationshipName: "Account" } };
+    const fieldsDescribe = {
+      AccountId: { name: "AccountId", type: "reference", relationshipName: "Account" },
+      Birthdate: { name: "Birthdate", type: "date" },
+    };
     return ask(GetLookupData, { objectName, fields, searchFields: fields.slice(1), fieldsDescribe, text });
   };
   expect(await find("Contact", ["Id", "Name"], "'Neil 50% &")).toMatchObject([{ Name: "O'Neil 50% & Sons" }]);
   expect(await find("Contact", ["Id", "Name", "AccountId"], "dairy")).toContainEqual(
     expect.objectContaining({ Name: "Anna Brandt", AccountId: "Northfield Dairy" }),
   );
+  expect(await find("Contact", ["Id", "Birthdate"], "Anna")).toHaveLength(1); // no day holds a name
   device.isConnected = false;
   expect(await find("Product2", ["Id", "Name"], "")).toEqual([]);
 });
