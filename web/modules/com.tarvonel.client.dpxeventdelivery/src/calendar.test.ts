@@ -79,6 +79,7 @@ it("shows each event by the user's clock, with what it is for", async () => {
     EventType: PACKAGE_EVENT,
     Subject: "Clinic visit",
     StartDateTime: expect.stringContaining("11:00:00"),
+    ZAVAZ__StartDateTime__c: expect.stringContaining("11:00:00"),
     WO_City: "Kiel",
   });
   const training = rowOf(TRAINING!)!;

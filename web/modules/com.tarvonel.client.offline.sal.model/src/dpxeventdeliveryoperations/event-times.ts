@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { packageName } from "#lib/utils";
 import { fieldsOf } from "./event-fields.ts";
 import type { StoredEvent } from "./event-rows.ts";
 
@@ -14,7 +15,8 @@ export function withUserTimes<Row extends StoredEvent>(event: Row): Row & Times 
 }
 
 function userTimes(event: StoredEvent): Times {
-  const stored = TIMES.filter((field) => field in event);
+  const names = TIMES.flatMap((field) => [field, packageName(`${field}__c`)]); // the office's subjects use both
+  const stored = names.filter((field) => field in event);
   const converted = stored.map((field) => [field, DatetimeUtil.convertToTimezone(String(event[field] ?? ""))]);
   return {
     ...(Object.fromEntries(converted) as Times),
