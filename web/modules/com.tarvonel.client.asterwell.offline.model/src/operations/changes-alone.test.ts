@@ -87,6 +87,14 @@ it("keeps a machine back until it has what its page asks for, wherever else it i
   expect(logged()).not.toContain(FILLER);
   await ask(ApplyFieldUpdate, { targetIds: [FILLER], mapName: "Serial_Lot_Number", cascade: false });
   expect(logged()).toContain(FILLER);
+
+  const records = [{ Name: "Waits for a day" }, { Name: "Waits for nothing that the org alone writes" }];
+  const [pump, valve] = await ask(CreateRecords, { objectName: MACHINE, records });
+  const number = (Id: string, wanted: string) =>
+    ask(SaveRecord, { ...question, record: { Id, [name]: "8" }, requiredFields: { [wanted]: true } });
+  await number(pump!.Id, "ZAVAZ__Date_Installed__c");
+  await number(valve!.Id, "SystemModstamp");
+  expect(logged()).toEqual([FILLER, valve!.Id]);
 });
 
 it("sends the values that the office has named for customers", async () => {

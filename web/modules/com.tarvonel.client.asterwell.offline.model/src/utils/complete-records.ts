@@ -6,14 +6,12 @@ export type RequiredFields = Readonly<Record<string, boolean>>;
 
 /** Whether a new record with these values would be taken. A value that is null was never on this device: it isn't missing. */
 export function isComplete(record: SqlRow, fields: readonly DescribedField[], required: RequiredFields = {}): boolean {
-  const isMissing = (name: string) => record[name] === "";
-  return !(
-    fields.some((field) => isRequired(field) && isMissing(field.name)) ||
-    Object.entries(required).some(([name, isNeeded]) => isNeeded && isMissing(name))
-  );
+  return !fields.some((field) => record[field.name] === "" && isRequired(field, required));
 }
 
-/** An unticked box counts as a value. */
-function isRequired({ type, createable, nillable, defaultedOnCreate }: DescribedField): boolean {
-  return Boolean(createable) && !nillable && !defaultedOnCreate && type !== "boolean";
+/** An unticked box counts as a value, and nobody has to fill what he may only read. */
+function isRequired(field: DescribedField, required: RequiredFields): boolean {
+  const { name, type, createable, updateable, nillable, defaultedOnCreate } = field;
+  if (!createable || type === "boolean") return false;
+  return (!nillable && !defaultedOnCreate) || Boolean(updateable && required[name]);
 }
