@@ -8,7 +8,10 @@ const REACH = 400;
 
 /** The parts of an event, one for each day on which it takes place. Its times are texts, and so compare like the times. */
 export function splitIntoDays(event: Timed): CalendarEvent[] {
-  if (dayOf(event.start) === dayOf(event.end)) return [{ ...event, multiDayEvent: false, multiDayEventIndex: 0 }];
+  const single = { multiDayEvent: false, multiDayEventIndex: 0 };
+  if (dayOf(event.start) === dayOf(event.end)) return [{ ...event, ...single }];
+  // whoever has mistyped its end still expects somebody to come
+  if (event.end < event.start) return [{ ...event, end: event.start, ...single }];
 
   const { id } = event;
   const [start, end] = shownTimes(event);

@@ -36,7 +36,7 @@ it.each([
     ["03-07 10:00 to 03-07 23:59, 1", "03-08 00:00 to 03-08 23:59, 2", "03-09 00:00 to 03-09 09:00, 3"],
   ],
   ["in an hour that the device's clock skips", "03-08 02:15", "03-08 02:45", ["03-08 02:15 to 03-08 02:45"]],
-  ["ending days before it begins", "01-05 09:00", "01-03 10:00", []],
+  ["ending days before it begins", "01-05 09:00", "01-03 10:00", ["01-05 09:00 to 01-05 09:00"]],
 ])("has a part for each day of an event: %s", (_, start, end, parts) => {
   const events = show({ StartDateTime: `2026-${start}:00`, EndDateTime: `2026-${end}:00` });
   const time = (value: unknown) => String(value).slice(5, 16);
