@@ -1,3 +1,4 @@
+import { isEmpty } from "#lib/utils";
 import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
@@ -90,9 +91,12 @@ function withNeeded(waiting: readonly WaitingChange[], wanted: readonly string[]
   return waiting.filter(({ Id }) => needed.has(Id));
 }
 
+/** Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick. */
 function toSend(sync: SyncRun, { Id: localId, objectName, changedAt, record }: WaitingChange): SentRecord {
-  const fields = sync.describe(objectName).fields.filter(({ createable }) => createable);
-  const values = fields.map((field) => [field.name, valueForOrg(record, field)]).filter(([, value]) => value);
+  const filled = sync
+    .describe(objectName)
+    .fields.filter(({ name, createable }) => createable && !isEmpty(record[name]));
+  const values = filled.map((field) => [field.name, valueForOrg(record, field)]);
   return { localId, changedAt, values: Object.fromEntries(values) };
 }
 

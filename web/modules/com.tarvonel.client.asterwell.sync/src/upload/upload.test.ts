@@ -122,6 +122,8 @@ it("has a new machine once when a first sync brings it after its answer got lost
   await make(MACHINE, "a0I_local_2_4", { Name: "Pump", ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER });
   org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
   await device.sync({ type: "incremental" });
+  const [sent] = device.read<{ Value: string }>("SELECT Value FROM ClientCache WHERE Key = 'UnansweredInserts'");
+  expect(sent!.Value).not.toContain("ZAVAZ__IsSwapped__c"); // the org may tick it
   org.switches.mishaps.length = 0;
   await device.sync({ type: "initial", IBs: [FILLER] });
   expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Pump'`)).toHaveLength(1);
