@@ -173,7 +173,8 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
   override isValid(): Validity {
     const value = this.getValue();
     const isEmpty = value === "" || (Array.isArray(value) && value.length === 0);
-    return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isEmpty };
+    const isOpen = isEmpty && this.members.length > 0; // nobody can give an answer that isn't offered
+    return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isOpen };
   }
 }
 

@@ -303,6 +303,7 @@ describe("choices", () => {
     const items = ["a", "b", "c"].map((value) => ({ label: value, value }));
     const group = show("klor.field.checkboxgroup", { items, required: true });
     expect(group.isValid().isRequired).toBe(true);
+    expect(show("klor.field.checkboxgroup", { items: [], required: true }).isValid().isRequired).toBe(false);
     group.setValue("c;a");
     expect(group.getValue()).toEqual(["a", "c"]);
     const radios = show("klor.field.radiogroup", { items, value: "b" });
