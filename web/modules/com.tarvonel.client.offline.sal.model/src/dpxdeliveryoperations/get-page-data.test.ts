@@ -190,6 +190,16 @@ describe("a page", () => {
   });
 
   it.each([
+    ["WO_VIEW", "PARTS", [0, 1]],
+    ["WO_FOLLOWUP", "PARTS", [0]],
+    ["WO_FOLLOWUP", "SOURCECHILD", [0]],
+  ])("%s opens without those of its %s where the technician may not see them", async (processId, component, lines) => {
+    device.run(`UPDATE SFProcessComponent SET object_name = 'Secret__c' WHERE Id = 'C_${processId}_${component}'`);
+    const data = await open(processId, FULL_ORDER);
+    expect([data.getError(), linesOf(data).map(({ length }) => length)]).toEqual([undefined, lines]);
+  });
+
+  it.each([
     ["WO_EDIT", { refreshData: true }, [FULL_ORDER, ...[1, 2, 3, 4].map(lineId)]],
     ["WO_REORDER", {}, [FULL_ORDER]],
     ["WO_VIEW", {}, []],

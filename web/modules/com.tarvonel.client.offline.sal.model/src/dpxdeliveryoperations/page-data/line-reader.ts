@@ -3,6 +3,7 @@ import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { type DisplayFields, knownDisplayFields } from "../../utils/data/reading-statement.ts";
 import { evaluate } from "../../utils/expressions/evaluate.ts";
 import { shareDescribe } from "../../utils/meta-data/describes.ts";
+import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
 import { sqlName } from "../../utils/statements.ts";
@@ -29,6 +30,7 @@ export class LineReader {
     { target_object_name: table, parent_column }: ProcessComponent,
     { sorting = [], expressionId, displayFields }: LinesWanted,
   ): Promise<OfflineRecord[]> {
+    if (!getIdForTable(table)) return []; // the technician may not see such lines
     const { fields } = await shareDescribe(table);
     const references = namedReferences(fields, await knownDisplayFields(fields, displayFields));
     const rowsInOrder = (order: string) => {
