@@ -71,6 +71,11 @@ describe("a record qualifies by", () => {
     expect(await Expressions.evaluate({ expressionId: "E1", data: order({ Field: stored }) })).toEqual([expected]);
   });
 
+  it("a field whose name the condition writes in another letter case", async () => {
+    configure("", [["zavaz__CITY__c", "string", "eq", "Rome"]]);
+    expect(await Expressions.evaluate({ expressionId: "E1", data: order({ ZAVAZ__City__c: "Rome" }) })).toEqual([true]);
+  });
+
   it("every condition, unless the expression says otherwise, and with its reason", async () => {
     configure("1 OR 2", [
       ["City", "string", "eq", "Rome"],

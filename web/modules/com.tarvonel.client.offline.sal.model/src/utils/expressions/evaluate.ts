@@ -6,7 +6,7 @@ import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { getRecord } from "../data/read-record.ts";
-import { type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
+import { type DescribedField, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
 import { getProcess } from "../meta-data/processes.ts";
 import { execQuery, logger } from "../query.ts";
@@ -61,8 +61,8 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
 
   try {
     const objectName = (records[0] as DataRecord).attributes?.type ?? "";
-    const { recordTypeInfos } = await shareDescribe(objectName);
-    const rows = await loadExpression(expressionId || "");
+    const { fields, recordTypeInfos } = await shareDescribe(objectName);
+    const rows = spellFields(await loadExpression(expressionId || ""), fields);
     return records.map((record) => {
       const result = meets(valuesOf(record, rows, recordTypeInfos), rows);
       return returnMessage ? { result, message: rows[0]!.error_message } : result;
@@ -86,6 +86,15 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   if (rows.length === 0) throw new Error(`No expressions found in DB for ${expressionId}`);
   writeToJSCache(CACHE, expressionId, rows);
   return rows;
+}
+
+/** Names the fields as their object does. Conditions may hold another letter case, as the org itself allows. */
+function spellFields(rows: ExpressionRow[], fields: readonly DescribedField[]): ExpressionRow[] {
+  return rows.map((row) => {
+    const name = row.source_field_name?.toLowerCase();
+    const known = fields.find((field) => field.name.toLowerCase() === name);
+    return known ? { ...row, source_field_name: known.name } : row;
+  });
 }
 
 /** What the conditions look at: texts as they are shown, and the record type by its name in the configuration. */
