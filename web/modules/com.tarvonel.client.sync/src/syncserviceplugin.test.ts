@@ -121,6 +121,18 @@ it("brings a record with its lines, around what waits here, and takes it back wh
   expect(here()[0]).toBe(1);
 });
 
+it("brings a case with what the office has put on its page as lines", async () => {
+  const [recordId, order] = ["500000000000002AAA", "a0W000000000008EAA"];
+  device.run(`DELETE FROM ZAVAZ__Service_Order__c WHERE Id = '${order}'`);
+  device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
+    ('visit', 'TARGET', 'Case', '', ''),
+    ('visit', 'TARGETCHILD', 'ZAVAZ__Service_Order__c', 'ZAVAZ__Case__c', 'orders')`);
+  await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Case" } });
+  expect(device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__Case__c = '${recordId}'`)).toEqual([
+    { Id: order },
+  ]);
+});
+
 it("reads a feed to its end, with all comments, and writes into it", async () => {
   device.run("UPDATE MobileDeviceSettings SET value = '2' WHERE setting_id = 'Chatter Threads'");
   const read = async () => {

@@ -13,8 +13,8 @@ export interface RecordGroup {
 
 export interface ServerRecord {
   parent?: RecordGroup;
-  /** Lines of a work order. */
-  child?: RecordGroup;
+  /** Its lines, by their object. */
+  lines: RecordGroup[];
   /** What prices of a work order are worked out from. */
   prices: RecordGroup[];
 }
@@ -32,7 +32,7 @@ export function questionFor(recordId: string, objectName: string): ServerRequest
 }
 
 export function readServerRecord(reply: ServerReply | null): ServerRecord {
-  const found: ServerRecord = { prices: [] };
+  const found: ServerRecord = { lines: [], prices: [] };
   for (const { value: name, valueMap } of reply?.valueMap ?? []) {
     const items = valueMap ?? [];
     const group = (key: string): RecordGroup | undefined => {
@@ -40,7 +40,8 @@ export function readServerRecord(reply: ServerReply | null): ServerRecord {
       return records.length > 0 ? { name: String(name), records } : undefined;
     };
     found.parent ??= group("Parent_Record");
-    found.child ??= group("Child_Record");
+    const child = group("Child_Record");
+    if (child) found.lines.push(child);
     const prices = items.filter(({ key }) => key === "PRICING_DATA").flatMap((entry) => entry.valueMap ?? []);
     for (const { key = "", valueMap: listed } of prices) {
       const records = (listed ?? []).flatMap(({ value }) => recordIn(value));
@@ -51,12 +52,12 @@ export function readServerRecord(reply: ServerReply | null): ServerRecord {
 }
 
 /**
- * Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from. A
- * work order comes last: should the power go, it isn't there yet, rather than without its lines.
+ * Stores the records below the technician's unsent edits, with the names that they mention, and notes where they are from.
+ * Their owner comes last: should the power go, it isn't there yet, rather than without its lines.
  */
-export async function storeServerRecord(step: SyncEvent, { parent, child, prices }: ServerRecord): Promise<void> {
-  for (const group of [parent, child]) if (group) step._bufferRecordNames(group.records);
-  for (const { name, records } of [child, ...prices, parent].flatMap((group) => group ?? [])) {
+export async function storeServerRecord(step: SyncEvent, { parent, lines, prices }: ServerRecord): Promise<void> {
+  for (const group of [parent, ...lines]) if (group) step._bufferRecordNames(group.records);
+  for (const { name, records } of [...lines, ...prices, parent].flatMap((group) => group ?? [])) {
     const index = records.map(({ Id, LastModifiedDate }) => ({
       Id,
       last_modified_date: step._convertRecordFieldTypeDatetime(LastModifiedDate),

@@ -226,7 +226,8 @@ export function absentFrom(reply: ServiceData, objectName: string): string[] {
   return (reply["SAFE_TO_DELETE"] as Record<string, string[]> | undefined)?.[objectName] ?? [];
 }
 
-function recordsIn(texts: unknown): SyncRecord[] {
+/** The records in a part of a reply. */
+export function recordsIn(texts: unknown): SyncRecord[] {
   return [texts ?? []].flat().flatMap((text) => {
     const record = KLOR.toObject<SyncRecord>(text);
     return record && typeof record === "object" ? [record] : [];

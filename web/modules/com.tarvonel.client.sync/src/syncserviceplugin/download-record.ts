@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SyncEventCollection } from "../api/sync-event-collection.ts";
 import type { ServerReply } from "../api.ts";
+import { fetchOwnLines } from "../ondemand/own-lines.ts";
 import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../ondemand/server-record.ts";
 import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -43,6 +44,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
       const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
       const found = readServerRecord(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }));
       if (!found.parent && !this.#isCancelled) throw NOT_THERE;
+      found.lines.push(...(await fetchOwnLines(recordId, objectName)));
       const groups = await this.#withOldRows(found);
       if (this.#isCancelled) return new Promise<never>(() => {}); // nobody waits any more
       const state = {};
@@ -66,8 +68,8 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
     if (typeof tell === "function") tell({ success });
   }
 
-  async #withOldRows({ parent, child, prices }: ServerRecord): Promise<DownloadedRecords[]> {
-    const groups = [parent, child, ...prices].flatMap((group) => group ?? []);
+  async #withOldRows({ parent, lines, prices }: ServerRecord): Promise<DownloadedRecords[]> {
+    const groups = [parent, ...lines, ...prices].flatMap((group) => group ?? []);
     return Promise.all(
       groups.map(async ({ name, records }) => {
         const ids = sqlLiteral(records.map(({ Id }) => String(Id)));

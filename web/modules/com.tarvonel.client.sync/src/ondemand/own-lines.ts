@@ -1,0 +1,35 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import type { ServerReply } from "../api.ts";
+import { recordsIn } from "../syncevent/record-downloads.ts";
+import { serviceDataToObject } from "../syncevent/service-data.ts";
+import { askDevice, askServer, queryServer } from "../syncserviceplugin/requests.ts";
+import type { RecordGroup } from "./server-record.ts";
+
+/**
+ * The server sends the package's own lines of a work order along with it, but neither those of cases nor those of the
+ * office's own kinds. Pages would show none, and save sums of nothing.
+ */
+export async function fetchOwnLines(recordId: string, objectName: string): Promise<RecordGroup[]> {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  if (![orders, "Case"].includes(objectName)) return [];
+  const kinds = await askDevice<{ name: string; field: string }[]>({
+    query: `SELECT DISTINCT line.object_name AS name, line.parent_column AS field
+      FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
+      WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
+        AND owner.component_type = 'TARGET' AND owner.object_name = ${sqlLiteral(objectName)}
+        AND line.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')`,
+  });
+  return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
+}
+
+async function fetchLines(name: string, field: string, recordId: string): Promise<RecordGroup[]> {
+  const query = `SELECT Id FROM ${name} WHERE ${field} = ${queryLiteral(recordId)}`;
+  const { records } = await queryServer<{ Id: string }>(query);
+  if (records.length === 0) return [];
+  const valueMap = [{ key: "TX_OBJECT", value: name, values: records.map(({ Id }) => Id) }];
+  const data = { eventType: "SYNC", eventName: "TX_FETCH", valueMap };
+  const reply = await askServer<ServerReply>({ methodName: "DataSyncRequest", data });
+  return [{ name, records: recordsIn(serviceDataToObject(reply)[0]) }];
+}
