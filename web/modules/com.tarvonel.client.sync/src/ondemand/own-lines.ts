@@ -12,16 +12,19 @@ import type { RecordGroup } from "./server-record.ts";
  * office's own kinds. Pages would show none, and save sums of nothing.
  */
 export async function fetchOwnLines(recordId: string, objectName: string): Promise<RecordGroup[]> {
-  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  if (![orders, "Case"].includes(objectName)) return [];
-  const kinds = await askDevice<{ name: string; field: string }[]>({
-    query: `SELECT DISTINCT line.object_name AS name, line.parent_column AS field
-      FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
-      WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
-        AND owner.component_type = 'TARGET' AND owner.object_name = ${sqlLiteral(objectName)}
-        AND line.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')`,
-  });
+  const query = `SELECT DISTINCT name, field FROM (${selectOwnLines()}) WHERE owner = ${sqlLiteral(objectName)}`;
+  const kinds = await askDevice<{ name: string; field: string }[]>({ query });
   return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
+}
+
+/** Selects the objects of such lines on the device, with the field that names the order or case to which they belong. */
+export function selectOwnLines(): string {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  return `SELECT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
+    FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
+    WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
+      AND owner.component_type = 'TARGET' AND owner.object_name IN (${sqlLiteral([orders, "Case"])})
+      AND line.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')`;
 }
 
 async function fetchLines(name: string, field: string, recordId: string): Promise<RecordGroup[]> {

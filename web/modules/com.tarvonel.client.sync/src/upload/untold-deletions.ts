@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { selectOwnLines } from "../ondemand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
@@ -11,13 +12,19 @@ const TOLD_FOR = 14 * 86_400_000;
 
 /**
  * After a long holiday the server no longer tells of everything that was deleted meanwhile. A line that the office has taken
- * off an order would be printed and paid for ever after: the device asks for what it has.
+ * off an order or a case would be printed and paid for ever after: the device asks for what it has.
  */
 export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
   const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
   if (!(Date.parse(String(now)) - Date.parse(String(last)) > TOLD_FOR)) return;
-  const objects = [...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName), "Task"];
-  for (const object of objects.filter((name) => step._isTableInDatabase(name))) {
+  const own = await step._initSQLServiceRequest<{ name: string }>({ query: selectOwnLines() });
+  const objects = new Set([
+    ...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName),
+    "Case",
+    "Task",
+    ...own.map(({ name }) => name),
+  ]);
+  for (const object of [...objects].filter((name) => step._isTableInDatabase(name))) {
     const query = `SELECT Id FROM ${sqlName(object)} WHERE NOT ${IS_LOCAL}`;
     for (const batch of batchesOf(await step._initSQLServiceRequest<{ Id: string }>({ query }))) {
       const ids = batch.map(({ Id }) => Id);

@@ -275,18 +275,21 @@ function changeAnswers(change: (entries: { key: string }[]) => object[]): void {
   };
 }
 
-it("finds out after a holiday what was deleted longer ago than the org can tell", async () => {
-  const deleted = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`)[0]!
-    .Id;
-  const lines = () => device.read<{ Id: string }>(`SELECT Id FROM ${LINE}`).map(({ Id }) => Id);
-  const others = lines().filter((id) => id !== deleted);
-  await (await Office.open(org)).delete(LINE, deleted);
-  changeAnswers((entries) => entries.filter(({ key }) => key !== "GET_DELETE"));
-  device.device.run("UPDATE ClientCache SET value = datetime(value, '-42 days') WHERE key LIKE 'LAST_SYNC_TIME%'");
-  await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]]);
-  expect(lines()).toEqual(expect.arrayContaining(others));
-  expect(lines()).not.toContain(deleted);
-});
+it.each([LINE, "Contact"])(
+  "finds out after a holiday which %s was deleted longer ago than the org can tell",
+  async (line) => {
+    device.device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id)
+    VALUES ('visit', 'TARGET', 'Case', '', ''), ('visit', 'TARGETCHILD', 'Contact', 'X_Case__c', 'people')`);
+    const lines = () => device.read<{ Id: string }>(`SELECT Id FROM ${line}`).map(({ Id }) => Id);
+    const [deleted, ...others] = lines();
+    await (await Office.open(org)).delete(line, deleted!);
+    changeAnswers((entries) => entries.filter(({ key }) => key !== "GET_DELETE"));
+    device.device.run("UPDATE ClientCache SET value = datetime(value, '-42 days') WHERE key LIKE 'LAST_SYNC_TIME%'");
+    await device.sync([...structuredClone(UPLOAD), ["SyncFetchUpdatedRecords"]]);
+    expect(lines()).toEqual(expect.arrayContaining(others));
+    expect(lines()).not.toContain(deleted);
+  },
+);
 
 it.each([
   ["ids", { values: ["003000000000001AAA"], valueMap: null }],
