@@ -156,15 +156,22 @@ it.each([
     await engine.refreshData();
     return engine.getDataModel().__eventData.find(({ Subject }) => Subject === "Day off")!;
   };
-  const wholeDay = { StartDateTime: "2026-06-16 00:00:00", EndDateTime: "2026-06-17 00:00:00" };
+  const dayOf = (day: number) => ({
+    StartDateTime: `2026-06-${day} 00:00:00`,
+    EndDateTime: `2026-06-${day + 1} 00:00:00`,
+  });
   const page = await technician.open(`${pages}_001`);
   page.type(title, "Day off");
   page.type(field("StartDateTime"), "2026-06-15 22:30:00");
   page.type(field("EndDateTime"), "2026-06-16 22:00:00");
   const { Id, ...created } = await save(page, true);
-  expect(created).toMatchObject({ IsAllDayEvent: "true", ...wholeDay });
+  expect(created).toMatchObject({ IsAllDayEvent: "true", ...dayOf(16) });
+  const change = await technician.open(`${pages}_004`, Id);
+  change.type(field("StartDateTime"), "2026-06-16 22:00:00");
+  change.type(field("EndDateTime"), "2026-06-17 22:00:00");
+  expect(await save(change, true)).toMatchObject({ IsAllDayEvent: "true", ...dayOf(17) });
   const withTimes = await save(await technician.open(`${pages}_004`, Id), false);
-  expect(withTimes).toMatchObject({ IsAllDayEvent: "false", ServerStart: "2026-06-15 22:00:00", ...wholeDay });
+  expect(withTimes).toMatchObject({ IsAllDayEvent: "false", ServerStart: "2026-06-16 22:00:00", ...dayOf(17) });
   await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: Id });
 });
 

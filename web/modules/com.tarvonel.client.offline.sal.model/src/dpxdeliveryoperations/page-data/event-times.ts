@@ -43,8 +43,14 @@ export function completeTimes(record: RecordData, type: string): void {
   const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
   const isMoved = known && (start !== known[fields[0]!] || end !== known[fields[1]!]);
   if (is === was && !isMoved) return;
-  const times = is && !was ? wholeDaysOf(type, start, end) : timesOf(type, start, end);
+  const takesDays = is && (!was || [start, end].every(isMidnight));
+  const times = takesDays ? wholeDaysOf(type, start, end) : timesOf(type, start, end);
   for (const [field, value] of Object.entries(times)) if (!known || field in known) record[field] = value;
+}
+
+/** By the user's clock. */
+function isMidnight(serverTime: string): boolean {
+  return DatetimeUtil.convertToTimezone(serverTime).endsWith(" 00:00:00");
 }
 
 function isEvent(type: string): boolean {
