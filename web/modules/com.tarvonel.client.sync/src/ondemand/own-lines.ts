@@ -24,7 +24,8 @@ export function selectOwnLines(): string {
     FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
     WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
       AND owner.component_type = 'TARGET' AND owner.object_name IN (${sqlLiteral([orders, "Case"])})
-      AND line.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')`;
+      AND owner.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
+      AND line.parent_column COLLATE NOCASE IN (SELECT name FROM pragma_table_info(line.object_name))`;
 }
 
 async function fetchLines(name: string, field: string, recordId: string): Promise<RecordGroup[]> {

@@ -3,6 +3,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
+import { selectOwnLines } from "../ondemand/own-lines.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
@@ -40,16 +41,20 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const named = await selectNamed(step);
-  if (named === undefined) return; // nobody knows what is needed
+  const own = await readRows<{ name: string; field: string; owner: string }>(step, { query: selectOwnLines() });
+  if (named === undefined || !own) return; // nobody knows what is needed
+  const belongings = [{ name: lines, field: orders, owner: orders }, ...own];
   const tables = await step._initSQLServiceRequest<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${sqlLiteral(excluded)})
       AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
-      ORDER BY object_name = ${sqlLiteral(lines)}`,
+      ORDER BY object_name IN (${sqlLiteral(belongings.map(({ name }) => name))})`,
   });
   for (const { object_name } of tables) {
-    // an order that stays would look as if nothing had been done on it
-    const isStray =
-      object_name === lines ? `AND ifnull(${sqlName(orders)}, '') NOT IN (SELECT Id FROM ${sqlName(orders)})` : "";
+    // an order or a case that stays would look as if nothing had been done on it
+    const isStray = belongings
+      .filter(({ name }) => name === object_name)
+      .map(({ field, owner }) => `AND ifnull(${sqlName(field)}, '') NOT IN (SELECT Id FROM ${sqlName(owner)})`)
+      .join(" ");
     await deleteBesidesKept(step, object_name, [
       `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL} ${isStray}
         AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${IN_WORK}${named})`,

@@ -57,13 +57,19 @@ it("takes an order that was fetched on demand with its lines, or leaves both", a
   const [old, young] = ["a0W000000000998AAA", "a0W000000000999AAA"];
   device.device.run(insertInto<string>(ORDER, { Id: old, LastModifiedDate }));
   device.device.run(insertInto<string>(ORDER, { Id: young, LastModifiedDate: new Date().toISOString().slice(0, 10) }));
+  // the office has put contacts on the order's page, too
+  const OWN = "Contact";
+  device.device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id)
+    VALUES ('visit', 'TARGET', '${ORDER}', '', ''), ('visit', 'TARGETCHILD', '${OWN}', 'AccountId', 'people')`);
   for (const order of [old, young]) {
     device.device.run(insertInto<string>(LINE, { Id: order.replace("W", "L"), [ORDER]: order, LastModifiedDate }));
+    device.device.run(insertInto<string>(OWN, { Id: order.replace("W", "C"), AccountId: order, LastModifiedDate }));
   }
   await device.sync([...STEPS], "PURGE");
-  expect([...idsIn(ORDER), ...idsIn(LINE)].filter((id) => /99[89]AAA/.test(id))).toEqual([
+  expect([ORDER, LINE, OWN].flatMap(idsIn).filter((id) => /99[89]AAA/.test(id))).toEqual([
     young,
     young.replace("W", "L"),
+    young.replace("W", "C"),
   ]);
 });
 

@@ -279,7 +279,7 @@ it.each([LINE, "Contact"])(
   "finds out after a holiday which %s was deleted longer ago than the org can tell",
   async (line) => {
     device.device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id)
-    VALUES ('visit', 'TARGET', 'Case', '', ''), ('visit', 'TARGETCHILD', 'Contact', 'X_Case__c', 'people')`);
+    VALUES ('visit', 'TARGET', '${ORDER}', '', ''), ('visit', 'TARGETCHILD', 'Contact', 'AccountId', 'people')`);
     const lines = () => device.read<{ Id: string }>(`SELECT Id FROM ${line}`).map(({ Id }) => Id);
     const [deleted, ...others] = lines();
     await (await Office.open(org)).delete(line, deleted!);
