@@ -33,10 +33,11 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   }
 
   override showStored(id: unknown, recordId?: unknown): void {
+    const shown = this.#id;
     this.#recordId = recordId;
     this.#id = String(id ?? "");
     this.#companions = {};
-    this.#show("");
+    if (this.#id !== shown) this.#show(""); // what stays doesn't blink
     if (this.#id) void this.#showName(this.#id);
   }
 
