@@ -10,6 +10,7 @@ import type { OpenPage } from "#modules/com.tarvonel.client.dpxdelivery/src/test
 import { Technician } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/technician";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventRow, NewEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
@@ -239,6 +240,16 @@ it("says when nothing could be stored, and leaves the event as it was", async ()
   expect(await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: SEALS! })).toHaveProperty("error");
   expect(stored("Event", SEALS!)).toEqual(before);
   expect(logged()).toEqual([]);
+});
+
+it("moves no event whose time the technician may only read", async () => {
+  const { fields } = await shareDescribe("Event");
+  const start = fields.find(({ name }) => name === "StartDateTime")!;
+  const before = stored("Event", SEALS!);
+  Object.assign(start, { updateable: false });
+  expect(await move(SEALS!, "2026-05-01 08:00:00", "2026-05-01 09:00:00")).toHaveProperty("error");
+  Object.assign(start, { updateable: true });
+  expect(stored("Event", SEALS!)).toEqual(before);
 });
 
 it("keeps the calendar that it has when the events can't be read, and says so", async () => {

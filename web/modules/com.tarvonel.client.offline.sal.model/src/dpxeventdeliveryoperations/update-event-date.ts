@@ -2,8 +2,9 @@ import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { noteDispute, noteOwnForm } from "../utils/data/disputes.ts";
 import { getRecord } from "../utils/data/read-record.ts";
+import { shareFields } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
-import { fieldsOf } from "./event-fields.ts";
+import { fieldOf, fieldsOf } from "./event-fields.ts";
 import { timesOf } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
@@ -13,13 +14,18 @@ type Move = Ask<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE">;
 
 /** Moves an event. One that took whole days has times from now on. */
 export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE"> {
-  protected override async perform({ recordId, startDate, endDate, shown }: Move): Promise<undefined> {
+  protected override async perform({ recordId, startDate, endDate, shown }: Move): Promise<EventFailure | undefined> {
     if (!recordId || !startDate || !endDate) {
       logger().error("Cannot update date on event record. Missing all required request data");
-      return;
+      return undefined;
     }
     const record = await getRecord({ Id: recordId });
     const objectName = record.getTableName()!;
+    const fields = await shareFields(objectName);
+    const start = fields.find(({ name }) => name === fieldOf(objectName, "StartDateTime"));
+    if (start?.["updateable"] === false) {
+      return { error: "Only the office can move this event." }; // no sync would tell it the new time
+    }
     const values = timesOf(objectName, startDate, endDate);
     for (const [field, value] of Object.entries(values)) {
       if (record.getFieldDef(field)) record.setValue(field, value); // some orgs hide or lack the less important ones
@@ -32,6 +38,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
     const { isInsert, change } = await record.writeRecord();
     noteOwnForm({ Id: record.Id, ...ends }); // the next move may begin before the calendar shows this one
     await logChange(change ? { [isInsert ? "insertRecords" : "updateRecords"]: [change] } : {});
+    return undefined;
   }
 
   protected override recover(reason: unknown, { recordId }: Move): EventFailure {
