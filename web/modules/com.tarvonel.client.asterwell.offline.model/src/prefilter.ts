@@ -1,13 +1,13 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import {
   compareWithDay,
+  isChosen,
   not,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
 import { joinByLogic } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
 import { valueAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import { valueMeantBy } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/operand";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 import { compare, signOf } from "./comparison.ts";
 import type { SearchField } from "./configuration.ts";
 import { momentIn, pathTo, referenceBehind, type SearchContext, typeOf } from "./machine-field.ts";
@@ -75,6 +75,5 @@ function noneOf(column: string, choices: string): string {
 }
 
 function among(column: string, choices: string): string[] {
-  const chosen = `(';' || COALESCE(${column}, '') || ';')`;
-  return choices.split(",").map((choice) => matchesPattern(chosen, `%;${literally(choice.trim())};%`));
+  return choices.split(",").map((choice) => isChosen(column, choice));
 }

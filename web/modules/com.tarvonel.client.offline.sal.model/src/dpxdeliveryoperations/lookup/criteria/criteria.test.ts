@@ -9,13 +9,22 @@ const API = "/services/data/v35.0";
 const ODD_NAMES = ["O'Neil & Söhne", "100% Müller", "1000 Müller", "' OR '1'='1", "Back\\slash", "[Ä*?]"];
 const [ONEIL, PERCENT, , ATTACK, , GLOB] = ODD_NAMES as [string, string, string, string, string, string];
 
+const SKILLS: Record<string, string> = {
+  [ONEIL]: "Heating",
+  [PERCENT]: "Cooling;Heating;Lüftung",
+  [ATTACK]: "Heating systems;O'Neil",
+  [GLOB]: "Cooling",
+};
+
 // half past midnight for the technician, and still yesterday in GMT
 vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-01-15T23:30:00Z") });
 DatetimeUtil.setTimezone("Europe/Berlin");
 const { device } = await startDevice();
 
 beforeAll(async () => {
-  for (const LastName of ODD_NAMES) await device.technician.post(`${API}/sobjects/Contact`, { LastName });
+  for (const LastName of ODD_NAMES) {
+    await device.technician.post(`${API}/sobjects/Contact`, { LastName, Title: SKILLS[LastName] });
+  }
   await device.open();
   await device.readMetadata();
 });
@@ -75,12 +84,33 @@ it.each([
 });
 
 it.each([
+  ["INCLUDES ('heating')", [ONEIL, PERCENT]],
+  ["includes('Heating;Cooling', 'O\\'Neil')", [PERCENT, ATTACK]],
+  [`INCLUDES (${VALUE})`, [PERCENT]],
+  ["INCLUDES ('LÜFTUNG') OR Title INCLUDES ('%')", [PERCENT]],
+  ["EXCLUDES ('Heating;Cooling', 'Heating systems') AND Title != null AND AccountId = null", [ONEIL, GLOB]],
+  ["= null AND Name LIKE '%Müller' AND Title EXCLUDES ('Heating')", ["1000 Müller"]],
+])("finds by whole choices: %s", async (condition, names) => {
+  const values = { "KLOR.CURRENTRECORD.Value__c": "Cooling;Lüftung" };
+  expect((await find("Contact", `Title ${condition}`, values)).here).toEqual(names.toSorted());
+});
+
+it.each([
+  ["CreatedDate = LAST_N_DAYS:1", ODD_NAMES],
+  ["CreatedDate = N_DAYS_AGO:1 OR CreatedDate < last_n_days:1 AND Birthdate = LAST_N_DAYS:16679", []],
+  ["Birthdate = LAST_N_DAYS:16680 AND Birthdate = N_DAYS_AGO:16680", ["Anna Brandt"]],
+  ["Birthdate != LAST_N_DAYS:16679 AND Birthdate != null", ["Anna Brandt"]],
+])("counts days back from the technician's today: %s", async (text, names) => {
+  expect((await find("Contact", text)).here).toEqual(names.toSorted());
+});
+
+it.each([
   "",
   "1 = 1",
   "Name = 'a' Name = 'b'",
   "Name = 'a",
   "(Name = 'a' OR Name = 'b'",
-  "CreatedDate = LAST_N_DAYS:30",
+  "CreatedDate = LAST_N_MONTHS:3",
   "CALENDAR_YEAR(CreatedDate) = 2026",
   "Name = 'a'; DELETE FROM Contact",
 ])("refuses what it doesn't know: %s", (text) => expect(() => readCriteria(text)).toThrow("is not expected in"));

@@ -20,7 +20,10 @@ export interface Comparison {
   value: Value;
 }
 
-export type Operator = "=" | "!=" | "<" | "<=" | ">" | ">=" | "LIKE";
+export type Operator = "=" | "!=" | "<" | "<=" | ">" | ">=" | "LIKE" | ChoiceOperator;
+
+/** Whether all choices that a text names with semicolons between them have been made. */
+export type ChoiceOperator = "INCLUDES" | "EXCLUDES";
 
 /** Whether the field holds what another one holds in any record that meets the criteria. */
 export interface Membership {
@@ -37,7 +40,7 @@ export type Value =
   | { kind: "mixed"; parts: (string | Placeholder)[] };
 
 export interface Literal {
-  /** A day may be a word such as "TODAY", a moment "NOW". */
+  /** A day may be a word such as "TODAY" or "LAST_N_DAYS:30", a moment "NOW". */
   kind: "text" | "number" | "boolean" | "day" | "moment";
   /** In a text that is compared by LIKE, a backslash protects "%", "_" and itself. */
   text: string;

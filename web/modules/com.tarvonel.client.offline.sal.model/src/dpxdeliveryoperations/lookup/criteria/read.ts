@@ -1,4 +1,4 @@
-import type { Criteria, Literal, Membership, Operator, Value } from "./criteria.ts";
+import type { ChoiceOperator, Criteria, Literal, Membership, Operator, Value } from "./criteria.ts";
 
 const TOKENS = /'(?:[^'\\]|\\.)*'|\[[^\]]*\]|[\w.:+-]+|[<>!]=|<>|\S/gs;
 const NAME = /^[a-z]\w*(\.[a-z]\w*)*$/i;
@@ -13,10 +13,11 @@ const OPERATORS: Record<string, Operator> = {
   ">=": ">=",
   LIKE: "LIKE",
 };
+const CHOICE_OPERATORS: ChoiceOperator[] = ["INCLUDES", "EXCLUDES"];
 const LITERALS: [RegExp, Literal["kind"]][] = [
   [/^[-+]?\d+(\.\d+)?$/, "number"],
   [/^(true|false)$/i, "boolean"],
-  [/^(\d{4}-\d\d-\d\d|today|yesterday|tomorrow)$/i, "day"],
+  [/^(\d{4}-\d\d-\d\d|today|yesterday|tomorrow|(last_n_days|n_days_ago):\d+)$/i, "day"],
   [/^(\d{4}-\d\d-\d\dT[\d:.]+(Z|[-+]\d\d:?\d\d)|now)$/i, "moment"],
 ];
 
@@ -52,6 +53,8 @@ export function readCriteria(text: string): Criteria {
       expect("IN");
       return readList(field, "NOT IN");
     }
+    const choiceOperator = CHOICE_OPERATORS.find(takes);
+    if (choiceOperator) return readChoices(field, choiceOperator);
     const operator = OPERATORS[tokens[0]?.toUpperCase() ?? ""];
     if (!operator) throw unexpected();
     tokens.shift();
@@ -60,9 +63,16 @@ export function readCriteria(text: string): Criteria {
 
   function readList(field: string, operator: Membership["operator"]): Criteria {
     expect("(");
-    const list = takes("SELECT") ? readMembership(field, operator) : readValues(field, operator === "IN");
+    const list = takes("SELECT") ? readMembership(field, operator) : readValues(field, operator === "IN" ? "=" : "!=");
     expect(")");
     return list;
+  }
+
+  function readChoices(field: string, operator: ChoiceOperator): Criteria {
+    expect("(");
+    const choices = readValues(field, operator);
+    expect(")");
+    return choices;
   }
 
   function readMembership(field: string, operator: Membership["operator"]): Membership {
@@ -74,17 +84,11 @@ export function readCriteria(text: string): Criteria {
   }
 
   /** A list of values is a short way to write several comparisons. */
-  function readValues(field: string, isOneOf: boolean): Criteria {
+  function readValues(field: string, operator: "=" | "!=" | ChoiceOperator): Criteria {
     const values = [readValue()];
     while (takes(",")) values.push(readValue());
-    const operator = isOneOf ? "=" : "!=";
-    const parts = values.map((value) => ({
-      kind: "comparison" as const,
-      field,
-      operator: operator as Operator,
-      value,
-    }));
-    return { kind: isOneOf ? "OR" : "AND", parts };
+    const parts = values.map((value) => ({ kind: "comparison" as const, field, operator, value }));
+    return { kind: operator === "=" || operator === "INCLUDES" ? "OR" : "AND", parts };
   }
 
   function readName(): string {

@@ -16,7 +16,8 @@ export function toServerText(criteria: Criteria, objectName: string, placeholder
       const subject = `${leaf.field} ${leaf.operator}`;
       if (leaf.kind === "comparison") {
         const value = valueFor(leaf, await findColumn(objectName, leaf.field), placeholders);
-        return `${subject} ${leaf.operator === "LIKE" ? pattern(value) : literal(value)}`;
+        if (leaf.operator === "LIKE") return `${subject} ${pattern(value)}`;
+        return leaf.operator.endsWith("CLUDES") ? `${subject} (${literal(value)})` : `${subject} ${literal(value)}`;
       }
       const { among } = leaf;
       const where = among.criteria ? ` WHERE ${await toServerText(among.criteria, among.object, placeholders)}` : "";

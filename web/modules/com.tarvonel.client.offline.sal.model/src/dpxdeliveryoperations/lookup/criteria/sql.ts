@@ -4,7 +4,7 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { dayOf } from "../../../utils/data/date-words.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import { allIdsOf } from "../../../utils/sync-data/open-records.ts";
-import { isText, matchesPattern } from "../../../utils/text-patterns.ts";
+import { isText, literally, matchesPattern } from "../../../utils/text-patterns.ts";
 import { wholeId } from "../../../utils/whole-id.ts";
 import { type Column, findColumn } from "./columns.ts";
 import type { Criteria, Literal, Membership, Operator } from "./criteria.ts";
@@ -41,7 +41,12 @@ async function select({ among }: Membership, placeholders: Placeholders): Promis
 
 function compare(column: Column, operator: Operator, value: Literal): string {
   if (operator === "!=") return not(compare(column, "=", value));
+  if (operator === "EXCLUDES") return not(compare(column, "INCLUDES", value));
   const { sql, type } = column;
+  if (operator === "INCLUDES") {
+    const choices = value.text.split(";");
+    return choices.map((choice) => isChosen(sql, choice)).join(" AND ");
+  }
   const filled = `NULLIF(${sql}, '') COLLATE NOCASE`;
   switch (value.kind) {
     case "number":
@@ -49,7 +54,10 @@ function compare(column: Column, operator: Operator, value: Literal): string {
     case "boolean":
       return isTrue(value.text) ? `${sql} = 'true'` : not(`${sql} = 'true'`);
     case "day": {
-      const day = /^\d/.test(value.text) ? value.text : dayOf(value.text);
+      if (operator === "=" && /^last_n/i.test(value.text)) {
+        return `(${compare(column, ">=", value)} AND ${compare(column, "<=", { kind: "day", text: "TODAY" })})`;
+      }
+      const day = dayMeantBy(value.text);
       return type === "datetime" ? compareWithDay(filled, operator, day) : `${filled} ${operator} ${sqlLiteral(day)}`;
     }
   }
@@ -59,6 +67,19 @@ function compare(column: Column, operator: Operator, value: Literal): string {
   const text = type === "reference" || type === "id" ? wholeId(value.text) : value.text;
   const ids = allIdsOf(text);
   return ids.length > 1 ? `${sql} IN (${sqlLiteral(ids)})` : isText(sql, text);
+}
+
+/** Of several days the first. */
+function dayMeantBy(text: string): string {
+  if (/^\d/.test(text)) return text;
+  const [, daysAgo] = /:(\d+)$/.exec(text) ?? [];
+  if (!daysAgo) return dayOf(text);
+  return DatetimeUtil.manipulateDatetime(dayOf("Today"), "days", -Number(daysAgo)).slice(0, "YYYY-MM-DD".length);
+}
+
+/** The column holds choices with semicolons between them. */
+export function isChosen(column: string, choice: string): string {
+  return matchesPattern(`(';' || IFNULL(${column}, '') || ';')`, `%;${literally(choice.trim())};%`);
 }
 
 /** A day lasts from the technician's midnight to the next one; times are stored in GMT. */
