@@ -97,6 +97,7 @@ it("writes back into the source record what a process changes there", async () =
   update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
   update("ZAVAZ__Actual_Resolution__c", "Set", "24/12/2026");
+  update("ZAVAZ__Actual_Resolution__c", "Increase", "30");
   const data = await Data.getRecord({ Id: "a0W000000000001AAA" });
   await Data.executeSourceUpdateMapping({ processId: "P1", data });
   expect(

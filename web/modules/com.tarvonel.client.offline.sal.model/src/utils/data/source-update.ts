@@ -106,7 +106,7 @@ export function changeField(
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
-  const wanted = wantedBy(isSum ? "double" : type, result);
+  const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result); // no sum is a date
   if (wanted) {
     return void logger().error(`Source Update: ${field} takes ${wanted}, not "${value}". Please correct the mapping!`);
   }
