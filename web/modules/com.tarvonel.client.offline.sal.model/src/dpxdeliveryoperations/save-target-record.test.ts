@@ -371,7 +371,7 @@ describe("what a new order changes in the records that it is made from", () => {
     ["a fixed value", [{ source_field_name: "ZAVAZ__City__c", display_value: "Done" }], "Done"],
     [
       "a value of the new order",
-      [{ source_field_name: "ZAVAZ__City__c", target_field_name: "ZAVAZ__City__c" }],
+      [{ source_field_name: "ZAVAZ__City__c", target_field_name: "zavaz__CITY__c" }],
       "Oslo",
     ],
     [

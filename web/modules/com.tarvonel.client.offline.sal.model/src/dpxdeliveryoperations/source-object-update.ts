@@ -3,6 +3,7 @@ import type { TransactionRecord } from "../impl/page-data.ts";
 import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { copiedTo, isDateWord, meaningFor } from "../utils/data/date-words.ts";
+import { getFieldValue } from "../utils/data/object-mapping.ts";
 import { changeField, readSourceUpdates, type SourceUpdate } from "../utils/data/source-update.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
@@ -55,7 +56,8 @@ export async function changeSources(
       const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
       if (!source || isHeader !== (update.component_type === "TARGET")) continue;
       const key = `${allIdsOf(record.Id!).at(-1)} ${place}`; // a sync may have given the record another id
-      const value = update.action === "Set" ? storedPart(record[update.target_field_name]) : undefined;
+      const { action, target_field_name: copied } = update;
+      const value = action === "Set" && copied ? storedPart(getFieldValue(record, copied)) : undefined;
       if (others.includes(source.request) && earlier.has(key) && earlier.get(key) === value) continue;
       changeSource(record, recordIn(source.request.data), update);
       source.given.set(key, value);
@@ -73,7 +75,7 @@ export function changeSource(
   const { target_field_name: copied, display_value: text } = update;
   if (copied && !from) return;
   changeField(source, update, (type) => {
-    if (copied) return copiedTo(type, storedPart(from?.[copied]));
+    if (copied) return copiedTo(type, storedPart(getFieldValue(from!, copied)));
     return isDateWord(text) ? meaningFor(type, text) : text;
   });
 }
