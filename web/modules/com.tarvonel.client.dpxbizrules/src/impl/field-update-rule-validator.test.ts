@@ -143,6 +143,7 @@ it.each<[string, object, string, string, unknown, unknown]>([
     "Installation",
     "Installation",
   ],
+  ["a 0 that a mapping has brought is 0", { Total: "0" }, "Note", "$IF($EQUAL($D.H.Total,0),1,2)", 1, "1"],
   ["an empty check box is not ticked", { Urgent: wrap("Urgent", "false") }, "Note", "$IF($D.H.Urgent,1,2)", 2, "2"],
   ["a ticked one is not 'false'", { Urgent: true }, "Note", "$IF($EQUAL($D.H.Urgent,'false'),1,2)", 2, "2"],
   ["a 'No' is no tick", { Urgent: "true" }, "Urgent", "'No'", "No", false],

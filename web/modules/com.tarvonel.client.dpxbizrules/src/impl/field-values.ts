@@ -1,5 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty, isTrue } from "#lib/utils";
+import { isEmpty, isTrue, NUMBER_TYPES } from "#lib/utils";
 import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import { withoutNoise } from "../formulafield/functions.ts";
 
@@ -9,6 +9,7 @@ const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
 /** A stored value as formulas see it: times on the user's clock, without seconds, and check boxes as truth values. */
 export function forFormulas(value: unknown, type: string | undefined): unknown {
   if (type === "boolean") return isTrue(value);
+  if (NUMBER_TYPES.includes(type!) && !isEmpty(value)) return Number(value); // mappings bring texts: "0" would be more than 0
   if (!isTime(value, type)) return textOrDay(value, type);
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
 }
