@@ -15,14 +15,14 @@ it("breaks pages between the rows of a table, and repeats its head", async () =>
   for (const number of numbers) expect([number, pageOf(`begin${number}`)]).toEqual([number, pageOf(`end${number}`)]);
 });
 
-it.each(["", "@page { size: A5 landscape; margin: 30mm }"])(
+it.each(["", "@page { size: A5 landscape; margin: 30mm }", "div { direction: rtl }"])(
   "prints the last column of a wide table (%s)",
-  async (paper) => {
+  async (rules) => {
     const cells = Array.from(
       { length: 20 },
       (_, index) => `<td style="min-width:100px;border:1px solid;text-align:right">Column${index}</td>`,
     );
-    const pdf = await printDocument(`<style>${paper}</style><table><tr>${cells.join("")}</tr></table>`, {
+    const pdf = await printDocument(`<style>${rules}</style><div><table><tr>${cells.join("")}</tr></table></div>`, {
       format: "A4",
     });
     expect(textOfPages(pdf).join()).toContain("Column19");

@@ -7,7 +7,7 @@ const DOCUMENT = "http://document.invalid/";
 /** What comes from a template stands behind these rules, and can change them. */
 const RULES = `
   @page { margin: 15mm; }
-  body { margin: 0; }
+  body { margin: 0; min-width: min-content; } /* a wide Arabic table would begin beyond the left edge */
   img { max-width: 100vw; }
   h1, h2, h3, h4 { break-after: avoid; }
   tr:not(:has(tr)), img, div:has(> [id="image-signature-div"]) { break-inside: avoid; }`;
