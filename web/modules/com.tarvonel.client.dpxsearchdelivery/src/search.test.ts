@@ -217,6 +217,13 @@ it.each(["busy", "forbidden", "cut", "answer lost", "foreign network"] as const)
   },
 );
 
+it("knows owners also where queues own records, too", async () => {
+  technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Field_Name__c = 'OwnerId',
+    ZAVAZ__Object_Name__c = 'Group', ZAVAZ__Display_Type__c = 'REFERENCE' WHERE Id = 'a2F000000000006EAA'`);
+  await engine.run();
+  expect(valuesOf(await find({ KeyWord: "WO-00001" }), "OwnerId")).toEqual(["Erik Lund"]);
+});
+
 it.each([
   ["(1 OR 2) AND NOT 3", ["WO-00001"]],
   ["1) OR (1", undefined],

@@ -1,6 +1,6 @@
 /** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
 import { packageField } from "#lib/utils";
-import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
+import { columnOfRecord, referredTable } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
 import { type Choice, choicesOf } from "../dpxsearchutils/choices.ts";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
@@ -37,8 +37,10 @@ export function namedPathTo(row: SearchFieldRow): FieldPath | undefined {
   if (packageField(row, "Display_Type__c")?.toLowerCase() !== "reference") {
     return { lookups: [], field, choices: choicesOf(row) };
   }
-  const table = packageField(row, "Object_Name__c") ?? "";
-  return isTableInDatabase(table) ? { lookups: [{ field, table }], field: getNameField(table) } : undefined;
+  const named = packageField(row, "Object_Name__c") ?? "";
+  // an owner may be a queue, too, which no device knows
+  const table = isTableInDatabase(named) ? named : referredTable(row.fldDescribe);
+  return table ? { lookups: [{ field, table }], field: getNameField(table) } : undefined;
 }
 
 /** Finds records by what the field holds. The records on the way are looked at once, and not for each searched record. */
