@@ -317,9 +317,11 @@ function servicePumps(): void {
     { ...line, Id: "L2", ZAVAZ__Work_Detail__c: "P2" },
     { ...line, Id: "L3", ZAVAZ__Work_Detail__c: "P3" },
   ]);
-  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "01sC" }]);
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Parts_Price_Book__c: "Northfield's" }]);
   fill("ZAVAZ__Warranty__c", [{ Id: "a4W1" }]);
-  fill("ZAVAZ__Parts_Discount__c", [{ Id: "a4D1", ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Active__c: "true" }]);
+  fill("ZAVAZ__Parts_Discount__c", [
+    { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Active__c: "true", ZAVAZ__Product_Family__c: "Seals" },
+  ]);
 }
 
 it("tells for each line what covers its serviced product", async () => {
@@ -333,9 +335,8 @@ it("tells for each line what covers its serviced product", async () => {
   const context = page([["Parts", "01tP"]]);
   context.detailRecords[0]!.records.push({ targetRecordAsKeyValue: unsaved });
   const definition = await load(context);
-  const linesUnder = (
-    key: "LINEPARTSDISCOUNTPRICING" | "LINECONTRACTDEFINITION" | "LINEPARTPRICEBOOK" | "IBWARRANTY",
-  ) => entry(definition, key)?.valueMap.map(({ values }) => values);
+  const linesUnder = (key: "LINECONTRACTDEFINITION" | "LINEPARTPRICEBOOK" | "IBWARRANTY") =>
+    entry(definition, key)?.valueMap.map(({ values }) => values);
   expect(entry(definition, "LINESCONTRACTENTITLED")?.valueMap.map(({ value }) => value)).toEqual([
     "true",
     "true",
@@ -346,7 +347,8 @@ it("tells for each line what covers its serviced product", async () => {
     "false",
     "true",
   ]);
-  expect(linesUnder("LINEPARTSDISCOUNTPRICING")).toEqual([["L1", "L2"]]);
+  const [discount] = entry(definition, "LINEPARTSDISCOUNTPRICING")!.valueMap;
+  expect(discount).toMatchObject({ values: ["L1", "L2"], record: { ZAVAZ__Product_Family__c: "Seals" } });
   expect(linesUnder("LINECONTRACTDEFINITION")).toEqual([["L1", "L2"]]);
   expect(linesUnder("LINEPARTPRICEBOOK")).toEqual([["L1", "L2"]]);
   expect(linesUnder("IBWARRANTY")).toEqual([["L2", "L3", "a0L_local_3", "a0L_local_4"]]);

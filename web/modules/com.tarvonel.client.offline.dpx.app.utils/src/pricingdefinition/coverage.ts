@@ -46,14 +46,7 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   const [contract] = data;
   if (!contract) return { ...NOTHING, entries: [definition] };
   if (inCurrency.length === 0) setPackageField(contract, "Default_Travel_Price__c", null);
-  const [parts, labour] = await Promise.all([
-    findBook("Pricebook2 WHERE IsActive = 'true'", packageField(contract, "Default_Parts_Price_Book__c")),
-    findBook(
-      "ZAVAZ__Service_Pricebook__c WHERE ZAVAZ__Active__c = 'true'",
-      packageField(contract, "Service_Pricebook__c"),
-    ),
-  ]);
-  return { entries: [definition, ...terms.entries], parts, labour, expressions: terms.expressions };
+  return { entries: [definition, ...terms.entries], ...(await findBooks(contract)), expressions: terms.expressions };
 }
 
 /** What a contract says of prices. */
@@ -94,6 +87,18 @@ async function readTerms(
     entries: terms.filter(({ data }) => data.length > 0),
     expressions: [...travel, ...rules].flatMap((rule) => packageField(rule, "Named_Expression__c") || []),
   };
+}
+
+/** The price books that a contract names, at most one each. */
+export async function findBooks(contract: Selected<"contract">): Promise<PriceBooks> {
+  const [parts, labour] = await Promise.all([
+    findBook("Pricebook2 WHERE IsActive = 'true'", packageField(contract, "Default_Parts_Price_Book__c")),
+    findBook(
+      "ZAVAZ__Service_Pricebook__c WHERE ZAVAZ__Active__c = 'true'",
+      packageField(contract, "Service_Pricebook__c"),
+    ),
+  ]);
+  return { parts, labour };
 }
 
 /** The id of the book that a contract names by its id, also in the short form, or by its name; or nothing. */

@@ -22,6 +22,12 @@ const labourRate = [
 ] as const;
 const partsPrice = ["Name", "UnitPrice", "UseStandardPrice", "Product2Id", "Pricebook2Id"] as const;
 const labourPrice = ["Name", "ZAVAZ__Price_Book__c", ...labourRate] as const;
+const partsDiscount = [
+  "ZAVAZ__Discount_Percentage__c",
+  "ZAVAZ__Product__c",
+  "ZAVAZ__Product_Family__c",
+  "ZAVAZ__Product_Line__c",
+] as const;
 const expensePrice = ["ZAVAZ__Rate__c", "ZAVAZ__Rate_Type__c", "ZAVAZ__Expense_Type__c"] as const;
 const ofContract = ["Id", "ZAVAZ__Service_Contract__c"] as const;
 
@@ -60,12 +66,7 @@ export const selections = {
   ]),
   pricingRule: from("ZAVAZ__Pricing_Rule__c", ["ZAVAZ__Named_Expression__c", "ZAVAZ__Rate_Type__c", "ZAVAZ__Rate__c"]),
   specialPartsPrice: from("ZAVAZ__Parts_Pricing__c", ["ZAVAZ__Product__c", "ZAVAZ__Price_Per_Unit__c"]),
-  partsDiscount: from("ZAVAZ__Parts_Discount__c", [
-    "ZAVAZ__Discount_Percentage__c",
-    "ZAVAZ__Product__c",
-    "ZAVAZ__Product_Family__c",
-    "ZAVAZ__Product_Line__c",
-  ]),
+  partsDiscount: from("ZAVAZ__Parts_Discount__c", partsDiscount),
   specialLabourPrice: from("ZAVAZ__Labor_Pricing__c", [...labourRate, "ZAVAZ__Minimum_Labor__c"]),
   expensePrice: from("ZAVAZ__Expense_Pricing__c", expensePrice),
   travelPolicy: from("ZAVAZ__Travel_Policy__c", [
@@ -116,11 +117,7 @@ export const selections = {
     "ZAVAZ__Product__c",
     "ZAVAZ__Price_Per_Unit__c",
   ]),
-  linePartsDiscount: from("ZAVAZ__Parts_Discount__c", [
-    ...ofContract,
-    "ZAVAZ__Discount_Percentage__c",
-    "ZAVAZ__Product__c",
-  ]),
+  linePartsDiscount: from("ZAVAZ__Parts_Discount__c", [...ofContract, ...partsDiscount]),
   lineSpecialLabourPrice: from("ZAVAZ__Labor_Pricing__c", [...ofContract, ...labourRate, "ZAVAZ__Minimum_Labor__c"]),
   lineExpensePrice: from("ZAVAZ__Expense_Pricing__c", [...ofContract, ...expensePrice]),
 };

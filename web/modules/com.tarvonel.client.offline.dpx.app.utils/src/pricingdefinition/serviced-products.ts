@@ -1,12 +1,13 @@
 import { packageField } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import type { Wanted } from "./price-books.ts";
+import { findBooks } from "./coverage.ts";
+import type { PriceBooks, Wanted } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import type { Profile } from "./profile.ts";
 import { logger, read, select } from "./read.ts";
-import { type Selected, type Selection, selections } from "./selections.ts";
+import { type Selection, selections } from "./selections.ts";
 
 declare module "#lib/utils" {
   interface PackageFields {
@@ -142,6 +143,7 @@ async function readDefinitions(
 
 async function readAgreedPrices(contracts: CoveringContract[], { parts, activities }: Wanted) {
   const stored = await select(selections.contract, "Id IN (?)", [contracts.map(({ id }) => id)]);
+  const books = new Map(await Promise.all(stored.map(async (each) => [each.Id, await findBooks(each)] as const)));
   const forLines = async <Row extends object>(rowsOf: (contract: CoveringContract) => Promise<Row[]>) => {
     const rows = await Promise.all(contracts.map(rowsOf));
     return contracts.flatMap(({ lines }, at) => rows[at]!.map((record) => ({ values: lines, record })));
@@ -151,14 +153,9 @@ async function readAgreedPrices(contracts: CoveringContract[], { parts, activiti
   const inBook = <Row extends object>(
     selection: Selection<Row>,
     where: string,
-    bookOf: (contract: Selected<"contract">) => string | null | undefined,
+    kind: keyof PriceBooks,
     wanted: SqlValue[],
-  ) =>
-    forLines(async ({ id, currency }) => {
-      const contract = stored.find(({ Id }) => Id === id);
-      const book = contract && bookOf(contract);
-      return book ? select(selection, where, [book, wanted], currency) : [];
-    });
+  ) => forLines(({ id, currency }) => select(selection, where, [books.get(id)?.[kind] ?? [], wanted], currency));
   const [partsPrices, discounts, labourPrices, expenses, partsBook, labourBook] = await Promise.all([
     special(selections.lineSpecialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
     special(selections.linePartsDiscount, " AND ZAVAZ__Active__c = 'true'"),
@@ -166,14 +163,14 @@ async function readAgreedPrices(contracts: CoveringContract[], { parts, activiti
     special(selections.lineExpensePrice),
     inBook(
       selections.linePartsPrice,
-      "Pricebook2Id = ? AND Product2Id IN (?) AND IsActive = 'true'",
-      (contract) => packageField(contract, "Default_Parts_Price_Book__c"),
+      "Pricebook2Id IN (?) AND Product2Id IN (?) AND IsActive = 'true'",
+      "parts",
       parts,
     ),
     inBook(
       selections.lineLabourPrice,
-      "ZAVAZ__Price_Book__c = ? AND ZAVAZ__Activity_Type__c IN (?)",
-      (contract) => packageField(contract, "Service_Pricebook__c"),
+      "ZAVAZ__Price_Book__c IN (?) AND ZAVAZ__Activity_Type__c IN (?)",
+      "labour",
       activities,
     ),
   ]);
