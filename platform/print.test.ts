@@ -29,13 +29,6 @@ it.each(["", "@page { size: A5 landscape; margin: 30mm }", "div { direction: rtl
   },
 );
 
-it("keeps its letters readable although a note holds a long link", async () => {
-  const link = `https://maps.example/?place=${"aB3".repeat(60)}`;
-  const lines = "<p>Line</p>".repeat(60);
-  const pdf = await printDocument(`<table title="${link}"><tr><td>${link}</td></tr></table>${lines}`, { format: "A4" });
-  expect(textOfPages(pdf).length).toBeGreaterThan(1); // in small print they fit on one page
-});
-
 it("prints drawings as well as photos", async () => {
   const drawing = Buffer.from(
     '<svg xmlns="http://www.w3.org/2000/svg" width="90" height="9"><text y="9">Logo</text></svg>',

@@ -15,9 +15,6 @@ const RULES = `
 /** Pixels that fit on any paper. */
 const NARROW = 400;
 
-/** Elements, and so many characters without a blank as only links and drawn lines have. */
-const LONG_WORD = /<style\b.*?<\/style>|<(?:"[^"]*"|'[^']*'|[^'">])*>|[!-%'-;=-~]{40}/gis;
-
 export interface PrintSettings {
   format: "A4" | "Letter";
   locale?: string;
@@ -38,7 +35,7 @@ export async function printDocument(html: string, { format, locale, readPicture 
     let rules = RULES;
     await page.route("**/*", async (route) => {
       const address = route.request().url();
-      const body = `<!doctype html><meta charset="utf-8">${title}<style>${rules}</style>${letLongWordsBreak(html)}`;
+      const body = `<!doctype html><meta charset="utf-8">${title}<style>${rules}</style>${html}`;
       if (address === DOCUMENT) return route.fulfill({ contentType: "text/html; charset=utf-8", body });
       const isOwn = readPicture && address.startsWith(DOCUMENT);
       const picture = isOwn && (await readPicture(new URL(address).pathname).catch(() => undefined));
@@ -51,11 +48,6 @@ export async function printDocument(html: string, { format, locale, readPicture 
   } finally {
     await browser.close();
   }
-}
-
-/** Otherwise one link in a note would shrink the whole document. */
-function letLongWordsBreak(html: string): string {
-  return html.replace(LONG_WORD, (part) => (part.startsWith("<") ? part : `${part}<wbr>`));
 }
 
 /** How wide a document is at least: because of a wide table, or of places to sign beside each other. */

@@ -90,6 +90,19 @@ it("keeps the lines in which somebody wrote a text, and not those of the templat
   expect(shown).toEqual([`Work:\n${lines}`, lines, lines, lines, "<b>Rich</b>\ntext"]);
 });
 
+it("isn't as wide as a link in a note", async () => {
+  const link = `https://maps.example/?place=${"aB3".repeat(60)}`;
+  const { root } = await openDocument({
+    template: `<style>i{background:url(data:image/png;base64,${"aB3".repeat(60)})}</style><p>{{$D.WO.Note}}</p>
+      <table><tr><td>{{$D.WO.Note}}</td></tr></table><div klor-data="{{$D.WO.Rich}}"></div>`,
+    aliases: { WO: { records: { Note: link, Rich: `<a href="${link}">${link}</a>` } } },
+  });
+  (root as HTMLElement).style.width = "min-content";
+  expect(root.getBoundingClientRect().width).toBeLessThan(600);
+  expect([root.querySelector("p")!.textContent, root.querySelector("a")!.href]).toEqual([link, link]);
+  expect(root.querySelector("style")!.childElementCount).toBe(0);
+});
+
 it("understands what a word processor leaves in a template", async () => {
   const { root } = await openDocument({
     template: `<style><!-- p { color: red } --></style><p>{{$D.WO.<!-- checked -->Name}} {{$D.<o:p></o:p>WO.Name}}</p>`,

@@ -26,6 +26,15 @@ const ATTRIBUTES = words(
 const MARKUP = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/][^<>]*)?>|&#?\\w+;`, "i");
 /** The character that Unicode has for it. */
 const LINE_END = "\u2028";
+/** Another one that nobody types. */
+const WORD_BREAK = "\u2029";
+const BREAKS = new Map([
+  [LINE_END, "br"],
+  [WORD_BREAK, "wbr"],
+]);
+/** So many characters without a blank as only links and drawn lines have. */
+const LONG_WORD = /[!-~]{30}(?=[!-~])/g;
+const BREAKABLE = /\u2028|[!-~]{31}/;
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
@@ -67,15 +76,17 @@ export function keepLines(text: string): string {
   return text.includes("\n") && !MARKUP.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
 }
 
-/** Shows the lines that are marked. */
+/** Shows the lines that are marked, and lets long links break: the whole document would be as wide as they are. */
 export function breakLines(root: Element): void {
-  if (!root.textContent.includes(LINE_END)) return; // like most documents, in which a walk takes longer
   const texts: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) texts.push(walker.currentNode as Text);
-  for (const text of texts.filter(({ data }) => data.includes(LINE_END))) {
-    const lines = text.data.split(LINE_END);
-    text.replaceWith(...lines.flatMap((line, index) => (index > 0 ? [document.createElement("br"), line] : line)));
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text;
+    if (BREAKABLE.test(text.data) && text.parentElement!.localName !== "style") texts.push(text);
+  }
+  for (const text of texts) {
+    const parts = text.data.replace(LONG_WORD, `$&${WORD_BREAK}`).split(/([\u2028\u2029])/);
+    text.replaceWith(...parts.map((part) => (BREAKS.has(part) ? document.createElement(BREAKS.get(part)!) : part)));
   }
 }
 
