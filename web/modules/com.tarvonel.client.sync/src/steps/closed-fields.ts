@@ -1,6 +1,10 @@
+import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import type { LogRow } from "../syncevent/change-log.ts";
+import { isSame } from "../syncevent/server-changes.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 
@@ -11,8 +15,7 @@ const CLOSED = "The office no longer takes what you have typed in these fields:"
  * the technician shall read before what gets lost. Where they have to decide about a record anyway, they are not asked again.
  */
 export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe, now: ObjectDescribe): Promise<void> {
-  const open = new Set(now.fields.filter(({ updateable }) => updateable).map(({ name }) => name));
-  const closed = before.fields.filter(({ name, updateable }) => updateable && !open.has(name));
+  const closed = closedFields(before, now);
   if (closed.length === 0) return;
   const labels = new Map(closed.map(({ name, label }) => [name, label]));
   const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
@@ -23,8 +26,7 @@ export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe
   const edits = await step._initSQLServiceRequest<{ Id: string; field: string; value: unknown }>({
     query: waiting.join(" UNION ALL "),
   });
-  const computed = edits.length > 0 ? await readComputedFields() : [];
-  const typed = edits.filter(({ Id, field }) => !computed.some((own) => own.recordId === Id && field in own.values));
+  const typed = await typedOf(edits);
   for (const Id of new Set(typed.map((edit) => edit.Id))) {
     const values = typed
       .filter((edit) => edit.Id === Id)
@@ -32,4 +34,53 @@ export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe
     const error_message = `${translate("TODO", CLOSED)} ${values.join(", ")}`;
     await step._insertUpdateSyncConflict({ Id, operation: "update", error_type: "error", error_message });
   }
+}
+
+/**
+ * Until the next configuration sync the device takes a closed field for an open one. The server leaves out what is typed there
+ * and says nothing: such an edit goes back into the log, and the technician hears of it.
+ */
+export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
+  const taken = step._getState("TAKEN_CHANGES") ?? [];
+  for (const keyPrefix of new Set(taken.map(({ Id }) => Id.slice(0, 3)))) {
+    const name = (await step._describeObjectByKeyPrefix(keyPrefix))?.name;
+    if (!name) continue;
+    const changes = taken.filter(({ Id }) => Id.startsWith(keyPrefix));
+    const ids = changes.map(({ Id }) => Id);
+    const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
+    const lost = changes.flatMap((change) => lostEdits(change, rows.get(change.Id) ?? {}));
+    if (lost.length === 0) continue;
+    // the office's own rules may have put the old values back
+    const [before, now] = [await step._getObjectDescribe(name), await step._describeObject(name)];
+    if (!before || !now) continue;
+    const closed = closedFields(before, now).map((field) => field.name);
+    const untold = await typedOf(lost.filter(({ field }) => closed.includes(field)));
+    const updateRecords = untold.map(({ Id, field, old, value }) => {
+      return { Id, oldValues: { Id, [field]: old }, newValues: { Id, [field]: value } };
+    });
+    if (updateRecords.length === 0) continue;
+    await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
+    await tellOfClosedFields(step, before, now);
+  }
+}
+
+function closedFields(before: ObjectDescribe, now: ObjectDescribe): ObjectDescribe["fields"] {
+  const open = new Set(now.fields.filter(({ updateable }) => updateable).map(({ name }) => name));
+  return before.fields.filter(({ name, updateable }) => updateable && !open.has(name));
+}
+
+/** Where the server has sent back what was there before, or nothing. */
+function lostEdits({ Id, old_values, new_values }: LogRow, row: FieldValues) {
+  const old = KLOR.toObject<FieldValues>(old_values || "{}");
+  const edits = Object.entries(KLOR.toObject<FieldValues>(new_values || "{}"));
+  return edits.flatMap(([field, value]) => {
+    const isBack = field in row && [old[field], ""].some((earlier) => isSame(row[field], earlier));
+    return isBack && !isSame(row[field], value) ? { Id, field, old: old[field], value } : [];
+  });
+}
+
+/** Without what formulas have found. */
+async function typedOf<Edit extends { Id: string; field: string }>(edits: Edit[]): Promise<Edit[]> {
+  const computed = edits.length > 0 ? await readComputedFields() : [];
+  return edits.filter(({ Id, field }) => !computed.some((own) => own.recordId === Id && field in own.values));
 }

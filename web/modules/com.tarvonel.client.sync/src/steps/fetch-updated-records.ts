@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
 import { findUntoldDeletions } from "../upload/untold-deletions.ts";
+import { findUntoldClosedFields } from "./closed-fields.ts";
 
 /** Their objects by their ids. */
 type LockedRecords = Record<string, string>;
@@ -26,6 +27,7 @@ export class SyncFetchUpdatedRecords extends SyncEvent {
     });
     await this._commonSyncObjectRecords(requests, "update.incremental");
     await findUntoldDeletions(this);
+    await findUntoldClosedFields(this);
     await this._setCache(LEFT_OUT, JSON.stringify(locked));
     if (this._getState("FAILED")) await fetchNextTime(this, requests);
   }

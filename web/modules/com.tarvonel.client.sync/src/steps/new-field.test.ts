@@ -1,5 +1,6 @@
 import { beforeAll, expect, it } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { findObject } from "#org/crm/objects";
 import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
 import { Office } from "../testing/office.ts";
@@ -84,6 +85,31 @@ it.each([
   await run("ONECALLSYNC");
   expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
   await run("CONFIG");
+});
+
+it("says so also when the server has closed the field, and the device doesn't know it yet", async () => {
+  const [edited, city] = ["a0W000000000001EAA", "ZAVAZ__City__c"];
+  const cities = () => device.read(`SELECT ${city} AS city FROM ${ORDERS} WHERE Id = '${edited}'`);
+  const before = cities();
+  const [old_values, new_values] = [before[0]!["city"], "Oslo"].map((value) =>
+    JSON.stringify({ Id: edited, [city]: value }),
+  );
+  const created = { Id: "a0W_local_1_1", [city]: "Bergen", ZAVAZ__Company__c: "001000000000001AAA" };
+  device.run(insertInto<string>(ORDERS, created));
+  const master = { record_type: "master" } as const;
+  device.run(insertInto("ClientSyncLog", { Id: edited, operation: "update", ...master, old_values, new_values }));
+  device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", ...master }));
+  const field = findObject(ORDERS)!.field(city)!;
+  Object.assign(field, { updateable: false, createable: false });
+  await run("ONECALLSYNC");
+  expect(device.read("SELECT error_message AS message FROM ClientSyncConflict ORDER BY Id")).toEqual(
+    ["Oslo", "Bergen"].map((typed) => ({ message: expect.stringContaining(`City "${typed}"`) })),
+  );
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  await run("ONECALLSYNC");
+  expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
+  expect(cities()).toEqual(before);
+  Object.assign(field, { updateable: true, createable: true });
 });
 
 it("gives a number that the office makes a text its zeros back, and keeps what waits for upload", async () => {

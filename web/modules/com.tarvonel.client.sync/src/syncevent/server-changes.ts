@@ -192,7 +192,7 @@ function newsIn(record: SyncRecord, edit: Versions, ofRecord: readonly Versions[
   return { news, answers: Object.fromEntries(answers) };
 }
 
-function isSame(one: unknown, other: unknown): boolean {
+export function isSame(one: unknown, other: unknown): boolean {
   return String(comparable(one)) === String(comparable(other));
 }
 

@@ -27,6 +27,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   #sentBefore = new Set<string>();
   /** The log's rows of what this run sends. */
   #sent: SyncRecords["syncLogRecords"] = {};
+  #records: SyncRecords["records"] = {};
 
   protected override async perform(): Promise<void> {
     const marked = await this.#markAsSent();
@@ -38,6 +39,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     else if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
 
     this.#sent = found.syncLogRecords;
+    this.#records = found.records;
     for (const tier of found.byOrder) {
       const valueMap = this.#entriesFor(tier, found);
       if (valueMap.length > 0) {
@@ -97,8 +99,17 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
     const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
     const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
+    const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
+    this._setState("TAKEN_CHANGES", [...(this._getState("TAKEN_CHANGES") ?? []), ...changes]);
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
+  }
+
+  #filledValues(localId: string): string {
+    const values = Object.entries(this.#records[localId] ?? {}).filter(
+      ([name, value]) => name !== "Id" && value !== "0.0",
+    );
+    return JSON.stringify(Object.fromEntries(values));
   }
 
   /** What was sent for the first time has arrived as it was logged: where the server holds something else by now, that is newer. */

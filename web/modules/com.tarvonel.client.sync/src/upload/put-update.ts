@@ -26,6 +26,7 @@ type Answer = Record<string, string | string[]> & { CONFLICT?: unknown; ERROR?: 
 export class SyncPutUpdate extends SyncDataEvent implements Responder {
   readonly #objects = new Set<string>();
   readonly #sent = new Map<string, SyncRecord>();
+  readonly #logged: LogRow[] = [];
 
   protected override async perform(): Promise<void> {
     const time = await this._getLastSyncTime("UPDATE");
@@ -84,6 +85,8 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const values = taken.map((id) => this.#sent.get(id)!);
     const earlier = this._getState("TAKEN_UPDATES");
     this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
+    const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
+    this._setState("TAKEN_CHANGES", [...(this._getState("TAKEN_CHANGES") ?? []), ...changes]);
     await this._beginEditsAt(values); // those that were made meanwhile
     await this.#markAsSent(false);
     await this._handlePutUpdateErrors(answer);
@@ -154,6 +157,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       if (!value || own.length === 0) return [];
       this.#objects.add(value);
       for (const [id, record] of own) this.#sent.set(id, record);
+      this.#logged.push(...own.flatMap(([id]) => syncLogRecords[id] ?? []));
       // what has got no answer is repeated without insisting: others may have gone on with what the server has taken
       const keyOf = (id: string) => (syncLogRecords[id]?.sent === "true" ? "UPDATE" : key);
       const valueMap: ValueMapEntry[] = own.map(([id, record]) => ({ key: keyOf(id), value: JSON.stringify(record) }));

@@ -1,4 +1,5 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
+import type { LogRow } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { Responder } from "./sync-data-event.ts";
@@ -47,5 +48,7 @@ declare module "../api.ts" {
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
     /** By id: the changed values that the server has taken, or may have taken when its answer got lost. */
     TAKEN_UPDATES?: Record<string, SyncRecord>;
+    /** What the log said of the changes that the server has taken. */
+    TAKEN_CHANGES?: LogRow[];
   }
 }
