@@ -36,9 +36,9 @@ it("puts what was found under a heading for each object, also where two have the
     stringMap: [{ key: "SEARCH_OBJECT_ID", value: objects[at]!.detailObjectId }],
     totalCount: 1,
   });
-  const rows = foundRows(objects, [result(1, "Second", "Open"), result(0, "First", "2026-06-16")]);
+  const rows = foundRows(objects, [result(1, "Second", "Open;Waiting"), result(0, "First", "2026-06-16")]);
   expect(rows).toMatchObject([
     { Id: "record 0", name: "First", description: expect.stringMatching(/16/), searchName: "Visits", index: 0 },
-    { Id: "record 1", name: "Second", description: "Offen", searchName: "Visits (1)", index: 1 },
+    { Id: "record 1", name: "Second", description: "Offen;Waiting", searchName: "Visits (1)", index: 1 },
   ]);
 });

@@ -120,9 +120,11 @@ export class DPXSearchDetailFieldMetaModel extends BaseObject {
     return this.getFullFieldName() === this.parent.data.objectDetails.objectNameField;
   }
 
-  /** What the technician calls a choice that records keep as `value`. Other values stand for themselves. */
+  /** What the technician calls the choices that records keep as `value`. Other values stand for themselves. */
   labelOf(value: string): string {
-    return choicesOf(this.data).find((choice) => choice.value === value)?.label ?? value;
+    const choices = choicesOf(this.data);
+    const labels = value.split(";").map((each) => choices.find((choice) => choice.value === each)?.label ?? each);
+    return labels.join(";");
   }
 
   getObjectApiName(): string {
