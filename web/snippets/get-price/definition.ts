@@ -63,8 +63,8 @@ export class Definition {
   }
 
   /** As it is stored, by the full names of its fields. */
-  get workOrder(): object | undefined {
-    return this.#entries.get("WORKORDER_DATA")?.data?.[0];
+  get workOrder(): Record<string, unknown> | undefined {
+    return this.#entries.get("WORKORDER_DATA")?.data?.[0] as Record<string, unknown> | undefined;
   }
 
   product(id: unknown): RowOf<"PRODUCT_DEFINITION"> | undefined {

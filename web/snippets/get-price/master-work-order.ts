@@ -8,11 +8,12 @@ export type WorkOrder = Record<string, unknown>;
 export function getMasterWorkOrder(header: Fields, definition: Definition): WorkOrder {
   const stored = definition.workOrder;
   if (!stored) throw new Error("The work order is not on this device");
-  return {
-    ...stored,
-    ...Object.fromEntries(definition.pairs("LOOKUP_DEFINITION").map(({ key, value }) => [key, value])),
-    ...Object.fromEntries(header.pairs.map(({ key, value, value1 }) => [key, asStored(value1 || value)])),
-  };
+  const names = Object.fromEntries(definition.pairs("LOOKUP_DEFINITION").map(({ key, value }) => [key, value]));
+  const shown = Object.fromEntries(header.pairs.map(({ key, value, value1 }) => [key, asStored(value1 || value)]));
+  const { RecordTypeId: recordType } = names;
+  // pages call it what technicians do in their own language, and conditions what the office does
+  if (recordType && header.get("RecordTypeId") === stored["RecordTypeId"]) shown["RecordTypeId"] = recordType;
+  return { ...stored, ...names, ...shown };
 }
 
 /** A box that was just ticked is true, and one on record "true", which is what conditions ask for. */

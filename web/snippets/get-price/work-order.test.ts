@@ -77,14 +77,16 @@ it.each<[string, object[], boolean]>([
   ],
   ["1", [condition("Company__c", "eq", "Northfield")], true],
   ["1", [condition("City__c", "eq", "Rome")], true],
+  ["1", [condition("RecordTypeId", "eq", "Installation")], true],
   ["1 AND 2", [condition("Customer_Down__c", "eq", "true"), condition("Customer_Down__c", "ne", "false")], true],
 ])("takes the rule whose conditions hold: %s", (value, data, holds) => {
   const entries = {
     ...ruled("Minimum", 100),
     RULES: [{ key: "a0E000000000001", value, data }],
-    LOOKUP_DEFINITION: { ACME__Company__c: "Northfield" },
+    LOOKUP_DEFINITION: { ACME__Company__c: "Northfield", RecordTypeId: "Installation" },
   };
-  const { order } = price([], entries, { order: { City__c: "Rome", Customer_Down__c: true } }).answers[0]!;
+  const page = { City__c: "Rome", Customer_Down__c: true, RecordTypeId: "new" };
+  const { order } = price([], entries, { order: page }).answers[0]!;
   expect(order["Rate_Type_Pricing_Rule__c"]).toBe(holds ? "Fixed" : "Minimum");
 });
 
