@@ -231,7 +231,14 @@ it("prices by the contract that covers the work order", async () => {
   ]);
   const expression = "a2T000000000001AAA";
   fill("ZAVAZ__Pricing_Rule__c", [
-    { ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Named_Expression__c: expression.slice(0, 15), ZAVAZ__Rate__c: 10 },
+    { Id: "a4R2", ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Rate__c: 20 },
+    // has changed since, and come with a later sync
+    {
+      Id: "a4R1",
+      ZAVAZ__Service_Contract__c: "a4C1",
+      ZAVAZ__Named_Expression__c: expression.slice(0, 15),
+      ZAVAZ__Rate__c: 10,
+    },
   ]);
   fill("ZAVAZ__Tarvonel_Processes__c", [{ Id: expression, ZAVAZ__Advance_Expression__c: "1 OR 2" }]);
   fill("ZAVAZ__Tarvonel_Config_Data__c", [
@@ -255,6 +262,7 @@ it("prices by the contract that covers the work order", async () => {
     "RULES",
     ...ALWAYS.slice(3),
   ]);
+  expect(entry(definition, "CONTRACT_PRICINGRULES")?.data.map((rule) => rule.ZAVAZ__Rate__c)).toEqual([10, 20]);
   expect(entry(definition, "CONTRACT_SPECIALPARTSPRICING")?.data).toMatchObject([{ ZAVAZ__Price_Per_Unit__c: 4 }]);
   expect(entry(definition, "CONTRACT_SERVICEOFFERING")?.value).toBe("COVERED");
   expect(entry(definition, "PARTSPRICING")?.data.map((row) => row.Pricebook2Id)).toEqual(["01sS", "01sC"]);

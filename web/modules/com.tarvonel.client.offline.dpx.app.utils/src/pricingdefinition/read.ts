@@ -9,7 +9,10 @@ const IS_ACTIVE = /ZAVAZ__(Active__c = 'true'|Inactive_Date__c = '')/;
 /** One for each "?"; a list stands for any of its values. */
 type Values = readonly (SqlValue | readonly SqlValue[])[];
 
-/** Rows of a selection. With a currency, only those in it. */
+/**
+ * Rows of a selection; with a currency, only those in it. The oldest come first: often the first that fits counts, and a
+ * sync writes what has changed behind the others.
+ */
 export async function select<Selected extends object>(
   { table, columns }: Selection<Selected>,
   where: string,
@@ -17,7 +20,7 @@ export async function select<Selected extends object>(
   currency = "",
 ): Promise<Selected[]> {
   const [condition, asked] = currency ? [`${where} AND CurrencyIsoCode = ?`, [...values, currency]] : [where, values];
-  const queryFor = (columns: string) => `SELECT ${columns} FROM ${table} WHERE ${condition}`;
+  const queryFor = (columns: string) => `SELECT ${columns} FROM ${table} WHERE ${condition} ORDER BY Id COLLATE BINARY`;
   try {
     return await ask<Selected>(queryFor(columns.join(", ")), asked);
   } catch {
