@@ -27,6 +27,13 @@ export function referenceBehind(relationship: string, { fields }: SearchContext)
   return reference?.name ?? relationship.replace(/__r$/, "__c");
 }
 
+/** Who may see a field of another record may still not see which record that is. */
+export function isReachable({ lookupFieldAPIName }: SearchField, context: SearchContext): boolean {
+  if (!lookupFieldAPIName) return true;
+  const reference = referenceBehind(lookupFieldAPIName, context);
+  return context.fields.some(({ name }) => name === reference);
+}
+
 export function typeOf({ displayType = "" }: SearchField): string {
   return displayType.toLowerCase();
 }

@@ -172,3 +172,14 @@ it("shows records by their names, moments by the device's clock, and what anothe
     },
   ]);
 });
+
+it("finds machines also where the technician may not see whose field is shown", async () => {
+  const hidden = { lookupFieldAPIName: "Contract__r", objectName2: "Account", sortOrder: "Ascending" } as const;
+  const phone = field("Phone", "STRING", hidden);
+  const question = {
+    displayConfig: [field("Name"), phone],
+    searchFilter: [phone, field("Name")],
+    orderConfig: [phone],
+  };
+  expect(await find({ ...question, text: "pump" })).toEqual(["pump"]);
+});

@@ -8,13 +8,20 @@ import {
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 import type { SearchField } from "./configuration.ts";
-import { momentIn, pathTo, type SearchContext, typeOf } from "./machine-field.ts";
+import { isReachable, momentIn, pathTo, type SearchContext, typeOf } from "./machine-field.ts";
 import { ownedBy } from "./machines.ts";
 import { prefilter } from "./prefilter.ts";
 import { objectOf } from "./records.ts";
 import type { InstalledBaseQuestion } from "./requests.ts";
 
-export function searchStatement(question: InstalledBaseQuestion, context: SearchContext): string {
+export function searchStatement(asked: InstalledBaseQuestion, context: SearchContext): string {
+  const reachable = (fields: SearchField[]) => fields.filter((field) => isReachable(field, context));
+  const question = {
+    ...asked,
+    searchFilter: reachable(asked.searchFilter),
+    orderConfig: reachable(asked.orderConfig),
+    referenceFilter: reachable(asked.referenceFilter),
+  };
   const { displayConfig, orderConfig, accountDetail } = question;
   const shown = displayConfig.map((field, at) => `${shownText(field, context)} AS ${sqlName(keyOf(field, at))}`);
   const conditions = [
@@ -35,6 +42,7 @@ export function keyOf({ objectName, fieldName }: SearchField, at: number): strin
 }
 
 function shownText(field: SearchField, context: SearchContext): string {
+  if (!isReachable(field, context)) return "NULL";
   const value = shownAt(pathTo(field, context));
   if (typeOf(field) === "date") return `strftime('%Y-%m-%d', ${value})`;
   if (typeOf(field) !== "datetime") return value;
