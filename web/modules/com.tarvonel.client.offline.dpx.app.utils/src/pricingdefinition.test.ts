@@ -373,15 +373,17 @@ it("keeps to the work order's currency also for a serviced product whose line ha
 });
 
 it.each([
-  ["the contract on record", "a4C2", "true", ["a4C2"]],
-  ["none while the check is wanted", "", "true", undefined],
-  ["those of the products when it isn't", "", "false", ["a4C1"]],
-])("entitles serviced products by %s", async (_, contract, isChecked, expected) => {
+  ["the contracts on record", ["a4C2", "a4C3"], "true", ["a4C2", "a4C3"]],
+  ["none while the check is wanted", [""], "true", undefined],
+  ["those of the products when it isn't", [""], "false", ["a4C1"]],
+])("entitles serviced products by %s", async (_, onRecord, isChecked, expected) => {
   servicePumps();
   setting("20", isChecked);
-  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C2" }]);
-  fill("ZAVAZ__Entitlement_History__c", [
-    { ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Service_Contract__c: contract, ZAVAZ__Inactive_Date__c: "" },
-  ]);
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C2" }, { Id: "a4C3" }]);
+  const active = { ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Inactive_Date__c: "" };
+  fill(
+    "ZAVAZ__Entitlement_History__c",
+    onRecord.map((contract) => ({ ...active, ZAVAZ__Service_Contract__c: contract })),
+  );
   expect(entry(await load(), "LINECONTRACTDEFINITION")?.valueMap.map(({ record }) => record.Id)).toEqual(expected);
 });

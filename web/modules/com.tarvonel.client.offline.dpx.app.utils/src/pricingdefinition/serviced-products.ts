@@ -109,19 +109,20 @@ function markEntitled(products: ServicedProduct[]): PricingEntry[] {
   ];
 }
 
-/** The contract that entitles the products; where none is on record and no check is wanted, all that they name. */
+/** The contracts that entitle the products; where none is on record and no check is wanted, all that they name. */
 async function readDefinitions(
   products: ServicedProduct[],
   contracts: CoveringContract[],
   { sparesEntitlementCheck }: Profile,
 ): Promise<PricingEntry[]> {
-  const [entitlement] = await read<{ contract: string | null }>(
+  const entitlements = await read<{ contract: string | null }>(
     `SELECT ZAVAZ__Service_Contract__c AS contract FROM ZAVAZ__Entitlement_History__c
       WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Inactive_Date__c = ''`,
     [products.map(({ Id }) => Id)],
   );
-  const entitling = entitlement?.contract;
-  if (entitling) {
+  const entitling = [...new Set(entitlements.flatMap(({ contract }) => contract || []))];
+  const isOnRecord = entitling.length > 0;
+  if (isOnRecord) {
     logger().info("Obtain Entitlement History");
   } else if (sparesEntitlementCheck) {
     logger().info("Entitlement history not present, obtain details directly from service contract");
@@ -129,13 +130,13 @@ async function readDefinitions(
     logger().warning("can not obtain PSLine entitlement details");
     return [];
   }
-  const wanted = entitling ? [entitling] : contracts.map(({ id }) => id);
+  const wanted = isOnRecord ? entitling : contracts.map(({ id }) => id);
   if (wanted.length === 0) return [];
   const found = await select(selections.contract, "Id IN (?)", [wanted]);
   const valueMap = wanted.flatMap((id) => {
     const record = found.find(({ Id }) => Id === id);
     if (record) return [{ values: contracts.find((contract) => contract.id === id)?.lines ?? [], record }];
-    logger().warning(entitling ? "PSLine contact defination not found" : `${id} - record not found`);
+    logger().warning(isOnRecord ? "PSLine contact defination not found" : `${id} - record not found`);
     return [];
   });
   return [{ key: "LINECONTRACTDEFINITION", valueMap }];
