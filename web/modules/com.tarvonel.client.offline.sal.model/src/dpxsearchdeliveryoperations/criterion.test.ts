@@ -69,16 +69,17 @@ beforeAll(async () => {
 });
 afterAll(() => device.stop());
 
-function find(type: string, operator: string, operand: string): unknown[] {
+function find(type: string, operator: string, operand: string, referred = "Account"): unknown[] {
   const row = packageFields({
     Field_Name__c: type,
     Object_Name2__c: "Machine__c",
-    Object_Name__c: "Account",
+    Object_Name__c: referred,
     Display_Type__c: type === "RecordTypeId" ? "REFERENCE" : type.toUpperCase(),
     Operator__c: operator,
     Operand__c: operand,
   });
-  const condition = criterionFor(row as SearchFieldRow, describe);
+  const fldDescribe = { name: type, referenceTo: [referred] };
+  const condition = criterionFor({ ...row, fldDescribe } as SearchFieldRow, describe);
   const own = `MAIN.Id LIKE '${type} %'`;
   const rows = device.read<{ at: string }>(
     `SELECT substr(MAIN.Id, ${type.length + 2}) AS at FROM Machine__c AS MAIN WHERE ${own} AND (${condition}) ORDER BY MAIN.rowid`,
@@ -150,4 +151,9 @@ it.each([
 
 it.each(["", "ten", "1 OR 1=1", "0); DROP TABLE Account; --"])("refuses to compare a number with %j", (operand) => {
   expect(() => find("int", "eq", operand)).toThrow("number");
+});
+
+it("knows records by name that are not on the device", () => {
+  device.fill("SFRecordName", [{ Id: "001B", Name: "Gold Contract" }]);
+  expect(find("reference", "starts", "gold", "Contract")).toEqual(["001B"]);
 });

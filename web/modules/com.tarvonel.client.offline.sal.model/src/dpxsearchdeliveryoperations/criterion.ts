@@ -59,10 +59,7 @@ function readCriterion(row: SearchFieldRow, searched: Readonly<ObjectDescribe>):
     operand,
     isNumber: NUMBER_TYPES.includes(type),
     isDay: type === "datetime" && /^\d{4}-\d\d-\d\d$/.test(operand),
-    where(matches) {
-      if (!path) throw new Error(`${field} leads to records that are not on this device`);
-      return whereField(path, (column) => matches(shape(column)));
-    },
+    where: (matches) => whereField(path, (column) => matches(shape(column))),
   };
 }
 

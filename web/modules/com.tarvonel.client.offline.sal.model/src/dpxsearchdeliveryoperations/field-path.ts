@@ -14,6 +14,9 @@ export interface FieldPath {
   choices?: Choice[];
 }
 
+/** What the device knows of records that it doesn't hold. */
+export const NAMES = "SFRecordName";
+
 /** Nothing where the device has no such field, or no records of the objects on the way. */
 export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): FieldPath | undefined {
   const lookupName = packageField(row, "Lookup_Field_API_Name__c");
@@ -23,7 +26,7 @@ export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>):
   const lookup = searched.fields.find(({ name }) => names.includes(name));
   if (!lookup || !isTableInDatabase(owner)) return undefined;
   const rest = namedPathTo(row);
-  return rest && { ...rest, lookups: [{ field: lookup.name, table: owner }, ...rest.lookups] };
+  return { ...rest, lookups: [{ field: lookup.name, table: owner }, ...rest.lookups] };
 }
 
 export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescribe>): boolean {
@@ -32,15 +35,15 @@ export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescr
 }
 
 /** From the record that has the field. A reference leads on to the name of another record. */
-export function namedPathTo(row: SearchFieldRow): FieldPath | undefined {
+export function namedPathTo(row: SearchFieldRow): FieldPath {
   const field = packageField(row, "Field_Name__c") ?? "";
   if (packageField(row, "Display_Type__c")?.toLowerCase() !== "reference") {
     return { lookups: [], field, choices: choicesOf(row) };
   }
   const named = packageField(row, "Object_Name__c") ?? "";
-  // an owner may be a queue, too, which no device knows
-  const table = isTableInDatabase(named) ? named : referredTable(row.fldDescribe);
-  return table ? { lookups: [{ field, table }], field: getNameField(table) } : undefined;
+  // an owner may be a queue, too, which no device knows; of other records it may know the names only
+  const table = isTableInDatabase(named) ? named : (referredTable(row.fldDescribe) ?? NAMES);
+  return { lookups: [{ field, table }], field: getNameField(table) };
 }
 
 /** Finds records by what the field holds. The records on the way are looked at once, and not for each searched record. */

@@ -7,7 +7,7 @@ import { logger } from "../dpxsearchutils/logger.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { sqlName } from "../utils/statements.ts";
 import { joinCriteria } from "./criteria.ts";
-import { type FieldPath, pathTo, referenceAt, shownAt, valueAt } from "./field-path.ts";
+import { type FieldPath, NAMES, pathTo, referenceAt, shownAt, valueAt } from "./field-path.ts";
 import { holdsKeyword } from "./keyword.ts";
 import { sortedFields, sortKey } from "./order.ts";
 import type { SearchQuestion } from "./requests.ts";
@@ -77,6 +77,7 @@ function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<Obje
     if (!path) return [];
     const value = `${shownAt(path)} AS value${at}`;
     const last = path.lookups.at(-1);
-    return last ? [value, `${columnOfRecord(last.table, "Id", referenceAt(path.lookups))} AS record${at}`] : [value];
+    if (!last || last.table === NAMES) return [value];
+    return [value, `${columnOfRecord(last.table, "Id", referenceAt(path.lookups))} AS record${at}`];
   });
 }
