@@ -62,6 +62,21 @@ export function readyRecords(found: SyncRecords, references: ReferenceMap): stri
   return ready.length === 0 && areAllNew ? ids : ready;
 }
 
+/** New records each of which refers to the next, and the last one to the first. */
+export function circleIn({ records, describe }: Pick<SyncRecords, "records" | "describe">): string[] {
+  const next = (id: string) => {
+    const object = describe[id.slice(0, 3)]!;
+    const references = isDescribed(object) ? localReferencesOf(records[id]!, object) : [];
+    return references.map(([localId]) => localId).find((localId) => records[localId]);
+  };
+  const passed: string[] = [];
+  for (let id = Object.keys(records).find(next); id; id = next(id)) {
+    if (passed.includes(id)) return passed.slice(passed.indexOf(id));
+    passed.push(id);
+  }
+  return [];
+}
+
 /** The records that are not among the incomplete ones and refer to none of them. The others join these. */
 export function completeRecords(found: SyncRecords, incomplete: Set<string>): string[] {
   const { records, describe } = found;

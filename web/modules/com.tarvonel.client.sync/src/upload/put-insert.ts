@@ -11,7 +11,7 @@ import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { settle } from "./forget-records.ts";
 import { noteNewIds } from "./interrupted-renaming.ts";
 import { keepLaterEdits } from "./later-edits.ts";
-import { noteReferences, type ReferenceMap } from "./local-references.ts";
+import { circleIn, noteReferences, type ReferenceMap } from "./local-references.ts";
 import { mergeCollection } from "./one-call-request.ts";
 import { readRows } from "./read-rows.ts";
 import { type InsertedRecord, lookAtDevice, renamingStatements } from "./remote-ids.ts";
@@ -36,7 +36,10 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     await this._leaveOutIncomplete(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     if (wanted.length > 0) await this.#keepWanted(found, wanted);
-    else if (this._filterUnsyncableRecords(found)) this._setState("RECURSIVE_DATA_SYNC", true);
+    else {
+      const areHeldBack = this._filterUnsyncableRecords(found);
+      if ((await this.#openCircle(found)) || areHeldBack) this._setState("RECURSIVE_DATA_SYNC", true);
+    }
 
     this.#sent = found.syncLogRecords;
     this.#records = found.records;
@@ -175,6 +178,28 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
       }
     }
     return missing;
+  }
+
+  /**
+   * Where new records refer to each other, a header or else any of them begins, without naming the others. That follows as if it
+   * had been typed meanwhile. Answers whether there were any.
+   */
+  async #openCircle(found: SyncRecords): Promise<boolean> {
+    const circle = circleIn(found);
+    const first = circle.find((id) => found.byType["master"]?.[id]) ?? circle[0];
+    if (!first) return false;
+    const record = found.records[first]!;
+    const named = Object.entries(record).filter(([field, value]) => field !== "Id" && found.records[String(value)]);
+    for (const [field] of named) delete record[field];
+    const change = {
+      Id: first,
+      objectName: found.describe[first.slice(0, 3)]!.name,
+      oldValues: { Id: first, ...Object.fromEntries(named.map(([field]) => [field, ""])) },
+      newValues: { Id: first, ...Object.fromEntries(named) },
+    };
+    await SyncData.writeSyncRecords({ updateRecords: [change], isSuccessive: true });
+    this._filterSyncRecordsById(found, [first]);
+    return true;
   }
 
   /** Others have asked for these records; they go with all new records that they refer to. */

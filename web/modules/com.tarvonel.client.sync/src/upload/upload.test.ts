@@ -516,6 +516,28 @@ describe("a new record", () => {
     expect(references).toEqual([{ work: Id }]);
   });
 
+  it.each(["complete", "answer lost"] as const)("gets to the server also in a circle of three: %s", async (kind) => {
+    const newLine = (other?: string) =>
+      device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Work_Detail__c: other }, KNOWN);
+    const first = await newLine();
+    const last = await newLine(await newLine(first));
+    await device.save(LINE, { Id: first, ZAVAZ__Work_Detail__c: last });
+    if (kind === "answer lost") org.switches.mishaps.push({ kind, on: "PUT_INSERT", times: 1 });
+    for (let times = kind === "complete" ? 1 : 2; times > 0; times--) await device.sync();
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+    const q = `SELECT Id, ZAVAZ__Work_Detail__c FROM ${LINE} WHERE ZAVAZ__Work_Detail__c != null ORDER BY Id`;
+    const { body } = await office.get<{ records: Record<string, string>[] }>(
+      `/services/data/v24.0/query?${new URLSearchParams({ q })}`,
+    );
+    const references = new Map(body.records.map((line) => [line["Id"], line["ZAVAZ__Work_Detail__c"]]));
+    const [begin] = references.keys();
+    expect(references.get(references.get(references.get(begin)))).toBe(begin);
+    const here = device.read(
+      `SELECT Id, ZAVAZ__Work_Detail__c FROM ${LINE} WHERE ZAVAZ__Work_Detail__c <> '' ORDER BY Id`,
+    );
+    expect(here).toEqual(body.records.map(({ attributes: _, ...line }) => line));
+  });
+
   it("that the server refuses waits for the technician, who may give it up", async () => {
     const Id = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });
     device.device.files.picked = { name: "pump.jpg", content: "x" };
