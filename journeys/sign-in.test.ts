@@ -111,6 +111,18 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await askOrg()).toBe(200);
     });
 
+    it("the session follows the org to another address", async () => {
+      await signIn();
+      const moved = await openOrg();
+      org.accessTokens.clear();
+      org.answers.set(
+        "/services/oauth2/token",
+        json(200, { access_token: "access-1", instance_url: moved.address, id: org.identity }),
+      );
+      expect(await askOrg()).toBe(200);
+      moved.stop();
+    });
+
     it.each(BAD_NETWORKS)("$name never ends a session, neither at work nor at the next start", async ({ answer }) => {
       await signIn();
       org.accessTokens.clear();

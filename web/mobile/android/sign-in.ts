@@ -282,10 +282,12 @@ async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
   const answer = await getSessionIdFromRefreshToken(current.login_url, current.client_id, current.refresh_token);
   if (!answer) return "not now";
   if ("error" in answer) return answer.error === "invalid_grant" ? "revoked" : "not now";
+  const { login_url: loginUrl, user_info_url: userInfoUrl } = current;
   const { access_token: accessToken, refresh_token: refreshToken = current.refresh_token } = answer;
-  setCredentials({ ...current, session_id: accessToken, refresh_token: refreshToken });
+  const instanceUrl = answer.instance_url || current.instance_url; // the org may have moved
+  setCredentials({ ...current, session_id: accessToken, refresh_token: refreshToken, instance_url: instanceUrl });
   KLOR.getClient().addApplicationParameter("session-id", accessToken);
-  const { login_url: loginUrl, instance_url: instanceUrl, user_info_url: userInfoUrl } = current;
+  KLOR.getClient().addApplicationParameter("instance-url", instanceUrl);
   const renewed = { loginUrl, instanceUrl, refreshToken, accessToken, userInfoUrl };
   await updateConnection(renewed).catch((error) => console.error(error));
   return "renewed";
