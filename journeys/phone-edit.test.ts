@@ -224,6 +224,9 @@ it("keeps the field in sight that is being filled in, when the phone is turned o
   await button("Seal Kit SK-1").tap();
   await field("Actual Price").tap();
   await staysInSight("Actual Price");
+  // twice as large, as some people set their phone
+  await page.addStyleTag({ content: ".dpx-way .x-label { font: 28px / 36px sans-serif !important }" });
+  await staysInSight("Actual Price");
   await button("Cancel").last().tap();
   await button("Discard Changes").tap();
   await button("Save").waitFor();
