@@ -48,11 +48,18 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     this.#drawing = setTimeout(() => this.isDestroyed || this.#draw(), 1);
   }
 
+  protected override updateExpanded(isExpanded: boolean): void {
+    super.updateExpanded(isExpanded);
+    if (isExpanded) this.#draw();
+  }
+
+  /** Hundreds of lines take a phone a while, and nobody sees them as long as they are folded. */
   #draw(): void {
     const { readOnly = false } = this.settings;
     const canAdd = !readOnly && this.getSectionModel().allowNewLines;
     this.setTitle(this.#lines.title);
     this.removeInnerItems();
+    if (!this.getExpanded()) return;
     this.add([
       ...this.getStore()
         .getAll()
