@@ -61,9 +61,13 @@ export function phoneLink(phone: string): string {
     .replace(/[^\d+*#,;]/g, "")}`;
 }
 
-/** In "+49 (0)431 12" the zero is for callers at home; behind the country's number it reaches nobody. */
+/**
+ * In "+49 (0)431 12" the zero is for callers at home; behind the country's number it reaches nobody. Arabic and Persian digits
+ * are dialled like others.
+ */
 function fromAbroad(phone: string): string {
-  return phone.replace(/^(\s*(?:\+|00)[\d\s]*)\(0\)/, "$1");
+  const digits = phone.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
+  return digits.replace(/^(\s*(?:\+|00)[\d\s]*)\(0\)/, "$1");
 }
 
 export function mailLink(address: string, subject: string, message: string): string {

@@ -1,6 +1,6 @@
 import type { Accessors } from "../core/configurable.ts";
 import type { Field } from "./field.ts";
-import { formatNumber, numberFormat, readNumber } from "./number-format.ts";
+import { formatNumber, inLatinDigits, numberFormat, readNumber } from "./number-format.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 export interface NumberFieldOptions extends TextFieldOptions {
@@ -72,19 +72,25 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
 
   /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
   #keepDecimals(event: InputEvent): void {
-    const { data } = event;
+    const written = event.data ?? "";
     // a phone's keyboard brings what was dictated or copied in one piece
-    if (data && data.length > 1 && event.cancelable && readNumber(data, this.getPrecision()) !== data) {
-      this.#takeWhole(event, data);
+    if (written.length > 1 && event.cancelable && readNumber(written, this.getPrecision()) !== written) {
+      this.#takeWhole(event, written);
       return;
     }
-    if (data !== "." && data !== ",") return;
-    if (this.#joinThousands(data)) {
+    const sign = inLatinDigits(written);
+    const isPoint = sign === "." || sign === ",";
+    if (isPoint && this.#joinThousands(sign)) {
       event.preventDefault();
       return;
     }
-    if (!this.input.value.includes(".")) this.#sign = data;
-    if (data === ".") return;
+    if (isPoint && !this.input.value.includes(".")) this.#sign = sign;
+    if (sign !== written && event.cancelable) {
+      event.preventDefault();
+      document.execCommand("insertText", false, isPoint ? "." : sign);
+      return;
+    }
+    if (sign !== ",") return;
     const taken = new AbortController();
     const { signal } = taken;
     const insert = () => {
@@ -99,8 +105,9 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   /** The browser would drop the comma here too. */
-  #takeWhole(event: Event, text: string): void {
-    if (!/[.,]/.test(text)) return;
+  #takeWhole(event: Event, written: string): void {
+    const text = inLatinDigits(written);
+    if (text === written && !/[.,]/.test(text)) return;
     event.preventDefault();
     this.#forgetSigns();
     document.execCommand("insertText", false, readNumber(text, this.getPrecision()));

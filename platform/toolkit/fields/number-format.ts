@@ -18,6 +18,15 @@ export function formatNumber(value: unknown, decimals: number): string {
   return rest ? `${grouped}${numberFormat.decimal}${rest}` : grouped;
 }
 
+/** Arabic and Persian keyboards have digits and signs of their own, which number inputs drop without a word. */
+export function inLatinDigits(written: string): string {
+  return written
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
+    .replace(/٫/g, numberFormat.decimal)
+    .replace(/،/g, ",")
+    .replace(/٬/g, "");
+}
+
 /**
  * A number as somebody writes it, with a point before its decimals and no other sign. People keep to the signs of their own
  * language on any device: one that can't group thousands begins the decimals.

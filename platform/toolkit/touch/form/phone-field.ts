@@ -1,3 +1,4 @@
+import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { TextFieldOptions } from "#toolkit/toolkit";
 import { translate } from "../translate.ts";
 import { offer } from "../vocabulary.ts";
@@ -30,7 +31,7 @@ export class KLORPhoneField extends KLORLinkField {
   override __fixValue(value: unknown): unknown {
     const text = String(value ?? "");
     const pattern = translate("IPAD006_TAG229", "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}");
-    const digits = text.replace(/\D/g, "");
+    const digits = inLatinDigits(text).replace(/\D/g, "");
     const isFitting = digits.length <= (pattern.match(/{\d+}/g)?.length ?? 0);
     if (text === "" || /[+#\p{L}]/u.test(text) || text === this.#given.shown || !isFitting) return value;
     const shown = pattern.replace(/{(\d+)}/g, (_, place: string) => digits[Number(place)] ?? "");

@@ -5,6 +5,23 @@ import { wearLook } from "../../theme/look.ts";
 import "../../theme/structure.ts";
 import { KLORTextAreaFieldExtended } from "./text-areas.ts";
 
+it("lets Arabic be read from the right, also around a Latin name", () => {
+  wearLook();
+  const field = KLORTextAreaFieldExtended.create({ readOnly: true, width: 400, value: "وحدة FM-20 جديدة" });
+  viewport().add<KLORTextAreaFieldExtended>(field);
+  const texts = document.createTreeWalker(field.element, NodeFilter.SHOW_TEXT);
+  while (!texts.nextNode()?.textContent?.includes("FM-20")) continue;
+  const text = texts.currentNode as Text;
+  const placeOf = (word: string) => {
+    const range = new Range();
+    range.setStart(text, text.data.indexOf(word));
+    range.setEnd(text, text.data.indexOf(word) + word.length);
+    return range.getBoundingClientRect().left;
+  };
+  expect(placeOf("وحدة")).toBeGreaterThan(placeOf("FM-20"));
+  expect(placeOf("FM-20")).toBeGreaterThan(placeOf("جديدة"));
+});
+
 it("shows one endless word, as copied messages hold them, without a long wait", async () => {
   wearLook();
   const [font] = await document.fonts.load('500 16px "Public Sans"');

@@ -142,6 +142,7 @@ describe("texts for people", () => {
     );
     expect(DatetimeUtil.convertFormatToJSFormat("M/d/yy")).toBe("M/D/YY");
     expect(DatetimeUtil.convertFormatToJSFormat("cccc d MMMM G y")).toBe("dddd D MMMM YYYY");
+    expect(DatetimeUtil.convertFormatToJSFormat("d\u200f/M\u200f/yyyy")).toBe("D/M/YYYY");
   });
 });
 

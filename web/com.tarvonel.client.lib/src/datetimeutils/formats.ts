@@ -58,15 +58,20 @@ const DEVICE_PATTERN: Record<string, string> = {
   kk: "HH",
 };
 
+/** Signs that nobody sees. Arabic dates have them, and would fall to pieces between words of another language. */
+export const READING_MARKS = /[\u200e\u200f\u061c]/g;
+
 /**
  * Turns a pattern of the device, as its globalization gives it, into a format of ours. Quoted text stays as it is. The era
  * "G", which Thai dates name, goes: our years are always those of the common one.
  */
 export function convertDevicePattern(pattern: string): string {
-  return pattern.replace(/'((?:[^']|'')*)'|G+ ?|([A-Za-z])\2*/g, (found, quoted?: string) => {
-    if (quoted === undefined) return found.startsWith("G") ? "" : (DEVICE_PATTERN[found] ?? found);
-    return quoted ? `[${quoted.replaceAll("''", "'")}]` : "'";
-  });
+  return pattern
+    .replace(READING_MARKS, "")
+    .replace(/'((?:[^']|'')*)'|G+ ?|([A-Za-z])\2*/g, (found, quoted?: string) => {
+      if (quoted === undefined) return found.startsWith("G") ? "" : (DEVICE_PATTERN[found] ?? found);
+      return quoted ? `[${quoted.replaceAll("''", "'")}]` : "'";
+    });
 }
 
 /** Whether a format counts the hours to 12; text in brackets, such as the "h" in French times, doesn't count. */

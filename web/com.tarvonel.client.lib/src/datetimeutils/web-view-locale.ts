@@ -1,3 +1,5 @@
+import { READING_MARKS } from "#lib/datetimeutils/formats";
+
 type Options = Intl.DateTimeFormatOptions;
 type Style = "long" | "short";
 
@@ -18,7 +20,7 @@ export function localeOfWebView(language: string) {
     }).formatToParts(date);
   const names = (dates: number[], part: "month" | "weekday", options: Options) =>
     dates.map((date) => partsOf(date, options).find(({ type }) => type === part)?.value ?? "");
-  const format = (options: Options) => partsOf(MONTHS[0]!, options).map(tokenOf).join("");
+  const format = (options: Options) => partsOf(MONTHS[0]!, options).map(tokenOf).join("").replace(READING_MARKS, "");
 
   /** Many languages write a month otherwise when a day stands before it. Where short names are numbers, others take their place. */
   const months = (style: Style): ReturnType<typeof monthNames> => {

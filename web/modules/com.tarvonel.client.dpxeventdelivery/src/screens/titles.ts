@@ -10,7 +10,7 @@ export interface PeriodTexts {
 
 /** "Friday, Dec 19": where there is no room for the neighbours and the year. */
 export function dayTitle(day: Date): string {
-  const parts = { weekday: "long", month: "short", day: "numeric" } as const;
+  const parts = { weekday: "long", month: "short", day: "numeric", calendar: "gregory" } as const;
   return day.toLocaleDateString(DatetimeUtil.getLocale(), parts);
 }
 

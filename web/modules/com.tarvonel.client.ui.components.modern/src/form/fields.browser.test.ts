@@ -80,6 +80,9 @@ describe("numbers", () => {
     [english, "klor.field.currency", "1.234,56", 1234.56],
     [english, "klor.field.currency", "1,50,000", 150000],
     [english, "klor.field.currency", "1,50,000.50", 150000.5],
+    [english, "klor.field.double", "١٬٢٣٤٫٥", 1234.5],
+    [english, "klor.field.double", "١٢،٥", 12.5],
+    [german, "klor.field.double", "۱۲٫۵", 12.5],
   ] as const)("with the signs %o in %s are taken for what is meant: %s", async (signs, xtype, written, expected) => {
     const usual = { ...numberFormat };
     Object.assign(numberFormat, signs);
@@ -129,6 +132,7 @@ describe("telephone numbers", () => {
     ["0171 12345678", "0171 12345678", "0171 12345678"],
     ["+49 171 1234", "+49 171 1234", "+49 171 1234"],
     ["555 1234 ext 12", "555 1234 ext 12", "555 1234 ext 12"],
+    ["٠٥٠١٢٣٤٥٦٧", "(050) 123-4567", "٠٥٠١٢٣٤٥٦٧"],
   ])("%s are shown as %s, edited as they are and saved whole", async (value, shown, saved) => {
     const field = show("klor.field.phone", { value });
     expect([field.input.value, field.getValueHandler()]).toEqual([shown, saved]);
