@@ -1,5 +1,11 @@
 import { KLOR } from "#lib/utils";
-import type { Operation } from "../syncevent/change-log.ts";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { toStoredTime } from "../sqlschema.ts";
+import type { Operation, SyncConflict } from "../syncevent/change-log.ts";
+import type { SyncRecord } from "../syncevent/described-records.ts";
+import { recordsIn } from "../syncevent/record-downloads.ts";
+import { translate } from "../syncutils/translate.ts";
 import { forgetFiles, settle } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 
@@ -12,9 +18,11 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
 
   protected override async perform(): Promise<void> {
     await this.#restoreUnwanted();
+    const undecided = await this.#askWhereChanged();
     await this._getSyncRecordsByObjectOrder("delete" satisfies Operation, async (objectName, records) => {
-      if (!objectName) return;
-      const fields = { key: "Fields", valueMap: Object.keys(records).map((value) => ({ value })) };
+      const ids = Object.keys(records).filter((id) => !undecided.has(id));
+      if (!objectName || ids.length === 0) return;
+      const fields = { key: "Fields", valueMap: ids.map((value) => ({ value })) };
       const valueMap = [{ key: "Object_Name", value: objectName, valueMap: [fields] }];
       this.#objects.add(objectName);
       this.setStateForSyncRequest("PUT_DELETE", this._uploadRequest("PUT_DELETE", valueMap), this);
@@ -33,6 +41,37 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       await settle(this, ids, true);
     }
     await this._handleServerErrors(answer.ERROR, "delete");
+  }
+
+  /**
+   * Who has deleted a record knows nothing of what somebody else has done with it since the last sync: then they decide. Answers
+   * what has to wait for that.
+   */
+  async #askWhereChanged(): Promise<Set<string>> {
+    const [user, time] = [this._getUserId(), (await this._getLastSyncTime("UPDATE")) ?? ""];
+    const isNews = ({ LastModifiedById, LastModifiedDate }: SyncRecord) =>
+      user && LastModifiedById !== user && String(toStoredTime(LastModifiedDate)) >= time;
+    const unasked =
+      "SELECT Id FROM ClientSyncLog WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncConflict)";
+    const deleted = await this._initSQLServiceRequest<{ Id: string }>({ query: unasked });
+    const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id));
+    for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
+      const object = await this._describeObjectByKeyPrefix(prefix);
+      if (!object || object.name === "Attachment") continue;
+      for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
+        const reply = await this._commonSyncObjectRecordBatch(object.name, batch);
+        const changed = recordsIn(reply[0]).filter(isNews);
+        await this._insertUpdateSyncConflict({
+          Id: changed.map(({ Id }) => String(Id)),
+          operation: "delete",
+          error_type: "conflict",
+          error_message: translate("TODO", "Somebody has changed this record, which you have deleted"),
+        });
+      }
+    }
+    const conflicts = Object.values(await this._getSyncConflicts("delete"));
+    const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
+    return new Set(conflicts.filter(isUndecided).map(({ Id }) => Id));
   }
 
   /** Where the server has refused a deletion, the technician may have decided that the record shall stay. */

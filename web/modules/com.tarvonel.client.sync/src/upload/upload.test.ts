@@ -348,6 +348,26 @@ it("notices what others have done since a change was refused, when it is tried a
   other.stop();
 });
 
+it.each([
+  ["SERVER_OVERRIDE", "Bring oil"],
+  ["CLIENT_OVERRIDE", undefined],
+])("asks before it deletes what somebody else has changed meanwhile: %s", async (decision, text) => {
+  const Id = "a0L000000000001EAA";
+  await device.delete(Id);
+  await (await Office.open(org)).change(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" });
+  const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+  for (let times = 0; times < 2; times++) await sync();
+  expect(conflicts()).toEqual([{ Id, operation: "delete", error_type: "conflict", override_flag: "" }]);
+  decide(decision);
+  await sync();
+  const { body } = await office.get(`/services/data/v24.0/sobjects/${LINE}/${Id}`);
+  expect(body["ZAVAZ__Work_Description__c"]).toBe(text);
+  expect(device.read(`SELECT ZAVAZ__Work_Description__c AS text FROM ${LINE} WHERE Id = '${Id}'`)).toEqual(
+    text ? [{ text }] : [],
+  );
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+});
+
 describe("a new record", () => {
   it("gets its id from the server, and so does everything that names it", async () => {
     const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Tromsø" });
