@@ -10,8 +10,8 @@ it("lets Arabic be read from the right, also around a Latin name", () => {
   const field = KLORTextAreaFieldExtended.create({ readOnly: true, width: 400, value: "وحدة FM-20 جديدة" });
   viewport().add<KLORTextAreaFieldExtended>(field);
   const texts = document.createTreeWalker(field.element, NodeFilter.SHOW_TEXT);
-  while (!texts.nextNode()?.textContent?.includes("FM-20")) continue;
-  const text = texts.currentNode as Text;
+  let text = texts.nextNode() as Text;
+  while (!text.data.includes("FM-20")) text = texts.nextNode() as Text;
   const placeOf = (word: string) => {
     const range = new Range();
     range.setStart(text, text.data.indexOf(word));

@@ -136,6 +136,12 @@ describe("texts for people", () => {
     expect(DatetimeUtil.getLocale()).toBe("pl");
   });
 
+  it.each(["ar-SA", "he", "th"])("tell the days of the week apart in a calendar in %s", (locale) => {
+    DatetimeUtil.setLocale(locale);
+    const days = Array.from({ length: 7 }, (_, day) => DatetimeUtil.getFormattedDatetime(`2026-12-2${day}`, "dd"));
+    expect(new Set(days).size).toBe(7);
+  });
+
   it("follow the patterns of the device", () => {
     expect(DatetimeUtil.convertFormatToJSFormat("/EEEE, d 'de' MMMM yyyy h:mm a")).toBe(
       "/dddd, D [de] MMMM YYYY h:mm A",

@@ -30,12 +30,17 @@ export function localeOfWebView(language: string) {
     return monthNames(alone, isNumber(afterDay[0]!) ? alone : afterDay);
   };
 
+  const weekdays = names(WEEKDAYS, "weekday", { weekday: "long" });
+  /** Calendars have room for two letters, with which all Arabic, Hebrew and Thai days begin alike. */
+  const beginAlike = new Set(weekdays.map((name) => name.slice(0, 2))).size < weekdays.length;
+
   return {
     name: language,
     months: months("long"),
     monthsShort: months("short"),
-    weekdays: names(WEEKDAYS, "weekday", { weekday: "long" }),
+    weekdays,
     weekdaysShort: names(WEEKDAYS, "weekday", { weekday: "short" }),
+    weekdaysMin: beginAlike ? names(WEEKDAYS, "weekday", { weekday: "narrow" }) : undefined,
     formats: {
       LT: format({ hour: "numeric", minute: "2-digit" }),
       L: format({ year: "numeric", month: "2-digit", day: "2-digit" }),
