@@ -28,7 +28,9 @@ function drafts(): Promise<unknown> {
 function sync(): Promise<void> {
   return page.evaluate(async () => {
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
-    const isOver = new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+    const stops = () => new Promise((resolve) => manager.bind("SYNC_STOPPED", resolve));
+    while (manager.getIsRunning()) await stops(); // one that the start or a save has set off
+    const isOver = stops();
     manager.startSync({ type: "ONECALLSYNC" });
     await isOver;
   });
@@ -179,4 +181,28 @@ it("needs no finger", async () => {
   expect(await description().inputValue()).toBe("Write travel report for Kiel");
   await page.keyboard.press("Escape");
   await description().waitFor({ state: "detached" });
+});
+
+it("lets the technician only read the day that the office alone sets", async () => {
+  const day = "SELECT fullkey FROM json_each(object_describe, '$.fields') WHERE value ->> 'name' = 'ActivityDate'";
+  const queryArray = [
+    `UPDATE SFObjectDescribe SET object_describe =
+      json_set(object_describe, (${day}) || '.updateable', json('false')) WHERE object_name = 'Task'`,
+    "DELETE FROM ClientSyncLog",
+    "DELETE FROM ClientSyncConflict", // a sync would show them instead of the tasks
+  ];
+  await page.evaluate(
+    (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),
+    queryArray,
+  );
+  await page.reload();
+  await filled.device.isOpen();
+  await button("Tasks").tap();
+  await task("Call Anna Brandt").tap();
+  const calendar = page.locator(".tasks-box :has([role=grid])");
+  await calendar.and(page.locator("[inert]")).waitFor();
+  await button("Cancel").tap();
+  await button("+ Add").tap();
+  await description().waitFor();
+  expect(await calendar.count()).toBe(0);
 });

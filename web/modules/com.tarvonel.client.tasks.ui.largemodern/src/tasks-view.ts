@@ -5,6 +5,7 @@ import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.tasks/src/engine";
 import { define, type Model } from "#toolkit/toolkit";
@@ -19,7 +20,7 @@ export class TasksView extends View {
   readonly #store = KLOR.create("klor.store", { model: Tasks, sorters: [compareTasks] });
   #list?: TasksList;
   /** What the org lets the technician see of a task. */
-  #fields: ReadonlyMap<string, number | undefined> = new Map();
+  #fields: ReadonlyMap<string, DescribedField> = new Map();
   /** Each sync reads the tasks anew, but nobody needs to hear twice that there can't be any. */
   #isTold = false;
 
@@ -37,7 +38,7 @@ export class TasksView extends View {
     const describe = await withFallback(MetaData.describeObject({ objectName: "Task" }), () => undefined);
     if (this.isDestroyed) return;
     if (!describe) return this.#tellWithoutDescribe();
-    this.#fields = new Map(describe.fields.map((field) => [field.name, Number(field["length"]) || undefined]));
+    this.#fields = new Map(describe.fields.map((field) => [field.name, field]));
     this.setViewInfo({
       windowTitle: translate("TODO", "Tasks"),
       subTitle: "",
@@ -82,14 +83,17 @@ export class TasksView extends View {
   }
 
   #openEditor(task: Pick<TasksBoxOptions, "type" | "record">): void {
+    const closed = ["ActivityDate", "Subject", "Priority"].filter((name) => !this.#fields.get(name)?.["updateable"]);
+    const isHidden = (name: string) => !this.#fields.has(name) || (task.type === "new" && closed.includes(name));
     const settings: TasksBoxOptions = {
       ...task,
       saveButtonHandler: (saved) => this.#show(saved, task.record),
       deleteButtonHandler: (record) => this.#remove(record),
-      isActivityDateHidden: !this.#fields.has("ActivityDate"),
-      isSubjectHidden: !this.#fields.has("Subject"),
-      isPriorityHidden: !this.#fields.has("Priority"),
-      subjectLength: this.#fields.get("Subject"),
+      isActivityDateHidden: isHidden("ActivityDate"),
+      isSubjectHidden: isHidden("Subject"),
+      isPriorityHidden: isHidden("Priority"),
+      closed,
+      subjectLength: Number(this.#fields.get("Subject")?.["length"]) || undefined,
     };
     KLOR.create("tasks.tasksbox", settings).show();
   }

@@ -33,6 +33,8 @@ export interface TasksBoxOptions extends PickerOptions {
   isActivityDateHidden?: boolean;
   isSubjectHidden?: boolean;
   isPriorityHidden?: boolean;
+  /** Fields that the technician may only read: the org would never hear of a change. */
+  closed?: readonly string[];
   subjectLength?: number;
 }
 
@@ -139,7 +141,12 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
 
   #calendar(): Item {
     const day = this.#task.ActivityDate || DatetimeUtil.getCurrentDatetime(DatetimeUtil.getSaveFormat("date"));
-    return { xtype: "klor.field.calendar", itemId: "date", value: DatetimeUtil.parseDateOnly(day) };
+    return {
+      xtype: "klor.field.calendar",
+      itemId: "date",
+      value: DatetimeUtil.parseDateOnly(day),
+      disabled: this.#isClosed("ActivityDate"),
+    };
   }
 
   #description(): Item {
@@ -152,6 +159,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       maxLength: this.settings.subjectLength,
       enableBarcode: false,
       clearIcon: false,
+      disabled: this.#isClosed("Subject"),
     };
   }
 
@@ -164,7 +172,12 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       layout: "hbox",
       items: PRIORITIES.map((value) => ({ xtype: "klor.field.radio", label: translate("TODO", value), value })),
       value: this.#task.Priority || "Normal",
+      disabled: this.#isClosed("Priority"),
     };
+  }
+
+  #isClosed(name: string): boolean {
+    return this.settings.closed?.includes(name) ?? false;
   }
 
   #deleteButton(): Item {
