@@ -239,12 +239,13 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: StoredRecord | undefined;
     };
     "ASTERWELL.CLONE_MULTIPLE_RECORDS": { ask: { recordIds: string[]; objectName: string } };
-    /** All that hangs on the record moves with it. */
+    /** All that hangs on the record moves with it. Answers false where only the office may move it. */
     "ASTERWELL.UPDATE_IB_HIERARCHY": {
       ask: {
         objectName: string;
         record: { Id: string } & Partial<Record<"Site" | "Sub_Location" | "Parent" | "Top_Level", string>>;
       };
+      answer: boolean;
     };
     "ASTERWELL.APPLY_FIELD_UPDATE": {
       ask: { targetIds: string[]; mapName: string; cascade: boolean };

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
@@ -55,6 +56,16 @@ it("changes the tree, and the next sync sends that", async () => {
   ]);
   expect(logged()).toEqual([]);
   expect(await ask(DeleteRecords, { node: { id: hall!.Id, nodeType: "LOCATION" } })).toBe(false);
+});
+
+it("moves no machine to another place when the technician may only read where it stands", async () => {
+  const move = (record: object) => ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, ...record } });
+  const Site = "a0S000000000002EAA";
+  await move({ Site, Parent: PUMP }); // there it is
+  const { fields } = await shareDescribe(MACHINE);
+  Object.assign(fields.find(({ name }) => name === "ZAVAZ__Site__c")!, { updateable: false });
+  expect([await move({ Site: "a0S000000000001EAA", Parent: PUMP }), logged()]).toEqual([false, []]);
+  expect([await move({ Site, Parent: FILLER }), logged()]).toEqual([true, [SEAL]]);
 });
 
 it("sends only what a move has changed", async () => {

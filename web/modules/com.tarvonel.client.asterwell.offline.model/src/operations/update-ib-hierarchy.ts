@@ -1,22 +1,38 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { belongsToItself } from "../family.ts";
 import { withParts } from "../moved-machines.ts";
-import { objectOf, references } from "../records.ts";
-import { type Edit, SyncData } from "../utils/sync-data.ts";
+import { objectOf, references, type StoredRecord } from "../records.ts";
+import { changeLog, type Edit, SyncData } from "../utils/sync-data.ts";
 
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 
 /** Moves a machine to another place with all that it is made of, or a place into another one. */
 export class UpdateIBHierarchy extends Operation<Name> {
-  protected override async perform({ objectName, record }: Ask<Name>): Promise<undefined> {
+  protected override async perform({ objectName, record }: Ask<Name>): Promise<boolean> {
     const { Id, Parent = "", Site = "", Sub_Location = "" } = record;
     const isMachine = objectName === objectOf("IB");
     const values = { ...references(isMachine ? { Parent, Site, Sub_Location } : { Parent }), Id };
     if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
+    if (await isFixed(objectName, values)) return false;
     const edit: Edit = { objectName, operation: "update", values };
     await SyncData.writeRecords(await withParts(edit));
+    return true;
   }
+}
+
+/** No sync would tell the org of a place that the technician may only read. */
+async function isFixed(objectName: string, { Id, ...places }: Edit["values"]): Promise<boolean> {
+  const ids = changeLog().allIdsOf(Id);
+  if (isLocalId(ids[0]!)) return false;
+  const { fields } = await shareDescribe(objectName);
+  const open = fields.filter(({ updateable }) => updateable).map(({ name }) => name);
+  const [stored] = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id: ids }) });
+  return Object.entries(places).some(([name, place]) => !open.includes(name) && place !== (stored?.[name] ?? ""));
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("UpdateIBHierarchy", UpdateIBHierarchy);

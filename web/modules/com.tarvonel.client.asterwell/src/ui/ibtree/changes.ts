@@ -66,7 +66,8 @@ export class TreeChanges {
   move({ id, nodeType }: IBNode, target: IBNode): Promise<void> {
     const place = nodeType === "IB" ? placeBelow(this.#pathOf(target)) : { Parent: target.id };
     const question = { objectName: objectOf(nodeType), record: { Id: id, ...place } };
-    return saving(ask("ASTERWELL.UPDATE_IB_HIERARCHY", question), async () => {
+    return saving(ask("ASTERWELL.UPDATE_IB_HIERARCHY", question), async (isMoved) => {
+      if (!isMoved) return application().showQuickMessage("error", "Only the office can move this.");
       const node = this.#find(id);
       if (!node) return;
       await this.#putBelow(target, [node]);
