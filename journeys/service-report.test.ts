@@ -42,6 +42,13 @@ async function sign(name: string): Promise<void> {
   await place(name).locator("img").waitFor();
 }
 
+/** The office may have taken a photo for the logo, and given it no size. */
+function becomeLarge(picture: SVGElement | HTMLElement): Promise<void> {
+  const logo = picture as HTMLImageElement;
+  logo.src = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='3000' height='50'/>";
+  return logo.decode();
+}
+
 /** Draws with a finger that goes beyond the edge. Somebody who taps twice signs once. */
 async function draw(name: string): Promise<void> {
   const { page } = device;
@@ -84,6 +91,8 @@ function expectReport(pdf: Buffer): void {
 it("has a customer sign on a tablet, and brings the report to the order as a PDF", async () => {
   await openReport("tablet");
   const { page } = device;
+  await page.locator("#document_page img").first().evaluate(becomeLarge);
+  expect((await page.locator("#document_page").boundingBox())!.width).toBeLessThan(800);
   expect(await button("Done").isDisabled()).toBe(true);
   await sign("Customer");
   await sign("Technician");
