@@ -119,7 +119,13 @@ it("plans a new event, which the office hears of", async () => {
   await page.locator(".x-field").filter({ hasText: "Subject" }).getByRole("button").filter({ visible: true }).tap();
   await page.locator("textarea").filter({ visible: true }).fill("Night watch");
   await button("Update").tap();
-  await choose("Start Date Time", {});
+  // large letters, as some people set their phone
+  await page.addStyleTag({ content: ".x-picker-value { font: 24px / 32px sans-serif !important }" });
+  await field("Start Date Time").tap();
+  const dates = page.getByRole("listbox", { name: "Date" }).locator(".x-picker-value");
+  const isReadable = (row: Element) => row.scrollHeight <= row.clientHeight; // else it covers its neighbours
+  expect(await dates.first().evaluate(isReadable)).toBe(true);
+  await button("Done").tap();
   const dateOf = (days: number) => write(days, { month: "long", day: "numeric", year: "numeric" });
   await choose("End Date Time", { Date: dateOf(-1) });
   await button("Save").tap();
