@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { toStoredTime } from "../sqlschema.ts";
@@ -60,13 +61,15 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       if (!object || object.name === "Attachment") continue;
       for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
         const reply = await this._commonSyncObjectRecordBatch(object.name, batch);
-        const changed = recordsIn(reply[0]).filter(isNews);
-        await this._insertUpdateSyncConflict({
-          Id: changed.map(({ Id }) => String(Id)),
-          operation: "delete",
-          error_type: "conflict",
-          error_message: translate("TODO", "Somebody has changed this record, which you have deleted"),
-        });
+        for (const record of recordsIn(reply[0]).filter(isNews)) {
+          const text = translate("TODO", "Somebody has changed this record, which you have deleted");
+          await this._insertUpdateSyncConflict({
+            Id: String(record["Id"]),
+            operation: "delete",
+            error_type: "conflict",
+            error_message: `${text} (${record[MetaData.getNameField(object.name)]})`, // nothing else here knows its name any more
+          });
+        }
       }
     }
     const conflicts = Object.values(await this._getSyncConflicts("delete"));

@@ -358,6 +358,9 @@ it.each([
   const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
   for (let times = 0; times < 2; times++) await sync();
   expect(conflicts()).toEqual([{ Id, operation: "delete", error_type: "conflict", override_flag: "" }]);
+  expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([
+    { error_message: expect.stringContaining("WD-00000001") },
+  ]);
   decide(decision);
   await sync();
   const { body } = await office.get(`/services/data/v24.0/sobjects/${LINE}/${Id}`);

@@ -64,8 +64,9 @@ export class SyncConflictDetailView extends View {
   }
 
   #identity(): Item[] {
-    const { label = "", displayValue = "", error_type, error_message = "", detailId } = this.#row;
-    const hasTimes = error_type === "conflict" && error_message.includes(":"); // not where somebody has deleted the record
+    const { label = "", displayValue = "", error_type, error_message = "", operation, detailId } = this.#row;
+    // not where the record is deleted, here or at the server
+    const hasTimes = error_type === "conflict" && operation !== "delete" && error_message.includes(":");
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
     const [server, device] = times.map((line) => line.slice(line.indexOf(":") + 1).trim());
     const field = (tag: string, text: string, value?: string): Item[] =>
