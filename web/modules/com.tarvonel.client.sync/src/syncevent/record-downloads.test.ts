@@ -74,6 +74,19 @@ it("asks for no record for ever that the server does not have", async () => {
   expect(requests.filter((name) => name.startsWith("TX_FETCH"))).toHaveLength(1);
 });
 
+it("leaves a record in its place when it comes again: lines that nobody sorts are listed so", async () => {
+  const [first, second] = await productIds();
+  const fetch = (ids: string[]) =>
+    createStep()._commonSyncObjectRecords([{ value: PRODUCT, values: ids }], "update.incremental");
+  await fetch([first!, second!]);
+  const inTable = () => device.read(`SELECT Id, Name FROM ${PRODUCT} ORDER BY rowid`);
+  const before = inTable();
+  device.run(`UPDATE ${PRODUCT} SET Name = 'Outdated'`);
+  await fetch([second!]);
+  await fetch([first!]);
+  expect(inTable()).toEqual(before);
+});
+
 it("goes on without an object that the technician may not see", async () => {
   org.switches.mishaps = [{ kind: "forbidden", on: "/sobjects/Account/describe" }];
   const wanted = [

@@ -56,8 +56,8 @@ export class StepRecordWrites extends StepDescribedRecords {
     for (let attempt = 1; rows.length > 0; attempt++) {
       this.#announce("Insert/Replace", rows.length, "into", table);
       const ids = rows.map(({ Id }) => String(Id));
-      const inserts = batchesOf(rows).map((batch) =>
-        SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING).replace("INSERT", "INSERT OR REPLACE"),
+      const inserts = batchesOf(rows).map(
+        (batch) => SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING) + inPlace(objectName),
       );
       const queryArray = [...before, ...inserts, ...editsOver(objectName, ids), beingSaved(ids)];
       const request = { queryArray, doRollBack: true, isVital: true, dbSync: null };
@@ -146,6 +146,12 @@ export class StepRecordWrites extends StepDescribedRecords {
   #announce(action: string, count: number, place: "into" | "in", table: string): void {
     this.__onInfo(`(SQL) ${action} ${counted(count)} ${place} ${table}`);
   }
+}
+
+/** A changed record keeps its place: pages and documents list records as they lie in the table, unless they are sorted. */
+function inPlace(objectName: string): string {
+  const columns = Object.keys(SQLSchema.getTableSchema(objectName).fields).map(sqlName);
+  return ` ON CONFLICT (Id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(", ")}`;
 }
 
 function counted(count: number): string {
