@@ -79,10 +79,11 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#showFields(this.#fields.filter((field) => !isSame || !(field.isEdited || field.isUnusable)));
   }
 
-  /** What fields are given isn't typed. */
+  /** What fields are given isn't typed. Also one that keeps its value may have other choices now. */
   #showFields(fields: ShownField[]): void {
     this.#isShowing = true;
     try {
+      for (const field of this.#fields) field.offerChoices(this.#record!.values);
       for (const field of fields) field.show(this.#record!.values);
     } finally {
       this.#isShowing = false;

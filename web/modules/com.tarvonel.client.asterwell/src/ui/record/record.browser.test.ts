@@ -198,10 +198,17 @@ it("keeps the day that is being chosen while the record is read anew", async () 
   await expect.poll(() => saved).toEqual([{ Installed: "2021-03-20" }]);
 });
 
-it("opens what depends on another choice", async () => {
-  await userEvent.click(page.getByRole("combobox", { name: "Status" }));
-  await userEvent.click(page.getByText("Retired!"));
+it("opens what depends on another choice, and offers what goes with that", async () => {
+  const choose = async (name: string, choice: string) => {
+    await userEvent.click(page.getByRole("combobox", { name }));
+    await userEvent.click(page.getByRole("option", { name: choice }));
+  };
+  await choose("Status", "Retired!");
   await expect.poll(() => saved).toEqual([{ Status: "Retired", Condition: "" }]);
+  stored.set("pump", { ...PUMP, Status: null, Condition: "Good" } as StoredRecord);
+  await record.refreshData();
+  await choose("Status", "Installed!");
+  await choose("Condition", "Good!"); // which has stayed
 });
 
 it("shows what the rules object to, and asks for a word where they only warn", async () => {

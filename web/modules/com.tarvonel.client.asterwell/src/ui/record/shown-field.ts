@@ -28,7 +28,6 @@ export class ShownField {
   }
 
   show(record: Values): void {
-    this.offerChoices(record);
     if (this.widget instanceof TextField) this.#forgetEarlier(this.widget);
     this.widget.showStored(record[this.name] ?? "", record["Id"]);
     this.#know();
