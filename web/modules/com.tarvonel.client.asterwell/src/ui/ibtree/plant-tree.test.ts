@@ -97,14 +97,14 @@ it("puts machines where they are, wherever that is known from", async () => {
   set(6, { Company: DAIRY, Site: "gone" });
   device.run("INSERT INTO ZAVAZ__Site__c (Id, Name, ZAVAZ__Parent__c) VALUES ('a', 'A', 'b'), ('b', 'B', 'a')");
   set(7, { Company: DAIRY, Site: "a" });
-  expect(await treeOf(DAIRY)).toBe(`Northfield Plant
+  expect(await treeOf(DAIRY)).toBe(`B
+  A
+    Spare Pump No. 2002
+Northfield Plant
   Filling Hall
     Line 2
       Control Panel No. 3001
     FM-20 No. 1001 ...
-B
-  A
-    Spare Pump No. 2002
 FM-20 No. 1003
 Main Building
   Ward 3

@@ -22,6 +22,9 @@ const PARENTS: Record<Exclude<NodeType, "ACCOUNT">, [field: string, nodeType: No
   ],
 };
 
+/** By which one looks for a place. "Hall 9" comes before "Hall 10". */
+const alphabet = new Intl.Collator(undefined, { numeric: true });
+
 /**
  * Puts each record below the one that it belongs to, places before machines. What belongs to a customer is at the top, and so
  * is what would be nowhere: its place is nobody's, or the office has deleted that, or put it into itself.
@@ -44,7 +47,11 @@ export function plantTree(
     while (node && node !== other) node = parents.get(node);
     return node === other;
   };
-  const placed = [...grow("LOCATION", locations), ...grow("SUBLOCATION", sublocations), ...grow("IB", ibs)];
+  const placed = [
+    ...grow("LOCATION", inAlphabet(locations)),
+    ...grow("SUBLOCATION", inAlphabet(sublocations)),
+    ...grow("IB", ibs),
+  ];
   for (const [record, node] of placed) {
     const place = parentOf(record, node.nodeType)?.join(" ") ?? "nothing";
     const known = nodes.get(place);
@@ -56,6 +63,11 @@ export function plantTree(
     parent.children.push(node);
   }
   return customers.flatMap(([, { children }]) => children);
+}
+
+/** The device has them in the order in which syncs have written them last. */
+function inAlphabet(places: StoredRecord[]): StoredRecord[] {
+  return places.toSorted((a, b) => alphabet.compare(String(a["Name"] ?? ""), String(b["Name"] ?? "")));
 }
 
 /** Where a record says that it belongs. */
