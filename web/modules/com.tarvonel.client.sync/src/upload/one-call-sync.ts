@@ -1,10 +1,11 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
-import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
+import type { ErrorRecord, RequestState, ServerReply, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
 import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
+import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import type { UploadBody, UploadEntry } from "./run-state.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
 import { type ActionKind, callWebServices, hasWebServiceActions } from "./web-service-actions.ts";
@@ -48,7 +49,8 @@ export class OneCallSync extends SyncDataEvent {
   protected override async perform(): Promise<void> {
     try {
       const knownIds = this.#mappedIds();
-      if (await this.#exchange()) await this.#finish(this.#mappedIds() > knownIds);
+      const { request, isBroken } = await this.getRequest(await this._getLastSyncTime("UPDATE"));
+      if (await this.#exchange(request, isBroken)) await this.#finish(this.#mappedIds() > knownIds);
     } finally {
       this.#isOver = true;
     }
@@ -82,16 +84,15 @@ export class OneCallSync extends SyncDataEvent {
   }
 
   /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */
-  async #exchange(): Promise<boolean> {
-    const time = await this._getLastSyncTime("UPDATE");
-    const { request, isBroken } = await this.getRequest(time);
+  async #exchange(request: UploadBody, isBroken: boolean): Promise<boolean> {
+    const uploads = uploadsIn(request);
     let further: ValueMapEntry[] = [{ key: "LAST_INDEX", value: "0" }];
     for (;;) {
       if (this._getState("FAILED")) return false; // a web service has refused
-      const reply = await this._initHTTPServiceRequest({
-        methodName: "DataSyncRequest",
-        data: { ...request, valueMap: [...request.valueMap, ...further] },
-      });
+      const data = { ...request, valueMap: [...request.valueMap, ...further] };
+      const { answer, stumbled } = uploads.length > 0 ? await this.#upload(data) : {};
+      if (stumbled) return this.#divide(request, isBroken, uploads, stumbled);
+      const reply = answer ?? (await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data }));
       if (!reply) return false;
       const entries = (reply.valueMap ?? []) as ReplyEntry[];
       const page = parseResponse(entries);
@@ -108,6 +109,35 @@ export class OneCallSync extends SyncDataEvent {
       if (!callBack) return !this._getState("FAILED");
       further = [callBack, { key: "LAST_INDEX", value: nextIndex(callBack, page) }];
     }
+  }
+
+  /** Answers with what the org's own code says where it has stumbled; then the org has taken nothing. */
+  #upload(data: UploadBody): Promise<{ answer?: ServerReply | null; stumbled?: string }> {
+    return new Promise((resolve) => {
+      const request = { methodName: "DataSyncRequest", data, canFail: true };
+      this._initHTTPServiceRequest(request).done((answer, _, errorData) => {
+        const [reason, code] = (errorData ?? []) as ErrorRecord[];
+        const hasStumbled = code?.errorMsg === "Error Code:APEX_ERROR";
+        resolve(hasStumbled ? { stumbled: reason?.errorMsg || "APEX_ERROR" } : { answer });
+      });
+    });
+  }
+
+  /**
+   * One record may be to blame, or that there are so many: they go in ever smaller parts. A single one is refused, if the org
+   * can answer without it.
+   */
+  async #divide(request: UploadBody, isBroken: boolean, uploads: Upload[], reason: string): Promise<boolean> {
+    const half = uploads.length >> 1;
+    if (half > 0) {
+      const exchange = (part: Upload[]) => this.#exchange(withOnly(request, part), isBroken);
+      return (await exchange(uploads.slice(0, half))) && (await exchange(uploads.slice(half)));
+    }
+    if (!(await this.#exchange(withOnly(request, []), isBroken))) return false;
+    const [{ part, id }] = uploads as [Upload];
+    const refusal = { key: "ERROR", valueMap: [{ key: reason, values: [id] }] };
+    await this.#handleGroup({ [part]: part }, { [part]: { valueMap: [refusal] } });
+    return !this._getState("FAILED");
   }
 
   /** The technician insists against what they have seen. When a lost answer is asked for again, others may have gone on. */

@@ -1,0 +1,54 @@
+import { KLOR } from "#lib/utils";
+import type { ValueMapEntry } from "../api.ts";
+import type { UploadBody, UploadEntry } from "./run-state.ts";
+
+/** A record that a request brings to the server, and the part of the request in which it stands. */
+export interface Upload {
+  part: string;
+  id: string;
+}
+
+export function uploadsIn({ valueMap }: UploadBody): Upload[] {
+  return valueMap.flatMap(({ key = "", lstInternal_Request: [body] = [] }) => {
+    const lists = body?.valueMap.flatMap(({ valueMap: [fields] = [] }) => fields ?? []) ?? [];
+    return lists.flatMap((fields) => recordsIn(fields).map((record) => ({ part: key, id: idOf(record) })));
+  });
+}
+
+/** The same request without all other records. */
+export function withOnly(request: UploadBody, uploads: readonly Upload[]): UploadBody {
+  const ids = new Set(uploads.map(({ id }) => id));
+  const valueMap = request.valueMap.flatMap((part): UploadEntry[] => {
+    const [body] = part.lstInternal_Request ?? [];
+    if (!body) return [part];
+    const entries = body.valueMap.flatMap((entry) => (entry.valueMap ? objectWithOnly(entry, ids) : [entry]));
+    const isEmpty = entries.every((entry) => !entry.valueMap);
+    return isEmpty ? [] : [{ ...part, lstInternal_Request: [{ ...body, valueMap: entries }] }];
+  });
+  return { ...request, valueMap };
+}
+
+/** What records held before stands in their order behind them. */
+function objectWithOnly(object: UploadEntry, ids: ReadonlySet<string>): UploadEntry[] {
+  const [fields] = object.valueMap as [ValueMapEntry];
+  const records = recordsIn(fields);
+  const kept = records.filter((record) => ids.has(idOf(record)));
+  if (kept.length === 0) return [];
+  const before = (fields.valueMap ?? []).filter(isBefore).map(({ key, values = [] }) => {
+    return { key, values: values.filter((_, at) => kept.includes(records[at]!)) };
+  });
+  return [{ ...object, valueMap: [{ ...fields, valueMap: [...kept, ...before] }] }];
+}
+
+function recordsIn({ valueMap = [] }: ValueMapEntry): ValueMapEntry[] {
+  return valueMap.filter((entry) => !isBefore(entry));
+}
+
+function isBefore({ key }: ValueMapEntry): boolean {
+  return key === "BEFORE_SAVE";
+}
+
+/** Of a deletion nothing but the id is sent. */
+function idOf({ key, value }: ValueMapEntry): string {
+  return key ? KLOR.toObject<{ Id: string }>(String(value)).Id : String(value);
+}
