@@ -227,6 +227,8 @@ it("saves an order once every warning is confirmed, whoever has warned", async (
   await confirmWarnings();
   warnings.push(await saveInVain());
   await confirmWarnings();
+  await button("Quick Save").tap();
+  await seen("Saved Succesfully").waitFor();
   await button("Save").tap();
   await isHome();
   expect(warnings).toEqual([["Work Detail has no lines."], [expect.stringContaining("which is over")]]);

@@ -3,7 +3,7 @@ export type Source = "fields" | "formulas" | "rules";
 
 /**
  * Warnings that the technician has confirmed. A save meets the sources one after the other, and each new list drops the ticks
- * of the one before; what has been confirmed once must not be asked again until the page is saved.
+ * of the one before; what has been confirmed once must not be asked again, also by the saves that follow on the same page.
  */
 export class ConfirmedWarnings {
   readonly #bySource = new Map<Source, string[]>();

@@ -218,7 +218,6 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** After a failure the page stays as the technician has left it. */
   #isSaved({ error }: SaveState): boolean {
     if (!error) {
-      this.#confirmed.clear();
       this.forgetInput();
       return true;
     }
