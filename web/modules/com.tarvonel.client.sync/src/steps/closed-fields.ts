@@ -10,17 +10,31 @@ import { translate } from "../syncutils/translate.ts";
 
 const CLOSED = "The office no longer takes what you have typed in these fields:";
 
+/** By key prefix, since the application has started. */
+const closedLately = new Map<string, ObjectDescribe["fields"]>();
+
 /**
  * The office may make a field read-only, or hide it, while an edit of it waits for upload. That goes up without the field:
  * the technician shall read before what gets lost. Where they have to decide about a record anyway, they are not asked again.
  */
 export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe, now: ObjectDescribe): Promise<void> {
-  const closed = closedFields(before, now);
+  const keyPrefix = String(before["keyPrefix"]);
+  const closed = closedFields([...(closedLately.get(keyPrefix) ?? []), ...before.fields], now);
+  closedLately.set(keyPrefix, closed);
+  await tellOfEdits(step, keyPrefix, closed);
+}
+
+/** A page that was open when the news came still takes input in such a field. */
+export async function tellOfLateEdits(step: SyncEvent): Promise<void> {
+  for (const [keyPrefix, closed] of closedLately) await tellOfEdits(step, keyPrefix, closed);
+}
+
+async function tellOfEdits(step: SyncEvent, keyPrefix: string, closed: ObjectDescribe["fields"]): Promise<void> {
   if (closed.length === 0) return;
   const labels = new Map(closed.map(({ name, label }) => [name, label]));
   const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (log) => `SELECT log.Id, edit.key AS field, edit.value FROM ${log} AS log, json_each(nullif(new_values, '')) AS edit
-      WHERE operation = 'update' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(String(before["keyPrefix"]))}
+      WHERE operation = 'update' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}
       AND edit.key IN (${sqlLiteral([...labels.keys()])}) AND log.Id NOT IN (SELECT Id FROM ClientSyncConflict)`,
   );
   const edits = await step._initSQLServiceRequest<{ Id: string; field: string; value: unknown }>({
@@ -53,20 +67,20 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
     // the office's own rules may have put the old values back
     const [before, now] = [await step._getObjectDescribe(name), await step._describeObject(name)];
     if (!before || !now) continue;
-    const closed = closedFields(before, now).map((field) => field.name);
-    const untold = await typedOf(lost.filter(({ field }) => closed.includes(field)));
+    const closed = closedFields(before.fields, now);
+    const untold = await typedOf(lost.filter(({ field }) => closed.some((each) => each.name === field)));
     const updateRecords = untold.map(({ Id, field, old, value }) => {
       return { Id, oldValues: { Id, [field]: old }, newValues: { Id, [field]: value } };
     });
     if (updateRecords.length === 0) continue;
     await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
-    await tellOfClosedFields(step, before, now);
+    await tellOfEdits(step, keyPrefix, closed);
   }
 }
 
-function closedFields(before: ObjectDescribe, now: ObjectDescribe): ObjectDescribe["fields"] {
+function closedFields(before: ObjectDescribe["fields"], now: ObjectDescribe): ObjectDescribe["fields"] {
   const open = new Set(now.fields.filter(({ updateable }) => updateable).map(({ name }) => name));
-  return before.fields.filter(({ name, updateable }) => updateable && !open.has(name));
+  return before.filter(({ name, updateable }) => updateable && !open.has(name));
 }
 
 /** Where the server has sent back what was there before, or nothing. */

@@ -69,14 +69,17 @@ it("brings what it couldn't store of a field while the technician was not allowe
 });
 
 it.each([
-  ["read-only", (field: Fields[number]) => ({ ...field, updateable: false })],
-  ["hidden", () => []],
-])("says what was typed in a field that the office has made %s before it could be sent", async (_, close) => {
+  ["read-only", "before the news came", (field: Fields[number]) => ({ ...field, updateable: false })],
+  ["hidden", "before the news came", () => []],
+  ["read-only", "on a page that was still open then", (field: Fields[number]) => ({ ...field, updateable: false })],
+])("says what was typed in a field that the office has made %s, %s", async (_, moment, close) => {
   const edited = "a0W000000000001EAA";
   const city = "ZAVAZ__City__c";
   const new_values = JSON.stringify({ Id: edited, [city]: "Oslo" });
-  device.run(insertInto("ClientSyncLog", { Id: edited, operation: "update", record_type: "master", new_values }));
+  const edit = insertInto("ClientSyncLog", { Id: edited, operation: "update", record_type: "master", new_values });
+  if (moment === "before the news came") device.run(edit);
   await configureWith((fields) => fields.flatMap((field) => (field.name === city ? close(field) : field)));
+  if (moment !== "before the news came") device.run(edit);
   await run("ONECALLSYNC");
   expect(device.read("SELECT Id, error_type, error_message FROM ClientSyncConflict")).toEqual([
     { Id: edited, error_type: "error", error_message: expect.stringContaining('City "Oslo"') },

@@ -7,6 +7,7 @@ import {
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { ValueMapEntry } from "../api.ts";
+import { tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -34,6 +35,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
     await (isMerging ? this.#fetchAnswers() : this.#completeRecords());
+    await tellOfLateEdits(this);
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
     if (!rows) return; // nobody knows which records are undecided, so none may overwrite the server's
