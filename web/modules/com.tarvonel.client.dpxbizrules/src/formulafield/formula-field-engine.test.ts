@@ -34,6 +34,7 @@ it.each<[string, unknown]>([
 
   ["$EQUAL(5,'5.0')", true],
   ["$EQUAL($ADD(0.1,0.2),0.3)", true],
+  ["$EQUAL('1234567890123456','1234567890123457')", false],
   ["$EQUAL('abc1','xyz1')", false],
   ["$EQUAL(0,'0')", false],
   ["$EQUAL(true,'false')", true],

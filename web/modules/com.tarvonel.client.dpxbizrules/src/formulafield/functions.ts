@@ -55,11 +55,11 @@ const TABLE: Record<string, FormulaFunction> = {
 export const functions = new Map<string, FormulaFunction>([["$FLOAT", numberIn]]);
 for (const [name, run] of Object.entries(TABLE)) functions.set(`$${name}`, run).set(`$F.${name}`, run);
 
-/** In memory a number has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
+/** In memory a fraction has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
 const SIGNIFICANT_DIGITS = 15;
 
 export function withoutNoise(number: number): number {
-  return Number(number.toPrecision(SIGNIFICANT_DIGITS));
+  return Number.isInteger(number) ? number : Number(number.toPrecision(SIGNIFICANT_DIGITS));
 }
 
 /** The number that a text begins with; whatever else counts as 0. */
