@@ -12,7 +12,7 @@ import type { RecordGroup } from "./server-record.ts";
  * office's own kinds. Pages would show none, and save sums of nothing.
  */
 export async function fetchOwnLines(recordId: string, objectName: string): Promise<RecordGroup[]> {
-  const query = `SELECT DISTINCT name, field FROM (${selectOwnLines()}) WHERE owner = ${sqlLiteral(objectName)}`;
+  const query = `SELECT name, field FROM (${selectOwnLines()}) WHERE owner = ${sqlLiteral(objectName)}`;
   const kinds = await askDevice<{ name: string; field: string }[]>({ query });
   return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
 }
@@ -20,7 +20,7 @@ export async function fetchOwnLines(recordId: string, objectName: string): Promi
 /** Selects the objects of such lines on the device, with the field that names the order or case to which they belong. */
 export function selectOwnLines(): string {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  return `SELECT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
+  return `SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
     FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
     WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
       AND owner.component_type = 'TARGET' AND owner.object_name IN (${sqlLiteral([orders, "Case"])})
