@@ -37,13 +37,13 @@ export class SyncLocalData extends SyncEvent {
       await this._ensureSObjectTempTableExists(objectName);
       return;
     }
-    const seen = before?.fields?.map(({ name }) => name);
+    const seen = before?.fields && new Map(before.fields.map(({ name, type }) => [name, type]));
     const columns = (await this._getColumns(objectName)) ?? {};
     const { fields } = SQLSchema.getTableSchema(objectName);
-    // a field that was hidden for a while has its column still, but lacks what has come meanwhile; and a column of numbers
-    // has made 12 of "0012"
+    // a field that was hidden for a while has its column still, but lacks what has come meanwhile; one of another type holds
+    // what it no longer means; and a column of numbers has made 12 of "0012"
     const isCurrent = (field: string) =>
-      columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.includes(field));
+      columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.get(field) === fields[field]!.sftype);
     const outdated = Object.keys(fields).filter((field) => !isCurrent(field));
     if (outdated.length === 0) return;
     await this._upgradeSchemaTable(objectName, outdated);

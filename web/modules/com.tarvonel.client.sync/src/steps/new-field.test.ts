@@ -68,6 +68,17 @@ it("brings what it couldn't store of a field while the technician was not allowe
   expect(cities()).toEqual(before);
 });
 
+it("brings what the server has made of a field's values when the office gives it another type", async () => {
+  const cities = () => device.read(`SELECT ZAVAZ__City__c AS city FROM ${ORDERS} WHERE Id = '${ORDER}'`);
+  const before = cities();
+  device.run(`UPDATE ${ORDERS} SET ZAVAZ__City__c = 'As it was' WHERE Id = '${ORDER}'`);
+  await configureWith((fields) =>
+    fields.map((field) => (field.name === "ZAVAZ__City__c" ? { ...field, type: "picklist" } : field)),
+  );
+  expect(cities()).toEqual(before);
+  await run("CONFIG");
+});
+
 it.each([
   ["read-only", "before the news came", (field: Fields[number]) => ({ ...field, updateable: false })],
   ["hidden", "before the news came", () => []],
