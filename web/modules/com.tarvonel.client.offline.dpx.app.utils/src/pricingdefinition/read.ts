@@ -9,10 +9,7 @@ const IS_ACTIVE = /ZAVAZ__(Active__c = 'true'|Inactive_Date__c = '')/;
 /** One for each "?"; a list stands for any of its values. */
 type Values = readonly (SqlValue | readonly SqlValue[])[];
 
-/**
- * Rows of a selection; with a currency, only those in it. The oldest come first: often the first that fits counts, and a
- * sync writes what has changed behind the others.
- */
+/** Rows of a selection; with a currency, only those in it. The oldest come first: often the first that fits counts. */
 export async function select<Selected extends object>(
   { table, columns }: Selection<Selected>,
   where: string,

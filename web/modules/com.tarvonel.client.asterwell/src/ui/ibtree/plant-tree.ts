@@ -65,7 +65,7 @@ export function plantTree(
   return customers.flatMap(([, { children }]) => children);
 }
 
-/** The device has them in the order in which syncs have written them last. */
+/** The device has them in the order in which syncs have written them. */
 function inAlphabet(places: StoredRecord[]): StoredRecord[] {
   return places.toSorted((a, b) => alphabet.compare(String(a["Name"] ?? ""), String(b["Name"] ?? "")));
 }

@@ -17,7 +17,8 @@ export function toServerText(criteria: Criteria, objectName: string, placeholder
       if (leaf.kind === "comparison") {
         const value = valueFor(leaf, await findColumn(objectName, leaf.field), placeholders);
         if (leaf.operator === "LIKE") return `${subject} ${pattern(value)}`;
-        return leaf.operator.endsWith("CLUDES") ? `${subject} (${literal(value)})` : `${subject} ${literal(value)}`;
+        const isAboutChoices = leaf.operator === "INCLUDES" || leaf.operator === "EXCLUDES";
+        return `${subject} ${isAboutChoices ? `(${literal(value)})` : literal(value)}`;
       }
       const { among } = leaf;
       const where = among.criteria ? ` WHERE ${await toServerText(among.criteria, among.object, placeholders)}` : "";
