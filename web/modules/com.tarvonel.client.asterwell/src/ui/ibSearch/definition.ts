@@ -16,6 +16,9 @@ export interface Definition
   columns: Column[];
 }
 
+/** Names can be told apart at this width. Two columns fit on a phone, and one scrolls to the others. */
+const NARROWEST = 160;
+
 export async function readDefinition({ advanceSearch, advancedExpression }: Metamodel): Promise<Definition> {
   const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
   const [tables = [], names] = await Promise.all([
@@ -38,7 +41,7 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
     advancedExpression,
     columns: displayConfig.map((field, at) => {
       const key = keyOf(field, at);
-      return { text: labelOf(field) || key, dataIndex: key };
+      return { text: labelOf(field) || key, dataIndex: key, minWidth: NARROWEST };
     }),
   };
 }

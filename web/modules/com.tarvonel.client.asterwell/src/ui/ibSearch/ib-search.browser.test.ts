@@ -27,6 +27,7 @@ interface Asked {
 it("lets the technician type on while it searches, and shows what was asked for last", async () => {
   prepareToolkit();
   takeCaptionsAsText();
+  await page.viewport(390, 844);
   const handleNavigateBack = vi.fn();
   const announce = vi.fn();
   const application = { getRootContainer: () => ({ handleNavigateBack }), setPendingMessage: vi.fn(), announce };
@@ -56,6 +57,7 @@ it("lets the technician type on while it searches, and shows what was asked for 
       shown("Unknown__c", "1"),
       shown("Name", "2"),
       shown("Site__c", "1", "Site__c"),
+      ...["Capacity", "Condition"].map((name) => shown(name, "4")),
     ],
   }) as unknown as Metamodel;
 
@@ -76,10 +78,10 @@ it("lets the technician type on while it searches, and shows what was asked for 
   asked[0]!.answer(["Dosing Pump", "Seal Kit"]);
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect([...document.querySelectorAll(".x-row")].map((row) => row.textContent?.trim())).toEqual(["Dosing Pump"]);
-  expect([...document.querySelectorAll("[role=columnheader]")].map((head) => head.textContent)).toEqual([
-    "The Name",
-    "The Serial",
-  ]);
+  const heads = [...document.querySelectorAll("[role=columnheader]")];
+  expect(heads.map((head) => head.textContent)).toEqual(["The Name", "The Serial", "The Capacity", "The Condition"]);
+  // also on a phone one can tell machines apart by their names
+  expect(heads[0]!.getBoundingClientRect().width).toBeGreaterThan(150);
   await expect.element(field).toHaveValue("pump 2");
 
   meta.accountId = "clinic"; // its tree has come meanwhile
