@@ -14,6 +14,8 @@ const CHARACTER = 7.5;
 const PADDING = 16;
 /** Has room for "12,345.67". */
 const AMOUNT = 108;
+/** Has room for "12/31/2026". A time may stand below it. */
+const DAY = 120;
 
 /** With which field a type is edited; all others are texts. */
 const EDITORS: Record<string, string | undefined> = {
@@ -46,7 +48,7 @@ export class ColumnDefFactory {
       ...headingOf(field),
       ...(isNumber(field)
         ? { align: "right", flex: 1, minWidth: Math.max(AMOUNT, widthOf(field.fieldLabel)) }
-        : { flex: 2, minWidth: widthOf(field.fieldLabel) }),
+        : { flex: 2, minWidth: Math.max(isDay(field) ? DAY : 0, widthOf(field.fieldLabel)) }),
       ...(renderer && { renderer }),
       ...column,
     };
@@ -82,6 +84,10 @@ export class ColumnDefFactory {
 
 function headingOf({ fieldLabel, fieldName }: ShownField): Column {
   return { text: fieldLabel, dataIndex: fieldName };
+}
+
+function isDay({ datatype }: ShownField): boolean {
+  return datatype === "date" || datatype === "datetime";
 }
 
 /** Long headings take two lines. */

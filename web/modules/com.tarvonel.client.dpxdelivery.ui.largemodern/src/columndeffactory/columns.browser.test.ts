@@ -32,13 +32,16 @@ it("leads on from records and web addresses, and from nothing else that looks li
   expect(links[0]!.href).toBe("https://www.dairy.example/");
 });
 
-it("shows an amount in one line, however many columns there are", () => {
-  const amounts = ["Net", "Tax", "Sum"].map((name) => ({ ...field(name, "currency"), scale: 2 }));
-  const columns = amounts.map((each) => new ColumnDefFactory().createColumnDefinition(each));
-  const grid = show("klor.grid", { columns, data: [{ Net: 12345.67 }], autoHeight: true, width: 200 });
+it.each([
+  ["an amount", "currency", 12345.67, "12,345.67"],
+  ["a day", "date", "2026-12-31", "2026-12-31"],
+])("shows %s in one line, however many columns there are", (_, datatype, value, shown) => {
+  const fields = ["Net", "Tax", "Sum"].map((name) => ({ ...field(name, datatype), scale: 2 }));
+  const columns = fields.map((each) => new ColumnDefFactory().createColumnDefinition(each));
+  const grid = show("klor.grid", { columns, data: [{ Net: value }], autoHeight: true, width: 200 });
   const text = document.createRange();
   text.selectNodeContents(grid.element.querySelector(".x-row .x-lines")!);
-  expect([text.toString().trim(), text.getClientRects().length]).toEqual(["12,345.67", 1]);
+  expect([text.toString().trim(), text.getClientRects().length]).toEqual([shown, 1]);
 });
 
 it("takes what is typed into a line when the field is left, and not before", async () => {
