@@ -3,6 +3,7 @@ import "#lib/framework";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.runtime/src/jsee";
+import { adoptNumberFormat } from "#toolkit/fields/number-format";
 import { BusinessRuleValidator } from "./business-rule-validator.ts";
 import type { RuleEntry, RuleSets, RulesRequest } from "./rules.ts";
 
@@ -220,10 +221,11 @@ describe("a message", () => {
   it("tells what the record holds, as it is stored or, where there are screens, as they show it", () => {
     DatetimeUtil.setTimezone("Europe/Berlin");
     DatetimeUtil.setDateFormat("DD.MM.YYYY");
+    adoptNumberFormat({ DecimalSeparator: ",", ThousandSeparator: "." });
     const name = "&lt;i&gt;$&amp; {{Hours}}";
     expect(messageOf(message, order, types)).toBe(`${name}, 2026-12-22 23:15:00, 2026-12-22, 12345.678, .`);
     KLOR.registerCreateHelper({ canCreate: (widget) => widget === "klor.store", doCreate: () => ({}) });
-    expect(messageOf(message, order, types)).toBe(`${name}, 23.12.2026 00:15, 22.12.2026, 12,345.678, .`);
+    expect(messageOf(message, order, types)).toBe(`${name}, 23.12.2026 00:15, 22.12.2026, 12.345,678, .`);
     expect(messageOf("{{Name}}", order, {})).toBe("{error}");
   });
 });

@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import { formatNumber } from "#toolkit/fields/number-format";
 
 /** What a browser takes for a tag, whole or cut off. */
 const TAG = /<(?=[a-z/!?])(?:(\/?)([a-z][a-z\d]*)?[^>]*>)?/gi;
@@ -32,7 +33,7 @@ export function shown(value: unknown, type: string | undefined): string {
       return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(text));
     case "int":
     case "double":
-      return text.replace(/\d+/, (whole) => whole.replace(/\B(?=(\d{3})+$)/g, ","));
+      return formatNumber(text, text.split(".")[1]?.length ?? 0);
     default:
       return text;
   }
