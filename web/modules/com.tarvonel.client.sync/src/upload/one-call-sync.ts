@@ -1,7 +1,7 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import type { SyncEventCollection } from "../api/sync-event-collection.ts";
-import type { ErrorRecord, RequestState, ServerReply, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
+import type { RequestState, ServerRequest, StepHandlers, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import type { SyncGetUpdateDownloadCriteria } from "./get-update-download-criteria.ts";
 import { mergeCollection, mergeUpdates, partOf } from "./one-call-request.ts";
@@ -84,15 +84,17 @@ export class OneCallSync extends SyncDataEvent {
   }
 
   /** Answers whether the server has answered to the end. If not, everything waits for the next sync. */
-  async #exchange(request: UploadBody, isBroken: boolean): Promise<boolean> {
-    const uploads = uploadsIn(request);
+  async #exchange(given: UploadBody, isBroken: boolean): Promise<boolean> {
+    let request = given;
+    let uploads = uploadsIn(request);
     let further: ValueMapEntry[] = [{ key: "LAST_INDEX", value: "0" }];
     for (;;) {
       if (this._getState("FAILED")) return false; // a web service has refused
       const data = { ...request, valueMap: [...request.valueMap, ...further] };
-      const { answer, stumbled } = uploads.length > 0 ? await this.#upload(data) : {};
-      if (stumbled) return this.#divide(request, isBroken, uploads, stumbled);
-      const reply = answer ?? (await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data }));
+      const asked = { methodName: "DataSyncRequest", data };
+      const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
+      if (refusal) return this.#divide(request, isBroken, uploads, refusal);
+      const reply = answer ?? (await this._initHTTPServiceRequest(asked));
       if (!reply) return false;
       const entries = (reply.valueMap ?? []) as ReplyEntry[];
       const page = parseResponse(entries);
@@ -103,29 +105,31 @@ export class OneCallSync extends SyncDataEvent {
         // others may have deleted a new record before its id has arrived here
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
       }
-      if (isBroken && page["PUT_INSERT"]) await callWebServices(this, AROUND_INSERTS);
+      if (isBroken && page["PUT_INSERT"]) {
+        await callWebServices(this, AROUND_INSERTS);
+        request = await this.#withoutRefused(request);
+      }
       this.#updateLastSyncTime(page);
       const callBack = page["CALL_BACK"];
       if (!callBack) return !this._getState("FAILED");
       further = [callBack, { key: "LAST_INDEX", value: nextIndex(callBack, page) }];
+      uploads = uploadsIn(request).filter(({ part }) => callBack.valueMap?.some(({ value }) => value === part));
     }
   }
 
-  /** Answers with what the org's own code says where it has stumbled; then the org has taken nothing. */
-  #upload(data: UploadBody): Promise<{ answer?: ServerReply | null; stumbled?: string }> {
-    return new Promise((resolve) => {
-      const request = { methodName: "DataSyncRequest", data, canFail: true };
-      this._initHTTPServiceRequest(request).done((answer, _, errorData) => {
-        const [reason, code] = (errorData ?? []) as ErrorRecord[];
-        const hasStumbled = code?.errorMsg === "Error Code:APEX_ERROR";
-        resolve(hasStumbled ? { stumbled: reason?.errorMsg || "APEX_ERROR" } : { answer });
-      });
-    });
+  /** Where a web service has refused a record, its changes wait for the technician's decision. */
+  async #withoutRefused(request: UploadBody): Promise<UploadBody> {
+    const conflicts = await this._getSyncConflicts("update");
+    const isRefused = ({ part, id }: Upload) => part === "PUT_UPDATE" && conflicts[id] && !conflicts[id].override_flag;
+    return withOnly(
+      request,
+      uploadsIn(request).filter((upload) => !isRefused(upload)),
+    );
   }
 
   /**
-   * One record may be to blame, or that there are so many: they go in ever smaller parts. A single one is refused, if the org
-   * can answer without it.
+   * The org's own code has stumbled, and the org has taken nothing. One record may be to blame, or that there are so many: they
+   * go in ever smaller parts. A single one is refused, if the org can answer without it.
    */
   async #divide(request: UploadBody, isBroken: boolean, uploads: Upload[], reason: string): Promise<boolean> {
     const half = uploads.length >> 1;
@@ -170,10 +174,8 @@ export class OneCallSync extends SyncDataEvent {
       return [partOf(name, body, clientId, time)];
     });
     const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, { key: "SYNC_TIME_STAMP", value: time }, ...parts];
-    return {
-      request: { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap },
-      isBroken,
-    };
+    const request = { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap };
+    return { request: await this.#withoutRefused(request), isBroken };
   }
 
   async #handleGroup(group: Record<string, string>, page: Page): Promise<void> {

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { ValueMapEntry } from "../api.ts";
+import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
@@ -34,6 +34,17 @@ export class SyncDataEvent extends SyncEvent {
   _uploadRequest(eventName: string, valueMap: ValueMapEntry[]): UploadRequest {
     const data: UploadBody = { eventType: "SYNC", eventName, value: this._getClientId(), valueMap };
     return { methodName: "DataSyncRequest", data };
+  }
+
+  /** Answers with the reason where the org's own code has refused, or stumbled. After any other failure the request can be repeated. */
+  _attempt(request: ServerRequest): Promise<{ answer?: ServerReply | null; refusal?: string }> {
+    return new Promise((resolve) => {
+      this._initHTTPServiceRequest({ ...request, canFail: true }).done((answer, _, errorData) => {
+        const [reason, code] = (errorData ?? []) as ErrorRecord[];
+        const isOwnCode = code?.errorMsg === `Error Code:${request.protocol === "WSSOAP" ? "" : "APEX_ERROR"}`;
+        resolve({ answer, refusal: isOwnCode ? reason?.errorMsg : undefined });
+      });
+    });
   }
 
   /** Takes out the records that refer to one which the server will only know after this pass. Answers whether there were any. */

@@ -73,6 +73,28 @@ it.each(["broken", "foreign network"] as const)("hold the updates back while the
   expect([...waiting(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([]);
 });
 
+it.each([true, false])(
+  "let the technician decide where the service refuses a record, and hold up no other: beside a new one %o",
+  async (isBesideNew) => {
+    const [before, after, other] = [KNOWN, "a0W000000000002EAA", "a0W000000000003EAA"];
+    for (const Id of [before, after, other]) await device.save(ORDER, { Id, ZAVAZ__City__c: "Vadsø" });
+    logAction(before, "Before Save/Update", "DemoService.Refuse");
+    logAction(after, "After Save/Update", "DemoService.Refuse");
+    if (isBesideNew) await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER });
+    const refused = () => device.read("SELECT Id, error_message AS text FROM ClientSyncConflict ORDER BY Id");
+    for (const _ of ["refused", "not asked again"]) {
+      expect(await device.sync()).toBe(true);
+      expect(refused()).toEqual([before, after].map((Id) => ({ Id, text: "Billing is closed." })));
+      expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: before }]);
+      expect(org.webServiceCalls).toHaveLength(2);
+    }
+    device.device.run("UPDATE DpxWebServiceActionsLog SET method_name = 'Bill.order'");
+    device.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+    expect(await device.sync()).toBe(true);
+    expect([...refused(), ...waiting(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([]);
+  },
+);
+
 it("are made up for by the next sync, also if another one ended just when they were asked for", async () => {
   const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hammerfest" });
   logAction(order, "After Save/Insert", "Register.order");

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { UNSENT_IDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
@@ -15,14 +15,17 @@ const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
   AfterInsert: "After Save/Insert",
 };
 
+/** The org refuses every call then, whatever it is about. */
+const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
+
 export async function hasWebServiceActions(step: SyncDataEvent, kinds: ActionKind[]): Promise<boolean> {
   return (await readActions(step, kinds)).length > 0;
 }
 
 /**
  * Calls the web services that saves have asked for. A record that the server doesn't have as it is on the device keeps its
- * calls for a later sync, and so does every call that fails; a refusal of the service ends the run as failed. Answers
- * whether there was anything to call.
+ * calls for a later sync, and so does every call that fails, which ends the run as failed. Where the service itself refuses,
+ * the technician decides about the record. Answers whether there was anything to call.
  */
 export async function callWebServices(step: SyncDataEvent, kinds: ActionKind[]): Promise<boolean> {
   const actions = await readActions(step, kinds);
@@ -50,7 +53,8 @@ async function unsentRecords(step: SyncDataEvent, kinds: ActionKind[]): Promise<
   const unsent = kinds.includes("BeforeUpdate")
     ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'"
     : UNSENT_IDS;
-  const query = `${unsent} UNION SELECT Id FROM ClientSyncConflict`;
+  const retried = "operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'";
+  const query = `${unsent} UNION SELECT Id FROM ClientSyncConflict WHERE NOT (${retried})`;
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }
 
@@ -61,15 +65,16 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
   if (!triggerable) return;
   const soapData = KLOR.toXML(targetRecord);
   const [endPoint = "", methodName = ""] = method_name.split(".");
-  const reply = await step._initHTTPServiceRequest({
-    protocol: "WSSOAP",
-    method: "POST",
-    endPoint,
-    methodName,
-    soapData,
-  });
-  if (!reply) return;
+  const call = { protocol: "WSSOAP", method: "POST", endPoint, methodName, soapData } as const;
+  const { answer, refusal } = await step._attempt(call);
+  if (refusal && !ORGS_OWN_FAULT.test(refusal)) {
+    await step._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id }) }); // it stays here
+    await step._handleServerErrors({ [refusal]: [Id] }, "update");
+    return;
+  }
+  if (!(answer ?? (await step._initHTTPServiceRequest(call)))) return;
   // a save that came meanwhile wants a call of its own
-  const query = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, action_time });
-  await step._initSQLServiceRequest({ query });
+  const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, action_time });
+  const settled = deleteFrom("ClientSyncConflict", { Id, operation: "update", error_type: "error" });
+  await step._initSQLServiceRequest({ queryArray: [done, settled] });
 }
