@@ -29,11 +29,12 @@ beforeAll(() => {
   );
   EventBus.getInstance().bind("ASTERWELL.GET_RECORDS", ({ data }: Event) => {
     const { request, responder } = data as {
-      request: { id?: string; objectName: string };
+      request: { id?: string; objectName: string; doQueryQDL?: boolean };
       responder: { result(rows: object[]): void };
     };
-    const { id, objectName } = request;
-    responder.result(PRODUCTS.filter(({ Id }) => id === undefined || (id === Id && objectName === "Product2")));
+    const { id, objectName, doQueryQDL } = request;
+    const isAsked = objectName === "Product2" && doQueryQDL; // only the application beside the explorer has them
+    responder.result(PRODUCTS.filter(({ Id }) => isAsked && (id ?? Id) === Id));
   });
 });
 afterEach(clearScreen);

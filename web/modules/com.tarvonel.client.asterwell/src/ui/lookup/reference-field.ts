@@ -50,11 +50,11 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     return this.#companions;
   }
 
-  /** The device knows more names than records. A new record may have none yet. */
+  /** The device knows more names than records, and the application beside it those that were chosen from there. */
   async #showName(id: string): Promise<void> {
     const fields = ["Id", "Name"];
     for (const objectName of ["SFRecordName", ...(this.settings.describe.referenceTo ?? [])]) {
-      const [row] = await ask("ASTERWELL.GET_RECORDS", { objectName, fields, id });
+      const [row] = await ask("ASTERWELL.GET_RECORDS", { objectName, fields, id, doQueryQDL: true });
       if (id !== this.#id || this.isDestroyed) return;
       if (!row) continue;
       this.#show(nameOf(row));
