@@ -44,10 +44,12 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
   const own = await readRows<{ name: string; field: string; owner: string }>(step, { query: selectOwnLines() });
   if (named === undefined || !own) return; // nobody knows what is needed
   const belongings = [{ name: lines, field: orders, owner: orders }, ...own];
+  // orders go before their lines, and may themselves belong to a case
+  const afterOrders = belongings.map(({ name }) => name).filter((name) => name !== orders);
   const tables = await step._initSQLServiceRequest<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${sqlLiteral(excluded)})
       AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
-      ORDER BY object_name IN (${sqlLiteral(belongings.map(({ name }) => name))})`,
+      ORDER BY object_name IN (${sqlLiteral(afterOrders)}), object_name = ${sqlLiteral(orders)}`,
   });
   for (const { object_name } of tables) {
     // an order or a case that stays would look as if nothing had been done on it

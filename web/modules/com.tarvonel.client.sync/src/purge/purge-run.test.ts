@@ -57,10 +57,11 @@ it("takes an order that was fetched on demand with its lines, or leaves both", a
   const [old, young] = ["a0W000000000998AAA", "a0W000000000999AAA"];
   device.device.run(insertInto<string>(ORDER, { Id: old, LastModifiedDate }));
   device.device.run(insertInto<string>(ORDER, { Id: young, LastModifiedDate: new Date().toISOString().slice(0, 10) }));
-  // the office has put contacts on the order's page, too
+  // the office has put contacts on the order's page, too, and orders on that of a case
   const OWN = "Contact";
   device.device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id)
-    VALUES ('visit', 'TARGET', '${ORDER}', '', ''), ('visit', 'TARGETCHILD', '${OWN}', 'AccountId', 'people')`);
+    VALUES ('visit', 'TARGET', '${ORDER}', '', ''), ('visit', 'TARGETCHILD', '${OWN}', 'AccountId', 'people'),
+      ('case', 'TARGET', 'Case', '', ''), ('case', 'TARGETCHILD', '${ORDER}', 'ZAVAZ__Case__c', 'orders')`);
   for (const order of [old, young]) {
     device.device.run(insertInto<string>(LINE, { Id: order.replace("W", "L"), [ORDER]: order, LastModifiedDate }));
     device.device.run(insertInto<string>(OWN, { Id: order.replace("W", "C"), AccountId: order, LastModifiedDate }));
