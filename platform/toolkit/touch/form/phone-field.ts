@@ -51,7 +51,9 @@ export class KLORPhoneField extends KLORLinkField {
 
   protected override handleFocus(): void {
     super.handleFocus();
+    const { selectionStart, selectionEnd, value } = this.input;
     this.showValue(this.getValue());
+    if (selectionStart === 0 && selectionEnd === value.length) this.input.select(); // what is typed after Tab takes its place
   }
 
   protected override showValue(value: unknown): void {

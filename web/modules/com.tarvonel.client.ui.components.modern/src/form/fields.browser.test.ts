@@ -142,6 +142,16 @@ describe("telephone numbers", () => {
     field.input.blur();
     expect(field.getValueHandler()).toBe(`${saved.slice(0, -1)}5`);
   });
+
+  it("give way to what is typed after Tab", async () => {
+    const field = show("klor.field.phone", { value: "123 456 7890" });
+    const before = document.createElement("button");
+    field.element.before(before);
+    before.focus();
+    await userEvent.keyboard("{Tab}7");
+    before.remove();
+    expect(field.getValueHandler()).toBe("7");
+  });
 });
 
 describe("every field", () => {
