@@ -263,6 +263,15 @@ it("keeps the calendar that it has when the events can't be read, and says so", 
   expect(showQuickMessage).toHaveBeenCalledOnce();
 });
 
+it("still has its events when the office lets the technician see no cases any more", async () => {
+  org.switches.mishaps = [{ kind: "forbidden", on: "/Case/describe" }];
+  expect(await technician.sync("CONFIG")).toBe(true);
+  org.switches.mishaps = [];
+  const { events } = await request(engine, "DPXEVENTDELIVERY.GET_EVENT_DATA");
+  expect(events.map(({ Id }) => Id)).toContain(SEALS);
+  await technician.sync("CONFIG");
+});
+
 it("reads the events anew when a page has saved one", async () => {
   const save = (...types: string[]) =>
     ExtensionRunner.run(engine, "com.tarvonel.client.onDataChange", {

@@ -1,6 +1,6 @@
 import { packageName, withFallback } from "#lib/utils";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
-import { getNameField, getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
+import { getIdForTable, getNameField, getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery, type Query } from "../utils/query.ts";
 import { sqlName } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -90,7 +90,7 @@ export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row
 
 /** Reads those of the columns that the org has given to the object. */
 async function readColumns(objectName: string, columns: Columns, ids: readonly string[]): Promise<RelatedRecord[]> {
-  if (!isTableInDatabase(objectName)) return [];
+  if (!getIdForTable(objectName)) return []; // its table may outlast the technician's right to see the object
   const { fields } = await shareDescribe(objectName);
   const known = Object.entries(columns).filter(([, column]) => fields.some(({ name }) => name === column));
   const selected = known.map(([name, column]) => `, ${sqlName(column)} AS ${name}`).join("");
