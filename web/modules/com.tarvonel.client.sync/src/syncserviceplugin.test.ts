@@ -124,6 +124,10 @@ it("brings a record with its lines, around what waits here, and takes it back wh
 it("brings a case with what the office has put on its page as lines", async () => {
   const [recordId, order] = ["500000000000002AAA", "a0W000000000008EAA"];
   device.run(`DELETE FROM ZAVAZ__Service_Order__c WHERE Id = '${order}'`);
+  const lines = () =>
+    device.read(`SELECT Id FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = '${order}'`);
+  const known = lines();
+  device.run("DELETE FROM ZAVAZ__Service_Order_Line__c");
   device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
     ('visit', 'TARGET', 'Case', '', ''),
     ('visit', 'TARGETCHILD', 'ZAVAZ__Service_Order__c', 'ZAVAZ__Case__c', 'orders')`);
@@ -131,6 +135,7 @@ it("brings a case with what the office has put on its page as lines", async () =
   expect(device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__Case__c = '${recordId}'`)).toEqual([
     { Id: order },
   ]);
+  expect(lines()).toEqual(known);
 });
 
 it("reads a feed to its end, with all comments, and writes into it", async () => {

@@ -41,10 +41,8 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
   trigger({ recordId, objectName }: WantedRecord, cancellation?: Outcome) {
     cancellation?.fail((tell?: unknown) => void this._cancelDownload(tell as Told | undefined));
     return this.answerWith(async () => {
-      const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
-      const found = readServerRecord(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }));
+      const found = await this.#fetch(recordId, objectName);
       if (!found.parent && !this.#isCancelled) throw NOT_THERE;
-      found.lines.push(...(await fetchOwnLines(recordId, objectName)));
       const groups = await this.#withOldRows(found);
       if (this.#isCancelled) return new Promise<never>(() => {}); // nobody waits any more
       const state = {};
@@ -58,6 +56,22 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
       }
       return groups[0];
     });
+  }
+
+  /** Orders on a case's page bring what is theirs, too: without their lines they would save sums of nothing. */
+  async #fetch(recordId: string, objectName: string): Promise<ServerRecord> {
+    const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
+    const found = readServerRecord(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }));
+    found.lines.push(...(await fetchOwnLines(recordId, objectName)));
+    if (objectName !== "Case") return found;
+    const orders = KLOR.getCustomObjectName("Service_Order");
+    const ids = found.lines.flatMap(({ name, records }) =>
+      name === orders ? records.map(({ Id }) => String(Id)) : [],
+    );
+    const whole = await Promise.all(ids.map((id) => this.#fetch(id, orders)));
+    found.lines.unshift(...whole.flatMap(({ lines }) => lines));
+    found.prices.push(...whole.flatMap(({ prices }) => prices));
+    return found;
   }
 
   /** Records that the technician has worked on since stay. */
