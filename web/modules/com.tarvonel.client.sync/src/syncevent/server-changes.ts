@@ -12,7 +12,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { translate } from "../syncutils/translate.ts";
@@ -78,6 +78,8 @@ export class StepServerChanges extends StepRecordDownloads {
         error_type: "conflict",
         error_message: translate("TODO", "Somebody has changed this record"),
       });
+      // they decide about what has arrived: an answer that got lost before counts no more
+      await this._initSQLServiceRequest({ query: update("ClientSyncLog", { sent: "" }, { Id: [...disputed] }) });
     }
     await this.#takeAnswers(edits);
     const others = edits.filter(({ Id }) => !disputed.has(Id));

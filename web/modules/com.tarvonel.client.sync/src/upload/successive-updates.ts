@@ -4,7 +4,9 @@ import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.m
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { beginEditAt } from "../syncevent/server-changes.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
@@ -39,15 +41,23 @@ export class SuccessiveUpdates extends SyncDataEvent {
       query: `SELECT Id, new_values FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
         AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`,
     });
-    const sent = unheard.map(({ Id, new_values }) => [Id, KLOR.toObject(new_values || "{}")]);
-    this._setState("TAKEN_UPDATES", Object.fromEntries(sent));
+    const sent: Record<string, SyncRecord> = {};
+    for (const { Id, new_values } of unheard) sent[Id] = KLOR.toObject(new_values || "{}");
+    this._setState("TAKEN_UPDATES", sent);
     const requests: ObjectRequest[] = [];
     for (const prefix of new Set(unheard.map(({ Id }) => Id.slice(0, 3)))) {
       const value = (await this._describeObjectByKeyPrefix(prefix))?.name;
       const values = unheard.map(({ Id }) => Id).filter((id) => id.startsWith(prefix));
       if (value) requests.push({ value, values });
     }
-    if (requests.length > 0) await this._commonSyncObjectRecords(requests, "update.incremental");
+    if (requests.length === 0) return;
+    await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
+      for (const record of records) {
+        const id = String(record["Id"]);
+        if (!isFormOf(sent[id], record)) delete sent[id];
+      }
+      await this._findConflicts(records);
+    });
   }
 
   async #replay(rows: Waiting[]): Promise<void> {
@@ -89,6 +99,15 @@ export class SuccessiveUpdates extends SyncDataEvent {
     await deleteFiles(files.map(({ Id }) => Id));
     for (const recordId of new Set(files.map(({ parent_id }) => parent_id))) announceChangedFiles(recordId);
   }
+}
+
+/** Whether the server has what was sent, in a form of its own. Other words come from another device of the technician. */
+function isFormOf(sent: SyncRecord = {}, record: SyncRecord): boolean {
+  const wordsIn = (value: unknown) =>
+    String(comparable(value))
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]/gu, "");
+  return Object.keys(sent).every((field) => !(field in record) || wordsIn(sent[field]) === wordsIn(record[field]));
 }
 
 /** Leaves a row that has changed since it was read. Letter case counts, which the column itself would ignore. */

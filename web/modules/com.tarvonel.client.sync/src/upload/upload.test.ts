@@ -13,6 +13,7 @@ import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { RUNS, UPLOAD } from "../syncservice/runs.ts";
 import { Office } from "../testing/office.ts";
+import { USERNAME } from "../testing/sync-device.ts";
 import "../upload.ts";
 import { SyncPutInsert } from "./put-insert.ts";
 import { SyncPutUpdate } from "./put-update.ts";
@@ -598,22 +599,31 @@ describe("a new record", () => {
   });
 });
 
-it("goes on from a change that the server has taken without the device's knowledge", async () => {
-  device.set("IPAD018_SET016", "true"); // the server hears of changed fields only
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
-  org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
-  void device.sync();
-  await expect.poll(() => ordersAtOrg("ZAVAZ__City__c = 'Moss'")).toHaveLength(1);
-  await device.restart();
-  org.switches.mishaps.length = 0;
-  await device.takeUp();
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Mandal" });
-  const value = JSON.stringify({ Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
-  await sendFromOffice("PUT_UPDATE", { key: "CLIENT_OVERRIDE", value });
-  await device.sync();
-  expect([...conflicts(), ...unsent()]).toEqual([]);
-  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toEqual([{ Id: KNOWN, city: "Mandal", note: "Use the gate" }]);
-});
+it.each([
+  { who: "somebody else", user: "dispatch@demo.example", theirs: { ZAVAZ__Visit_Note__c: "Use the gate" } },
+  { who: "the technician on another device", user: USERNAME, theirs: { ZAVAZ__City__c: "Bergen" }, isAsked: true },
+])(
+  "goes on from a change that the server has taken without the device's knowledge, and $who has gone on with",
+  async (example) => {
+    device.set("IPAD018_SET016", "true"); // the server hears of changed fields only
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+    org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
+    void device.sync();
+    await expect.poll(() => ordersAtOrg("ZAVAZ__City__c = 'Moss'")).toHaveLength(1);
+    await device.restart();
+    org.switches.mishaps.length = 0;
+    await device.takeUp();
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Mandal" });
+    await (await Office.open(org, example.user)).change(ORDER, { Id: KNOWN, ...example.theirs });
+    await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+    expect(conflicts()).toHaveLength(example.isAsked ? 1 : 0);
+    decide("CLIENT_OVERRIDE");
+    await device.sync();
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+    const note = example.theirs.ZAVAZ__Visit_Note__c ?? "Priority High";
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toEqual([{ Id: KNOWN, city: "Mandal", note }]);
+  },
+);
 
 describe("while a sync runs", () => {
   it("the technician may go on with a record, and nothing is lost", async () => {
