@@ -2,7 +2,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { UNSENT_IDS } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
 
@@ -71,7 +71,8 @@ export async function addedColumns(objectName: string): Promise<string[]> {
 
 function copying(from: string, to: string, columns: string[], condition: string): string {
   const list = columns.map(sqlName).join(", ");
-  return `INSERT OR REPLACE INTO ${sqlName(to)} (${list}) SELECT ${list} FROM ${sqlName(from)} WHERE ${condition}`;
+  const insert = `INSERT INTO ${sqlName(to)} (${list}) SELECT ${list} FROM ${sqlName(from)} WHERE ${condition}`;
+  return insert + orUpdateInPlace(columns);
 }
 
 /** The table may be older than what is known of its records. */

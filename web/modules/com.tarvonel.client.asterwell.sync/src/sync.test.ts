@@ -77,11 +77,14 @@ it("works without the fields that say what a machine belongs to, whose it is, wh
   expect(device.questions).toEqual([]);
 });
 
-it("fetches another machine with its plan, and leaves what the technician has typed", async () => {
+it("fetches another machine with its plan, and leaves what the technician has typed, and all in its place", async () => {
+  const inTable = () => device.read("SELECT Id FROM ZAVAZ__Installed_Product__c ORDER BY rowid");
+  const before = inTable();
   rename(MACHINE, "Typed here");
   const end = await device.sync({ type: "ib", IBs: [MACHINE, OTHER] });
   expect(end).toEqual({ type: "complete", syncType: "ib", msg: "Sync completed" });
   expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1003", "Seal Kit", "Typed here"]);
+  expect(inTable()).toEqual([...before, { Id: OTHER }]);
   const [plan] = device.read<{ Value: string }>("SELECT Value FROM Configuration WHERE Type = 'template'");
   expect(JSON.parse(plan!.Value).template.product.productIcon).toBe("pump.png");
 });

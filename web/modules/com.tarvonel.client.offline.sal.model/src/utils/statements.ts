@@ -21,6 +21,15 @@ export function insertIfNotUpdated<Table extends string>(table: Table, row: Valu
   return `INSERT INTO ${sqlName(table)} (${columns}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;
 }
 
+/**
+ * Ends an INSERT: a record that is there keeps its place in the table, where INSERT OR REPLACE would put it behind the
+ * others. Pages and documents list records so, unless they are sorted.
+ */
+export function orUpdateInPlace(columns: readonly string[]): string {
+  const assignments = columns.map(sqlName).map((column) => `${column} = excluded.${column}`);
+  return ` ON CONFLICT (Id) DO UPDATE SET ${assignments.join(", ")}`;
+}
+
 export function update<Table extends string>(table: Table, values: Values<Table>, where: Conditions<Table>): string {
   const assignments = Object.entries(values).map(([column, value]) => `${sqlName(column)} = ${sqlLiteral(value)}`);
   return `UPDATE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${matching(where)}`;

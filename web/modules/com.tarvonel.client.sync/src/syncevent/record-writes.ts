@@ -1,7 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncEvent } from "./sync-event.ts";
@@ -56,8 +56,9 @@ export class StepRecordWrites extends StepDescribedRecords {
     for (let attempt = 1; rows.length > 0; attempt++) {
       this.#announce("Insert/Replace", rows.length, "into", table);
       const ids = rows.map(({ Id }) => String(Id));
+      const orUpdate = orUpdateInPlace(Object.keys(SQLSchema.getTableSchema(objectName).fields));
       const inserts = batchesOf(rows).map(
-        (batch) => SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING) + inPlace(objectName),
+        (batch) => SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING) + orUpdate,
       );
       const queryArray = [...before, ...inserts, ...editsOver(objectName, ids), beingSaved(ids)];
       const request = { queryArray, doRollBack: true, isVital: true, dbSync: null };
@@ -146,12 +147,6 @@ export class StepRecordWrites extends StepDescribedRecords {
   #announce(action: string, count: number, place: "into" | "in", table: string): void {
     this.__onInfo(`(SQL) ${action} ${counted(count)} ${place} ${table}`);
   }
-}
-
-/** A changed record keeps its place: pages and documents list records as they lie in the table, unless they are sorted. */
-function inPlace(objectName: string): string {
-  const columns = Object.keys(SQLSchema.getTableSchema(objectName).fields).map(sqlName);
-  return ` ON CONFLICT (Id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(", ")}`;
 }
 
 function counted(count: number): string {
