@@ -6,7 +6,7 @@ import { startDevice } from "./testing/start-device.ts";
 
 const MACHINE = "01t000000000001AAA";
 
-const { device } = await startDevice();
+const { org, device } = await startDevice();
 
 beforeAll(async () => {
   await device.open();
@@ -130,8 +130,13 @@ it("brings a case with what the office has put on its page as lines", async () =
   device.run("DELETE FROM ZAVAZ__Service_Order_Line__c");
   device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
     ('visit', 'TARGET', 'Case', '', ''),
-    ('visit', 'TARGETCHILD', 'ZAVAZ__Service_Order__c', 'ZAVAZ__Case__c', 'orders')`);
+    ('visit', 'TARGETCHILD', 'ZAVAZ__Service_Order__c', 'ZAVAZ__Case__c', 'orders'),
+    ('visit', 'TARGETCHILD', 'ZAVAZ__Site__c', 'ZAVAZ__Parent__c', 'places')`);
+  // the technician may no longer see places
+  device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'ZAVAZ__Site__c'");
+  org.switches.mishaps.push({ kind: "forbidden", on: "ZAVAZ__Site__c" });
   await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Case" } });
+  org.switches.mishaps.pop();
   expect(device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__Case__c = '${recordId}'`)).toEqual([
     { Id: order },
   ]);

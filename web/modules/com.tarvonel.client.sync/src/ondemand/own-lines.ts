@@ -17,7 +17,10 @@ export async function fetchOwnLines(recordId: string, objectName: string): Promi
   return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
 }
 
-/** Selects the objects of such lines on the device, with the field that names the order or case to which they belong. */
+/**
+ * Selects the objects of such lines on the device, with the field that names the order or case to which they belong. Tables may
+ * outlast the technician's right to see an object, describes don't.
+ */
 export function selectOwnLines(): string {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   return `SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
@@ -25,6 +28,7 @@ export function selectOwnLines(): string {
     WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
       AND owner.component_type = 'TARGET' AND owner.object_name IN (${sqlLiteral([orders, "Case"])})
       AND owner.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
+      AND line.object_name IN (SELECT object_name FROM SFObjectDescribe)
       AND line.parent_column COLLATE NOCASE IN (SELECT name FROM pragma_table_info(line.object_name))`;
 }
 
