@@ -198,6 +198,13 @@ it("shows long texts one below the other", async () => {
   const [above, below] = [await boxOf("purpose"), await boxOf("problem")];
   expect(above.height).toBeGreaterThan(60); // several lines
   expect(below.y).toBeGreaterThanOrEqual(above.y + above.height);
+
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 600, height: 960 }); // a small tablet with large letters
+  await page.addStyleTag({ content: ".dpx-summary-date .x-label { font-size: 30px !important }" });
+  const day = (await page.locator(".dpx-summary-day").filter({ visible: true }).boundingBox())!;
+  expect(day.x + day.width).toBeLessThanOrEqual((await boxOf("purpose")).x);
+  await page.setViewportSize(usual);
 });
 
 it("opens orders in the view that was chosen last", async () => {

@@ -31,8 +31,18 @@ export interface RecordView<Options extends RecordViewOptions = RecordViewOption
   readonly settings: Options;
 }
 
-/** How high a line of text is, to know how many a row has room for. */
+/** How high a line of text is designed, to know how many a row has room for. */
 const LINE = 24;
+
+/** How high it is on this device. */
+function measureLine(): number {
+  const line = Object.assign(document.createElement("div"), { className: "x-component", textContent: "A" });
+  line.style.position = "fixed"; // moves nothing else
+  document.body.append(line);
+  const { height } = line.getBoundingClientRect();
+  line.remove();
+  return height;
+}
 
 interface DrawnRow {
   index: number;
@@ -71,6 +81,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   /** Where the keyboard was last. */
   #focusedRow?: number;
   #focused?: Model;
+  /** How many lines of text a row of a given height has room for. */
+  #lines = 1;
   /** Before that nothing says how many rows are in view. */
   #isReady = false;
   #isDrawing = false;
@@ -103,6 +115,13 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   protected override get namedElement(): HTMLElement {
     return this.bodyElement;
+  }
+
+  /** Rows grow with the letters that people set on their device: else their texts run into each other. */
+  protected applyItemHeight(height: number | null): number | null {
+    if (!height) return height;
+    this.#lines = Math.max(Math.floor(height / LINE), 1);
+    return Math.round(height * Math.max(measureLine() / LINE, 1));
   }
 
   /** Comes before the view listens to its rows itself. */
@@ -211,7 +230,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       ? this.#window.rows.map(({ index, start }) => ({ index, start }))
       : Array.from({ length: count }, (_, index) => ({ index }));
     const height = this.getItemHeight();
-    this.bodyElement.style.setProperty("--lines", String(Math.max(Math.floor((height ?? 0) / LINE), 1)));
+    this.bodyElement.style.setProperty("--lines", String(this.#lines));
     // without rows, there is room for the text that says so
     this.bodyElement.style.height = this.#window && count > 0 ? `${this.#window.height}px` : "";
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";

@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { byId, type Component, type Model } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
@@ -200,7 +200,10 @@ describe("a grid", () => {
     expect(heard).toEqual([["Part 2"], ["Part 3"], ["Part 2"], ["Part 3"]]);
   });
 
-  it("cuts long texts before they reach the next row", () => {
+  it.each(["16px / 24px", "24px / 36px"])("cuts long texts of %s before they reach the next row", (letters) => {
+    const device = document.documentElement.style;
+    device.setProperty("--type-text", `400 ${letters} sans-serif`); // as people set it on their tablet
+    onTestFinished(() => void device.removeProperty("--type-text"));
     const long = "A text that is much longer than its cell has room for. ".repeat(9);
     const shown = grid({ autoHeight: true, width: 500, data: [{ name: long }] });
     const [cell, row] = [".x-cell > *", ".x-row"].map((name) => shown.element.querySelector<HTMLElement>(name)!);
