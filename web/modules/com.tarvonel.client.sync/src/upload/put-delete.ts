@@ -42,6 +42,10 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       await settle(this, ids, true);
     }
     await this._handleServerErrors(answer.ERROR, "delete");
+    // what somebody else has deleted, too, is settled already
+    const query =
+      "DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)";
+    await this._initSQLServiceRequest({ query });
   }
 
   /**

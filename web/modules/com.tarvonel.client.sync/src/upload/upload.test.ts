@@ -7,7 +7,9 @@ import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { Crm } from "#org/crm/crm";
 import { type Org, startOrg } from "#org/org";
+import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -390,6 +392,17 @@ it("sends all others where the org's own code stumbles over one record, and blam
   expect([unsent(), await ordersAtOrg("ZAVAZ__City__c = 'Moss'")]).toMatchObject([[{ Id: poisoned }], [{}, {}, {}]]);
   await device.save(ORDER, { Id: poisoned, ZAVAZ__City__c: "Moss" });
   decide("CLIENT_OVERRIDE");
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+});
+
+it("asks nothing about a deletion that the org refuses since somebody else has deleted the record, too", async () => {
+  const Id = "a0L000000000001EAA";
+  await device.delete(Id);
+  await (await Office.open(org)).delete(LINE, Id);
+  vi.spyOn(Crm.prototype, "remove").mockImplementationOnce(() => {
+    throw new Refusal(400, "ENTITY_IS_DELETED, entity is deleted");
+  });
   await device.sync();
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
