@@ -27,14 +27,14 @@ export class BackgroundSyncs {
     private readonly console: Console,
   ) {}
 
-  /** Now and every minute. With conflicts, a data sync waits until they are resolved. */
+  /** Now and every minute. With conflicts, a data sync waits until the technician has decided: the next one carries it out. */
   run(): void {
     clearTimeout(this.#nextPass);
     this.#nextPass = setTimeout(() => this.run(), INTERVAL);
     this.#manager.getConflicts((conflicts) => {
-      const hasConflicts = Object.values(conflicts ?? {}).some(({ parent_id }) => !parent_id);
+      const isUndecided = Object.values(conflicts ?? {}).some((row) => !row.parent_id && !row.override_flag);
       for (const type of this.schedule.due) {
-        if (type !== "ONECALLSYNC" || !hasConflicts) this.start(type);
+        if (type !== "ONECALLSYNC" || !isUndecided) this.start(type);
       }
     });
   }

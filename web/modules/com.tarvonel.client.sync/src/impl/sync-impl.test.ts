@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { KLOR } from "#lib/utils";
 import { Data, FieldSet, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
@@ -218,12 +219,19 @@ it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(
   },
 );
 
-it("keeps to its schedule after the device's clock was a year ahead", async () => {
+it("keeps to its schedule after the device's clock was a year ahead, once the technician has decided about conflicts", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 24 * 3600 * 1000 });
   await open();
   await expect.poll(() => device.synchronizer.getScheduledSyncTime("ONECALLSYNC")).toBeTruthy();
   vi.useRealTimers();
+  device.run(
+    insertInto("ClientSyncConflict", { Id: "a0W000000000001EAA", operation: "update", error_type: "conflict" }),
+  );
   const started = device.hears("SYNC_STARTED");
+  device.synchronizer.scheduleBackgroundSync();
+  await new Promise((resolve) => device.manager.getConflicts(resolve));
+  expect(device.synchronizer.getScheduledSyncTime("ONECALLSYNC")!.getTime()).toBeGreaterThan(Date.now() + 86_400_000);
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'"); // the schedule carries it out
   device.synchronizer.scheduleBackgroundSync();
   await started;
 });
