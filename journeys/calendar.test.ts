@@ -65,6 +65,19 @@ it("leads from a day of the month and of the week to its appointments, and back 
   await expect.poll(title).toBe(today);
 });
 
+it("has everything in reach beside another application, on a third of the screen", async () => {
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 393, height: 820 });
+  await tap("Today");
+  const visit = shown().getByRole("button", { name: "WO-00003" });
+  await holdAndDrag(page, visit);
+  await visit.locator(".dpxevent-icon-edit").tap();
+  const save = (await page.getByRole("button", { name: "Save", exact: true }).boundingBox())!;
+  expect(save.x + save.width).toBeLessThan(393);
+  await tap("Cancel");
+  await page.setViewportSize(usual);
+});
+
 it("shows after a sync what the office has changed", async () => {
   const visit = shown().getByRole("button", { name: "WO-00003" });
   await visit.waitFor();

@@ -150,6 +150,11 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
 
   await button(/^Parts/).tap();
   await button("Add").first().tap();
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 600, height: 960 }); // a small tablet shows names up to their end, too
+  const name = page.locator("dialog .x-lines", { hasText: "Filling Machine FM-20" });
+  expect(await name.evaluate((text) => text.scrollHeight <= text.clientHeight)).toBe(true);
+  await page.setViewportSize(usual);
   await filter({ "In my van": true });
   await expect.poll(found).toEqual(["Seal Kit SK-1", "Valve V-10"]);
   for (const product of ["Seal Kit SK-1", "Valve V-10"]) await seen(product).last().tap();

@@ -82,6 +82,14 @@ it("shows what a technician needs at the door, and leads on to the line, the con
   await onPage("Repair work").waitFor();
   await page.getByRole("button", { name: "Labour (1)" }).waitFor();
 
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 600, height: 960 }); // a small tablet with large letters
+  await page.addStyleTag({ content: ".dpx-summary-date .x-label { font-size: 30px !important }" });
+  const boxOf = async (part: string) => (await summary.locator(`.dpx-summary-${part}`).boundingBox())!;
+  const [day, purpose] = [await boxOf("day"), await boxOf("purpose")];
+  expect(day.x + day.width).toBeLessThanOrEqual(purpose.x);
+  await page.setViewportSize(usual);
+
   await tap("Parts (3)");
   await onPage("Dosing Pump P-4").tap();
   await tap("Open record");
@@ -198,13 +206,6 @@ it("shows long texts one below the other", async () => {
   const [above, below] = [await boxOf("purpose"), await boxOf("problem")];
   expect(above.height).toBeGreaterThan(60); // several lines
   expect(below.y).toBeGreaterThanOrEqual(above.y + above.height);
-
-  const usual = page.viewportSize()!;
-  await page.setViewportSize({ width: 600, height: 960 }); // a small tablet with large letters
-  await page.addStyleTag({ content: ".dpx-summary-date .x-label { font-size: 30px !important }" });
-  const day = (await page.locator(".dpx-summary-day").filter({ visible: true }).boundingBox())!;
-  expect(day.x + day.width).toBeLessThanOrEqual((await boxOf("purpose")).x);
-  await page.setViewportSize(usual);
 });
 
 it("opens orders in the view that was chosen last", async () => {

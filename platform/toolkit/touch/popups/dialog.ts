@@ -16,13 +16,16 @@ export interface DialogConfig extends PanelOptions {
   [setting: string]: unknown;
 }
 
+/** On a small tablet, names in lists would lose their ends. */
+const WIDTH = "max(80%, min(100%, 576px))";
+
 /** A tap that opened the dialog must not close it. */
 const SETTLED = 250;
 
 /** Shows a component in a sheet over the screen. Whoever opened it closes it by `destroy`. */
 function showDialog(component: Item, dialogConfig: DialogConfig = {}): KLORSheet {
   const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig;
-  const settings = { width: "80%", height: "80%", layout: "fit", items: [component], ...others };
+  const settings = { width: WIDTH, height: "80%", layout: "fit", items: [component], ...others };
   const dialog = KLOR.create<KLORSheet>(xtype, settings);
   const screen = viewport();
 
