@@ -133,6 +133,13 @@ describe("a save", () => {
     expect(device.read(`SELECT ZAVAZ__City__c AS City FROM ${ORDER} WHERE Name = 'WO-2'`)).toEqual([{ City: "Oslo" }]);
   });
 
+  it("of a new contact gives it the name by which it is found, and keeps that", async () => {
+    const data: RecordData = { FirstName: "Ann", LastName: "Lee" };
+    await Data.writeRecord({ data, type: "Contact" });
+    await Data.writeRecord({ data: { ...data, Phone: "1" }, type: "Contact" });
+    expect(device.read("SELECT Name, Phone FROM Contact")).toEqual([{ Name: "Ann Lee", Phone: "1" }]);
+  });
+
   it.each([
     ["Latitude", null, 0],
     ["Latitude", 0, ""],

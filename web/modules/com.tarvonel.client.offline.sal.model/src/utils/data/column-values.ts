@@ -20,7 +20,7 @@ const TEXTS = ["string", "textarea"];
 const SHORT = 255;
 
 /** New records get a value here, where the data have none. */
-export const COMPLETED_FIELDS = ["OwnerId", "RecordTypeId"];
+export const COMPLETED_FIELDS = ["OwnerId", "RecordTypeId", "Name"];
 
 /** What the columns of a record's table get: all of them, so that a field which the data lack is cleared. */
 export function columnValues(
@@ -30,7 +30,7 @@ export function columnValues(
 ): Values {
   return Object.fromEntries(
     fields.map((field) => {
-      const value = completed(field.name, storedPart(data[field.name]), recordTypeInfos, isInsert);
+      const value = completed(field.name, data, recordTypeInfos, isInsert);
       return [field.name, columnValue(field, value, isInsert)];
     }),
   );
@@ -61,9 +61,11 @@ export function storedPart(value: unknown): unknown {
   return wrapped && typeof wrapped === "object" ? wrapped.key : value;
 }
 
-function completed(name: string, value: unknown, recordTypes: readonly RecordTypeInfo[], isInsert: boolean): unknown {
+function completed(name: string, data: RecordData, recordTypes: readonly RecordTypeInfo[], isInsert: boolean): unknown {
+  const value = storedPart(data[name]);
   const isEmpty = isMissing(value) || value === "";
   if (name === "OwnerId" && isEmpty && isInsert) return getUserInfo().UserId;
+  if (name === "Name" && isEmpty && isInsert) return nameOfPerson(data);
   if (name === "IsDeleted" && isEmpty) return false;
   if (name !== "RecordTypeId") return value;
   // configurations call it by a name that technicians may read in their own language
@@ -71,6 +73,11 @@ function completed(name: string, value: unknown, recordTypes: readonly RecordTyp
   if (!isEmpty || !isInsert) return known?.recordTypeId ?? value;
   const standard = recordTypes.find((type) => type.defaultRecordTypeMapping);
   return standard && isMaster(standard) ? value : standard?.recordTypeId;
+}
+
+/** The server puts it together; until then, a new contact is to be found by it. Other records have none. */
+function nameOfPerson({ FirstName, LastName }: RecordData): string {
+  return [FirstName, LastName].map(storedPart).filter(Boolean).join(" ");
 }
 
 function columnValue({ name, type, length }: DescribedField, value: unknown, isInsert: boolean): SqlValue {
