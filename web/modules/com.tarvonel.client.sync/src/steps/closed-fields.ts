@@ -1,17 +1,22 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { LogRow } from "../syncevent/change-log.ts";
 import { isSame } from "../syncevent/server-changes.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
+import type { InsertedRecord } from "../upload/remote-ids.ts";
 
 const CLOSED = "The office no longer takes what you have typed in these fields:";
 
 /** By key prefix, since the application has started. */
 const closedLately = new Map<string, ObjectDescribe["fields"]>();
+
+/** What new records held in fields that were closed before they went up, by the device's ids. */
+const unsentValues = new Map<string, FieldValues>();
 
 /**
  * The office may make a field read-only, or hide it, while an edit of it waits for upload. That goes up without the field:
@@ -22,11 +27,38 @@ export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe
   const closed = closedFields([...(closedLately.get(keyPrefix) ?? []), ...before.fields], now);
   closedLately.set(keyPrefix, closed);
   await tellOfEdits(step, keyPrefix, closed);
+  await noteUnsentValues(step, before, closedFields(before.fields, now));
 }
 
 /** A page that was open when the news came still takes input in such a field. */
 export async function tellOfLateEdits(step: SyncEvent): Promise<void> {
   for (const [keyPrefix, closed] of closedLately) await tellOfEdits(step, keyPrefix, closed);
+}
+
+/** New records have gone up without what they held in such fields. It waits like an edit, until the technician has read of it. */
+export async function tellOfUnsentValues(step: SyncEvent, inserted: readonly InsertedRecord[]): Promise<void> {
+  const updateRecords = inserted.flatMap(({ localId, serverId: Id }) => {
+    const values = unsentValues.get(localId);
+    return values ? { Id, newValues: { ...values, Id } } : [];
+  });
+  if (updateRecords.length === 0) return;
+  await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
+  await tellOfLateEdits(step);
+}
+
+async function noteUnsentValues(step: SyncEvent, { name }: ObjectDescribe, closed: ObjectDescribe["fields"]) {
+  // nobody can tell whether an empty box was meant
+  const fields = closed.filter(({ type }) => type !== "boolean").map((field) => field.name);
+  if (fields.length === 0) return;
+  const rows = await step._initSQLServiceRequest<FieldValues>({
+    query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (SELECT Id FROM ClientSyncLog WHERE operation = 'insert')`,
+  });
+  const filled = rows.flatMap((row) =>
+    fields.filter((field) => row[field]).map((field) => ({ Id: String(row["Id"]), field, value: row[field] })),
+  );
+  for (const { Id, field, value } of await typedOf(filled)) {
+    unsentValues.set(Id, { ...unsentValues.get(Id), [field]: value });
+  }
 }
 
 async function tellOfEdits(step: SyncEvent, keyPrefix: string, closed: ObjectDescribe["fields"]): Promise<void> {

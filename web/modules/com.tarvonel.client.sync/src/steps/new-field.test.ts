@@ -83,17 +83,29 @@ it.each([
   ["read-only", "before the news came", (field: Fields[number]) => ({ ...field, updateable: false })],
   ["hidden", "before the news came", () => []],
   ["read-only", "on a page that was still open then", (field: Fields[number]) => ({ ...field, updateable: false })],
+  ["read-only", "in a new record", (field: Fields[number]) => ({ ...field, updateable: false })],
+  ["hidden", "in a new record", () => []],
 ])("says what was typed in a field that the office has made %s, %s", async (_, moment, close) => {
   const edited = "a0W000000000001EAA";
   const city = "ZAVAZ__City__c";
   const new_values = JSON.stringify({ Id: edited, [city]: "Oslo" });
   const edit = insertInto("ClientSyncLog", { Id: edited, operation: "update", record_type: "master", new_values });
+  const isNew = moment === "in a new record";
+  if (isNew) {
+    const created = { Id: "a0W_local_1_7", [city]: "Oslo", ZAVAZ__Company__c: "001000000000001AAA" };
+    device.run(insertInto<string>(ORDERS, created));
+    device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", record_type: "master" }));
+  }
   if (moment === "before the news came") device.run(edit);
   await configureWith((fields) => fields.flatMap((field) => (field.name === city ? close(field) : field)));
-  if (moment !== "before the news came") device.run(edit);
+  if (moment === "on a page that was still open then") device.run(edit);
   await run("ONECALLSYNC");
   expect(device.read("SELECT Id, error_type, error_message FROM ClientSyncConflict")).toEqual([
-    { Id: edited, error_type: "error", error_message: expect.stringContaining('City "Oslo"') },
+    {
+      Id: isNew ? expect.stringMatching(/^a0W0/) : edited,
+      error_type: "error",
+      error_message: expect.stringContaining('City "Oslo"'),
+    },
   ]);
   device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
   await run("ONECALLSYNC");

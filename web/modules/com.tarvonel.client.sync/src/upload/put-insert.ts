@@ -5,6 +5,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { ValueMapEntry } from "../api.ts";
+import { tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -106,6 +107,7 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     this._setState("TAKEN_CHANGES", [...(this._getState("TAKEN_CHANGES") ?? []), ...changes]);
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
+    await tellOfUnsentValues(this, inserted);
   }
 
   #filledValues(localId: string): string {
