@@ -33,7 +33,7 @@ it("reports a laptop's syncs, keeps what nobody takes, and sends it once as soon
   org.switches.usageLogging = "error";
   await laptop.sync();
   org.switches.mishaps.push({ kind: "cut", on: "/resource/clienterror/" });
-  org.switches.mishaps.push({ kind: "broken", on: "ONE_CALL_SYNC", times: 3 });
+  org.switches.mishaps.push({ kind: "broken", on: "ONE_CALL_SYNC" });
   await laptop.editOrder("WO-00003", "City", "Ringstorp");
   await laptop.page.evaluate(() => {
     (KLOR.getCurrentApplication() as unknown as { runManualSyncBackground(): void }).runManualSyncBackground();
