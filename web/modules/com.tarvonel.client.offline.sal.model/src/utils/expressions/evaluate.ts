@@ -6,7 +6,7 @@ import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { getRecord } from "../data/read-record.ts";
-import { type DescribedField, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
+import { type DescribedField, fieldNamed, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
 import { getProcess } from "../meta-data/processes.ts";
 import { execQuery, logger } from "../query.ts";
@@ -88,11 +88,10 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   return rows;
 }
 
-/** Names the fields as their object does. Conditions may hold another letter case, as the org itself allows. */
+/** Names the fields as their object does. */
 function spellFields(rows: ExpressionRow[], fields: readonly DescribedField[]): ExpressionRow[] {
   return rows.map((row) => {
-    const name = row.source_field_name?.toLowerCase();
-    const known = fields.find((field) => field.name.toLowerCase() === name);
+    const known = fieldNamed(fields, row.source_field_name);
     return known ? { ...row, source_field_name: known.name } : row;
   });
 }

@@ -120,3 +120,12 @@ function prepare(text = ""): ObjectDescribe | undefined {
   for (const info of describe.recordTypeInfos) info.fixedName = getRecordTypeNameFromId(info.recordTypeId);
   return describe;
 }
+
+/** Configurations may write the name in another letter case, as the org itself allows. */
+export function fieldNamed(
+  fields: readonly DescribedField[],
+  name: string | null | undefined,
+): DescribedField | undefined {
+  const wanted = name?.toLowerCase();
+  return fields.find((field) => field.name.toLowerCase() === wanted);
+}
