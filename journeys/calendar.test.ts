@@ -113,12 +113,13 @@ it("moves an appointment to where it is dropped, over others only on demand, and
   const anHour = 60 * 60 * 1000;
   expect(await timesAtOffice(VISIT)).toEqual(times.map((time) => time - anHour));
 
-  await holdAndDrag(page, visit, 100);
+  await holdAndDrag(page, visit, 20); // still over the van check: there is a question at any time of the day
   const execute = (query: string) =>
     page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
   const moved = "StartDateTime = '2026-01-02 03:00:00', LastModifiedDate = '2026-01-02 03:00:00'";
   await execute(`UPDATE Event SET ${moved} WHERE Id = '${VISIT}'`); // as a sync does
   await tap("Save");
+  await tap("Yes");
   await expect.poll(() => execute("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id: VISIT }]);
 });
 

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import type { Root as Metamodel } from "#modules/com.tarvonel.client.asterwell/src/metamodel/root";
 import { FilledDevice } from "./filled-device.ts";
 
 it("offers what fits the chosen node, by mouse and keyboard, and the office's own actions too", async () => {
@@ -16,6 +17,11 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
   const offered = async (node: string) => {
     await row(node).click();
     await actions.click();
+    // a sync may bring other actions of the office while the menu is open
+    await tree.locator("body").evaluate(async () => {
+      const explorer = KLOR.getCurrentApplication() as unknown as { getRootContainer(): { meta: Metamodel } };
+      await explorer.getRootContainer().meta.refresh();
+    });
     const entries = tree.getByRole("menuitem");
     const enabled = await entries.evaluateAll((all) => all.map((each) => !(each as HTMLButtonElement).disabled));
     await press("Escape");

@@ -121,6 +121,38 @@ it("shows new records as before when they get their ids from a sync that fails l
   const left = [".[New Location]", "..Control Panel CP-2", "...Dosing Pump P-4"];
   await filled.device.page.waitForTimeout(500); // the tree is read anew
   expect(await tree()).toEqual(expect.arrayContaining(left));
+  await act("Northfield Plant", "Add New Location"); // while only the order's machines are shown, and what was added
+  await expect.poll(tree).toEqual(expect.arrayContaining([".New Location", ...left.slice(1), ".[New Location]"]));
+});
+
+it("stays with a customer who has but a part of somebody else's machine when a sync ends", async () => {
+  const { device } = filled;
+  const { page } = device;
+  await button("Northfield Dairy").waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).last().tap();
+  await page.evaluate(async () => {
+    const owner = "ZAVAZ__Company__c = '001000000000003AAA', ZAVAZ__Site__c = ''";
+    const query = `UPDATE ZAVAZ__Installed_Product__c SET ${owner} WHERE Name = 'Seal Kit'`;
+    await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await device.showRecord("a0I000000000003EAA");
+  await page.getByText("Seal Kit", { exact: true }).filter({ visible: true }).first().waitFor();
+  await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
+  await page.getByRole("button", { name: "Open tree view" }).tap();
+  await expect.poll(tree).toEqual(["[Seal Kit]"]);
+  await device.sync();
+  await page.waitForTimeout(500); // the tree is read anew
+  expect([await button("Lakeside Brewery").count(), ...(await tree())]).toEqual([1, "[Seal Kit]"]);
+});
+
+it("shows a machine where it was put, also when that place was hidden", async () => {
+  await open(2);
+  await explorer.getByLabel("WO-00002").tap();
+  await explorer.getByLabel("Machines only").tap();
+  await explorer.getByRole("treeitem", { name: "FM-20 No. 1002" }).tap();
+  await explorer.getByLabel("Site", { exact: true }).tap();
+  await explorer.getByRole("dialog").getByText("Main Building").tap();
+  await expect.poll(tree).toEqual(expect.arrayContaining(["Main Building", ".[FM-20 No. 1002]"]));
 });
 
 it("keeps the tree in sight below dozens of filters, and each of these within reach", async () => {

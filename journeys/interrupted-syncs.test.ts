@@ -27,6 +27,7 @@ beforeAll(async () => {
   await device.open();
   old = contents();
   for (const type of ["CONFIG", "INITIAL"] as const) {
+    if (type === "INITIAL") await endPage();
     changeConfiguration();
     await syncs[type]();
     complete[type] = contents();
@@ -39,7 +40,14 @@ function changeConfiguration(): void {
   org.happen("the configuration changes");
 }
 
+/** A new configuration may have a data sync begin by itself. The next first sync shall find none. */
+async function endPage(): Promise<void> {
+  await device.losePower();
+  device.restart();
+}
+
 async function returnToOldConfiguration(): Promise<void> {
+  await endPage();
   org.switches.secondSettings = false;
   delete org.switches.newerConfiguration;
   await syncs.INITIAL();
@@ -67,10 +75,13 @@ function differing(found: Contents, expected: Contents = {}): string[] {
   return tables.filter((table) => JSON.stringify(found[table]) !== JSON.stringify(expected[table]));
 }
 
-function run(type: SyncType): Promise<unknown> {
-  const ended = device.hears("SYNC_STOPPED");
-  device.manager.startSync({ type });
-  return ended;
+/** One that is due may have begun by itself: then this one goes after it. */
+async function run(type: SyncType): Promise<void> {
+  for (let hasBegun = false; !hasBegun; ) {
+    const ended = device.hears("SYNC_STOPPED");
+    hasBegun = Boolean(device.manager.startSync({ type }));
+    await ended;
+  }
 }
 
 const syncs = {
@@ -128,8 +139,11 @@ async function interrupt(
     await before(place);
     const last = Math.floor((requests * place) / (PLACES + 1));
     device.requestsLeft = isPower ? last : ALL;
-    const running = sync();
-    while (device.requestsLeft > (isPower ? 0 : ALL - last)) await moment();
+    let isOver = false; // earlier than the first time, when another one went before it
+    const running = sync().then(() => {
+      isOver = true;
+    });
+    while (!isOver && device.requestsLeft > (isPower ? 0 : ALL - last)) await moment();
     await after(await mishaps[mishap](running));
   }
 }

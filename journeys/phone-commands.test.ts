@@ -67,6 +67,25 @@ it.each([
   expect(seen.headers.authorization).toBe("OAuth access-1");
 });
 
+it("waits for a long answer as long as it goes on", async () => {
+  const PATIENCE = 2500;
+  org.answers.set("/services/apexrest/long", async (response) => {
+    for (let sent = 0; sent < PATIENCE + 500; sent += 250) {
+      response.write("x".repeat(250));
+      await new Promise((pass) => setTimeout(pass, 250));
+    }
+    response.end();
+  });
+  const setPatience = (minutes: number) =>
+    phone.page.evaluate((minutes) => {
+      (globalThis as unknown as { HTTP: { setTimeout(minutes: number): void } }).HTTP.setTimeout(minutes);
+    }, minutes);
+  await setPatience(PATIENCE / 60_000);
+  const [reply] = await send(["HTTP", "default", { Uri: "/services/apexrest/long" }]);
+  await setPatience(3);
+  expect(JSON.parse(reply!.Result!).ResponseBody).toHaveLength(PATIENCE + 500);
+});
+
 it("keeps the token from other hosts, also from one whose address begins like the org's", async () => {
   elsewhere.accessTokens = new Set([""]);
   for (const address of [elsewhere.address, elsewhere.address.replace("http://", `${org.address}@`)]) {

@@ -301,6 +301,34 @@ it("doesn't ask whether to discard what a tap on Save is about to store", async 
   expect(await button("Discard Changes").count()).toBe(0);
 });
 
+it("leaves the files alone where an order is only shown, since another page edits it", async () => {
+  await edit(4);
+  await page.evaluate(() => {
+    const options = { KLOR_processId: "WO_EDIT", KLOR_recordId: "a0W000000000004EAA" };
+    KLOR.getClient()
+      .getServiceInstance("com.tarvonel.client.statemanager")!
+      .pushState({ app: "dpxdelivery", view: "edit", options });
+  });
+  await button("OK").tap();
+  const offersToAdd = async () => {
+    await button(/^Attachments/).tap();
+    await button(/^Attached Documents/).tap();
+    await button("Actions").tap();
+    await button("Select").waitFor();
+    const count = await button("Add").count();
+    await pressBack(); // from the menu
+    await button("Select").waitFor({ state: "hidden" });
+    await pressBack();
+    return count > 0;
+  };
+  expect(await offersToAdd()).toBe(false);
+  await button("Cancel").tap();
+  await button("Save").waitFor();
+  await page.waitForTimeout(SECOND_TAP);
+  expect(await offersToAdd()).toBe(true);
+  await leave();
+});
+
 it("has room for every button of an office that has many", async () => {
   await reachManyButtons(device);
   await leave();

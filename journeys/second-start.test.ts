@@ -30,6 +30,10 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
   );
   expect(tables).toEqual([{ name: "Newer" }]);
 
+  // a sync that ran there complains of its connection
+  await first.evaluate(() => void KLOR.Msg.alert({ title: "Connection Error", text: "Please try again later." }));
+  await first.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault())); // for what was edited
+  first.on("dialog", () => undefined); // the page waits for an answer that never comes
   await first.getByRole("button", { name: "Work here" }).click();
   await device.page.getByText("The application goes on in another window").waitFor();
 

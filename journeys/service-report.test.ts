@@ -1,4 +1,5 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { type Org, startOrg } from "#org/org";
@@ -77,6 +78,12 @@ async function closePad(): Promise<void> {
   await device.page.getByRole("dialog").getByRole("button", { name: "Done" }).tap();
 }
 
+/** Where another program looks for them. */
+function signaturesIn(report: string): string[] {
+  const addresses = [...readFileSync(report, "utf8").matchAll(/<img[^>]* src="(?!data:)([^"]*)"/g)];
+  return addresses.map(([, address]) => join(report, "..", address!.replaceAll("\\", "/")));
+}
+
 function expectReport(pdf: Buffer): void {
   const text = textOfPages(pdf).join("\n");
   for (const part of ["Northfield Dairy", "Repair work", "Dosing Pump P-4", "480.00", "Total: 530.00", "Hose set"]) {
@@ -98,16 +105,19 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   await sign("Technician");
   await button("Done").dblclick();
   await page.getByText("In Progress", { exact: true }).filter({ visible: true }).waitFor();
-  await file("Service Report").waitFor(); // and there is but one, for all the tapping
+  await file("Service Report").tap(); // and there is but one, for all the tapping
+  await expect.poll(() => device.opened).toHaveLength(1);
+  expect(signaturesIn(device.opened[0]!).map(existsSync)).toEqual([true, true]);
 
   await button("Tools").last().tap();
   await page.getByText("1 Report(s) queued").waitFor();
-  for (const on of ["sobjects/Attachment", "SUBMIT_DOCUMENT", "GENERATE_PDF"]) {
-    org.switches.mishaps = [{ kind: "answer lost", on, times: 1 }];
-    await device.sync();
-  }
+  const steps = ["sobjects/Attachment", "SUBMIT_DOCUMENT", "GENERATE_PDF"];
+  const lost = steps.map((on) => ({ kind: "answer lost", on, times: 1 }) as const);
+  org.switches.mishaps = [...lost, { kind: "cut", on: "GENERATE_PDF" }];
+  while (org.switches.mishaps.length > 1) await device.sync();
   await page.locator("#resetAppButton:enabled").tap(); // the order itself has gone up
   await page.getByText("1 record has changes that were never sent").waitFor();
+  org.switches.mishaps = [];
   await button("No").tap();
   await button("Process Now").tap();
   await button("Start Sync").tap();

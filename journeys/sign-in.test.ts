@@ -171,16 +171,25 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
     });
 
-    it("a silent login server keeps nobody from their work", async () => {
+    it("a login server that takes its time keeps nobody from their work, and its answer still counts", async () => {
       await signIn();
       await device.stop();
-      org.answers.set("/services/oauth2/token", () => {});
+      let answerAtLast = () => {};
+      org.answers.set("/services/oauth2/token", (...exchange) => {
+        answerAtLast = () => json(200, { access_token: "access-2", refresh_token: "refresh-2" })(...exchange);
+      });
       await device.start();
       await device.isTold(/Connecting/);
       const begun = Date.now();
       await device.isRunning();
       expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine; the login server would get 30 seconds
       expect(await askOrg()).toBe(200);
+
+      org.accessTokens.clear();
+      org.accessTokens.add("access-2");
+      const asked = askOrg();
+      answerAtLast(); // the org takes "refresh-1" no more
+      expect(await asked).toBe(200);
     });
 
     it.each([

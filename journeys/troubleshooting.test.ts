@@ -155,12 +155,16 @@ it("knows a post whose answer was lost, and gives back what never arrived", asyn
   await text.waitFor({ state: "hidden" });
 });
 
-it.each(["written", "sent"])("has a post that was being %s when the battery was empty", async (state) => {
+it.each([
+  ["written", ["Is it"]],
+  ["sent", ["Who knows this seal?", "And this valve?"]],
+])("has what was being %s when the battery was empty", async (state, texts) => {
   await openFeed();
-  await button("New Post").tap();
   const text = visible(page.locator("textarea"));
-  await text.fill(`It was being ${state}`);
-  if (state === "sent") {
+  for (const content of texts) {
+    await button("New Post").tap();
+    await text.fill(content);
+    if (state === "written") continue;
     org.switches.delay = 60_000;
     org.switches.mishaps = [{ kind: "cut", on: "feedElementType" }];
     await button("Done").tap();
@@ -171,7 +175,7 @@ it.each(["written", "sent"])("has a post that was being %s when the battery was 
       const query = "SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.POST.%'";
       return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
     });
-  await expect.poll(written).toHaveLength(1);
+  await expect.poll(written).toHaveLength(texts.length);
   await tablet.stop();
   org.switches.delay = 0;
   await tablet.start();
@@ -179,8 +183,10 @@ it.each(["written", "sent"])("has a post that was being %s when the battery was 
   await tablet.isOpen();
   await tablet.takeStep(1, "Troubleshooting");
   await openFeed();
-  await button("New Post").tap();
-  await expect.poll(() => visible(page.locator("textarea")).inputValue()).toBe(`It was being ${state}`);
-  await button("Cancel").tap();
+  for (const content of texts) {
+    await button("New Post").tap();
+    await expect.poll(() => visible(page.locator("textarea")).inputValue()).toBe(content);
+    await button("Cancel").tap();
+  }
   await expect.poll(written).toEqual([]);
 });

@@ -2,15 +2,15 @@ import { expect, it } from "vitest";
 import { printDocument } from "./print.ts";
 import { textOfPages } from "./testing/pdf-pages.ts";
 
-it("breaks pages between the rows of a table, and repeats its head", async () => {
+it("breaks pages between the rows of a table, and repeats its head, but not the total", async () => {
   const numbers = Array.from({ length: 60 }, (_, index) => index + 1);
   const rows = numbers.map((number) => `<tr><td>begin${number}<br>of<br>a<br>part<br>end${number}</td></tr>`);
-  const pdf = await printDocument(`<table><thead><tr><th>Part</th></tr></thead>${rows.join("")}</table>`, {
-    format: "A4",
-  });
+  const [head, foot] = ["<thead><tr><th>Part</th></tr></thead>", "<tfoot><tr><td>Total</td></tr></tfoot>"];
+  const pdf = await printDocument(`<table>${head}${rows.join("")}${foot}</table>`, { format: "A4" });
   const pages = textOfPages(pdf).map((text) => text.split(/\s+/));
   expect(pages.length).toBeGreaterThan(4);
   for (const words of pages) expect(words).toContain("Part");
+  expect(pages.map((words) => words.includes("Total"))).toEqual(pages.map((_, page) => page === pages.length - 1));
   const pageOf = (word: string) => pages.findIndex((words) => words.includes(word));
   for (const number of numbers) expect([number, pageOf(`begin${number}`)]).toEqual([number, pageOf(`end${number}`)]);
 });

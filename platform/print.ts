@@ -10,6 +10,8 @@ const RULES = `
   body { margin: 0; min-width: min-content; } /* a wide Arabic table would begin beyond the left edge */
   img { max-width: 100vw; }
   h1, h2, h3, h4 { break-after: avoid; }
+  /* the total of all would stand below the lines of each page; one that is written above them would stay there */
+  tfoot:not(:has(~ tbody)) { display: table-row-group; }
   tr:not(:has(tr)), img, div:has(> [id="image-signature-div"]) { break-inside: avoid; }`;
 
 /** Pixels that fit on any paper. */

@@ -15,6 +15,8 @@ const {
   /** The script of a map service, and the id under which that knows this program. The demonstration org has its own. */
   MAP_SCRIPT,
   MAP_CLIENT_ID = CLIENT_ID,
+  /** The kinds of links that open the customer's own programs, such as "pumptool" for "pumptool://…". */
+  PROGRAM_LINKS = "",
   /** The container's port on loopback. The demonstration org takes the next one. */
   PORT = "4747",
   DATA_FOLDER = OWN_FOLDER,
@@ -55,6 +57,7 @@ try {
     // browsers show an address with a slash at its end
     org: { address: ORG_ADDRESS?.replace(/\/+$/, "") ?? org!.address, clientId: CLIENT_ID },
     mapScript: mapAddress ? { address: mapAddress, clientId: MAP_CLIENT_ID } : undefined,
+    programs: PROGRAM_LINKS.toLowerCase().match(/[a-z][a-z\d+.-]*/g) ?? [],
     dataFolder,
     port: Number(PORT),
     entrance,

@@ -36,6 +36,8 @@ export interface Options {
   settings?: Record<string, string>;
   /** Opens links and files outside the application. */
   open?: Opener;
+  /** The kinds of links that open the customer's own programs. Others than web pages, calls, messages and maps don't open. */
+  programs?: readonly string[];
   /** The technician has closed the application. */
   onExit?: () => void;
 }
@@ -103,7 +105,7 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
     timeout,
     settings: { ...SETTINGS, ...options.settings },
     network: new Network(org.address, switches),
-    device: new Device(switches, options.open ?? openWithSystem),
+    device: new Device(switches, options.open ?? openWithSystem, options.programs),
     switches,
     log: new Log(join(dataFolder, "log")),
     pages,

@@ -27,6 +27,7 @@ export class Device {
   constructor(
     private readonly switches: Switches,
     private readonly open: Opener,
+    private readonly programs: readonly string[] = [],
   ) {}
 
   /** There is no camera to read a bar code with: the technician types it. */
@@ -40,7 +41,7 @@ export class Device {
   }
 
   async openLink(link: string): Promise<void> {
-    await this.open(outsideLink(link));
+    await this.open(outsideLink(link, this.programs));
   }
 
   async openFile(path: string): Promise<void> {

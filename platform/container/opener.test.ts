@@ -12,6 +12,11 @@ it.each(["www.acme.example/visits?at=10:30", "pump.example:8080/state", "192.168
   (link) => expect(outsideLink(link)).toBe(`http://${link}`),
 );
 
+it("opens a program of the customer's own only where the container is told of it", () => {
+  expect(outsideLink("Acme.Pumps://orders?id=7", ["acme.pumps"])).toBe("Acme.Pumps://orders?id=7");
+  expect(() => outsideLink("pumps://orders", ["acme.pumps"])).toThrow("not opened");
+});
+
 it.each([
   ["+49 (0)431 12-0", "+49431120"],
   ["(0431) 12 ext. 7", "043112,7"],

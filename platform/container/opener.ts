@@ -18,11 +18,11 @@ const DOCUMENTS = new Set(
   ).split(" "),
 );
 
-/** Links that show something or begin a conversation. A machine may start a program for any other one. */
-const HARMLESS_LINK = /^(https?|tel|sms|geo|mailto):/i;
+/** Links that show something or begin a conversation. A machine may start any program for another one. */
+const HARMLESS_LINKS = ["http", "https", "tel", "sms", "geo", "mailto"];
 
 /** What stands before the ":" of "pump.example:8080" is the name of a host. */
-const HAS_SCHEME = /^\s*[a-z][a-z\d+-]*:/i;
+const HAS_SCHEME = /^\s*[a-z]([a-z\d+-]*:|[a-z\d+.-]*:\/\/)/i;
 
 /** Some openers stay until the program that they started ends; after this time all is well. */
 const SETTLED_AFTER = 1000;
@@ -41,12 +41,16 @@ export function isDocument(file: string): boolean {
   return DOCUMENTS.has(extname(file).toLowerCase());
 }
 
-/** A link that the technician follows out of the application; never one into this machine, and never with its files. */
-export function outsideLink(link: string): string {
+/**
+ * A link that the technician follows out of the application; never one into this machine, and never with its files. `programs`
+ * are the kinds of links that lead to the customer's own programs.
+ */
+export function outsideLink(link: string, programs: readonly string[] = []): string {
   const address = HAS_SCHEME.test(link) ? link.trim() : `http://${link.trim()}`;
+  const kind = address.slice(0, address.indexOf(":")).toLowerCase();
   const words = new URLSearchParams(address.replace(/^[^?]*/, ""));
   const takesFiles = /^mailto:/i.test(address) && [...words.keys()].some((name) => /attach/i.test(name));
-  if (!HARMLESS_LINK.test(address) || takesFiles) throw new Error("Such a link is not opened");
+  if (![...HARMLESS_LINKS, ...programs].includes(kind) || takesFiles) throw new Error("Such a link is not opened");
   return address;
 }
 

@@ -42,6 +42,10 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     return showNotice(text, { label: "Work here", onclick });
   };
   socket.addEventListener("close", notice);
+  // without the line nothing can be saved here any more: the browser needn't ask whether to stay for it
+  window.addEventListener("beforeunload", (event) => {
+    if (socket.readyState === WebSocket.CLOSED) event.stopImmediatePropagation();
+  });
   window.addEventListener("pagehide", () => socket.removeEventListener("close", notice));
 
   return (header, text) => {

@@ -55,6 +55,11 @@ export async function showNotice(text: string, button?: { label: string; onclick
     dialog.append(menu);
   }
   dialog.addEventListener("close", () => dialog.showModal()); // the escape key closes every dialog in the end
+  // the page below knows nothing of its end: what it still asks would lie over the notice and its button
+  const isCovered = ({ target }: MutationRecord) => target !== dialog && (target as HTMLDialogElement).open;
+  new MutationObserver((changes) => {
+    if (changes.some(isCovered)) dialog.close();
+  }).observe(document, { subtree: true, attributeFilter: ["open"] });
 }
 
 async function confirmed(content: HTMLElement): Promise<boolean> {

@@ -31,7 +31,7 @@ export function addMonths(date: Date, months: number): Date {
 
 /** The first day of the week that a date lies in; 0 begins weeks on Sunday. */
 export function startOfWeek(date: Date, weekStart: number): Date {
-  return addDays(startOfDay(date), -((date.getDay() - weekStart + 7) % 7));
+  return startOfDay(addDays(date, -((date.getDay() - weekStart + 7) % 7)));
 }
 
 export function isSameDay(date: Date, other?: Date | null): boolean {

@@ -23,8 +23,13 @@ const CONVERSIONS: Record<string, (value: unknown) => unknown> = {
   int: (value) => (value === "" || value === null || value === undefined ? null : Math.trunc(Number(value))),
   number: (value) => (value === "" || value === null || value === undefined ? null : Number(value)),
   boolean: (value) => value === true || value === "true" || value === 1,
-  date: (value) => (value === null || value === undefined || value === "" ? null : new Date(value as string)),
+  date: (value) => (value === null || value === undefined || value === "" ? null : dateOf(value)),
 };
+
+/** A day is the same everywhere; by itself it would be midnight in London, and the day before in New York. */
+function dateOf(value: unknown): Date {
+  return new Date((/^\d{4}-\d\d-\d\d$/.test(String(value)) ? `${value}T00:00` : value) as string);
+}
 
 /**
  * A record on a screen. Its class lists the fields; values that no field declares are kept as they come. Whoever shows it

@@ -38,6 +38,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #hasHiddenZero = false;
   /** As what the point in the input was typed: a comma, for instance, which may group thousands. */
   #sign = ".";
+  /** Else the point belongs to the number that stood there before: it begins the decimals, whatever is typed behind them. */
+  #isPointTyped = false;
   /** What has grouped the thousands that were typed. The input shows none of it. */
   #group = "";
   /** The last digits that the field had no room for. */
@@ -84,7 +86,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
       event.preventDefault();
       return;
     }
-    if (isPoint && !this.input.value.includes(".")) this.#sign = sign;
+    if (isPoint && !this.input.value.includes(".")) {
+      this.#sign = sign;
+      this.#isPointTyped = true;
+    }
     if (sign !== written && event.cancelable) {
       event.preventDefault();
       document.execCommand("insertText", false, isPoint ? "." : sign);
@@ -142,8 +147,14 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   /** Nothing changes while the input holds something that is no number. */
   override setValue(value: unknown): void {
     this.#isInvalid = !this.input.validity.valid;
-    if (this.#isInvalid || textOf(this.getRawValue()) === textOf(value)) return;
+    if (this.#isInvalid || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
     super.setValue(value);
+  }
+
+  /** A page that writes its values back must not make 0 of the 0.0 that somebody types on. */
+  #isBeingTyped(value: unknown): boolean {
+    const isNumber = value !== "" && value !== null && value !== undefined;
+    return isNumber && document.activeElement === this.input && Number(value) === this.getValue();
   }
 
   /** A text that was scanned by mistake changes nothing; a formula without a result leaves nothing. */
@@ -189,7 +200,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #joinThousands(next = ""): boolean {
     const [whole = "", decimals] = this.input.value.split(".");
     if (/^\D?\d{0,3}$/.test(whole)) this.#group = "";
-    if (decimals === undefined && !(next && this.#group)) return false;
+    if (decimals === undefined ? !(next && this.#group) : !this.#isPointTyped) return false;
     const start = this.#group ? whole.replace(/\B(?=(\d{3})+$)/g, this.#group) : whole;
     const end = decimals === undefined ? "" : this.#sign + decimals;
     const read = readNumber(start + end + (next && this.#refused + next), this.getPrecision());
@@ -202,7 +213,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   #forgetSigns(): void {
-    this.#sign = numberFormat.decimal;
+    this.#sign = inLatinDigits(numberFormat.decimal);
+    this.#isPointTyped = false;
     this.#group = "";
     this.#refused = "";
   }

@@ -45,6 +45,11 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
 
   abstract showPicker(): void;
 
+  /** What there is to choose from is open. */
+  get isChoosing(): boolean {
+    return this.input.ariaExpanded === "true";
+  }
+
   protected showAsOpen(isOpen: boolean): void {
     this.input.ariaExpanded = String(isOpen);
   }

@@ -52,6 +52,11 @@ function sendRequest({ uri = "/", type = "GET", data = "", headers = [], timeout
     request.open(method, uri);
     request.overrideMimeType("text/plain; charset=utf-8");
     request.timeout = timeout;
+    const begun = performance.now();
+    // on a slow line a long answer takes its time: only silence ends it
+    request.onprogress = () => {
+      request.timeout = performance.now() - begun + timeout;
+    };
     for (const { Header, Value } of headers) request.setRequestHeader(Header, Value);
     for (const name of ["Cache-Control", "Pragma"]) request.setRequestHeader(name, "no-cache");
     request.onload = () => {

@@ -104,27 +104,56 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
 }
 
 async function renew(stored: Connection, clientId: string): Promise<Connection | "refused" | "no network"> {
-  const patience = stored.accessToken ? SHORT_PATIENCE : PATIENCE;
-  const answer = await getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken, patience);
+  const exchange = getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken);
+  const answer = await (stored.accessToken ? Promise.race([exchange, silence(SHORT_PATIENCE)]) : exchange);
+  if (answer === "silence") {
+    // it still counts: the login server may have taken the old refresh token for the last time
+    void exchange.then((late) => (late && !("error" in late) ? adopt(late) : undefined));
+    return "no network";
+  }
   if (!answer) return "no network";
   if ("error" in answer) return "refused";
-  const renewed = {
-    ...stored,
-    accessToken: answer.access_token,
-    refreshToken: answer.refresh_token || stored.refreshToken,
-    instanceUrl: answer.instance_url || stored.instanceUrl,
-    userInfoUrl: answer.id || stored.userInfoUrl,
-  };
+  const renewed = renewedBy(answer, stored);
   await updateConnection(renewed).catch((error) => console.error(error));
   return renewed;
 }
 
-/** Only the login server itself can refuse. Silence, trouble and the pages of foreign networks count as no answer. */
-async function getSessionIdFromRefreshToken(
+function renewedBy({ access_token, refresh_token, instance_url, id }: Grant, earlier: Connection): Connection {
+  return {
+    ...earlier,
+    accessToken: access_token,
+    refreshToken: refresh_token || earlier.refreshToken,
+    instanceUrl: instance_url || earlier.instanceUrl, // the org may have moved
+    userInfoUrl: id || earlier.userInfoUrl,
+  };
+}
+
+function silence(patience: number): Promise<"silence"> {
+  return new Promise((resolve) => setTimeout(resolve, patience, "silence"));
+}
+
+/** The refresh token that the login server is exchanging, and what comes of it. */
+let underWay: { refreshToken: string; answer: Promise<Grant | Refusal | undefined> } | undefined;
+
+/** An org may take each refresh token once: all who come with the same one get the same answer. */
+function getSessionIdFromRefreshToken(
   loginUrl: string,
   clientId: string,
   refreshToken: string,
-  timeout = PATIENCE,
+): Promise<Grant | Refusal | undefined> {
+  if (underWay?.refreshToken === refreshToken) return underWay.answer;
+  const answer = exchangeToken(loginUrl, clientId, refreshToken).finally(() => {
+    if (underWay?.answer === answer) underWay = undefined;
+  });
+  underWay = { refreshToken, answer };
+  return answer;
+}
+
+/** Only the login server itself can refuse. Silence, trouble and the pages of foreign networks count as no answer. */
+async function exchangeToken(
+  loginUrl: string,
+  clientId: string,
+  refreshToken: string,
 ): Promise<Grant | Refusal | undefined> {
   const parameters = [
     ["grant_type", "refresh_token"],
@@ -139,7 +168,7 @@ async function getSessionIdFromRefreshToken(
       uri: `${loginUrl}/services/oauth2/token?${query}`,
       type: "POST",
       headers: [{ Header: "Content-Type", Value: "application/json" }],
-      timeout,
+      timeout: PATIENCE,
     });
     const { error, ...grant } = JSON.parse(body) as Partial<Grant & Refusal>;
     if (grant.access_token) return grant as Grant;
@@ -282,15 +311,25 @@ async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
   const answer = await getSessionIdFromRefreshToken(current.login_url, current.client_id, current.refresh_token);
   if (!answer) return "not now";
   if ("error" in answer) return answer.error === "invalid_grant" ? "revoked" : "not now";
-  const { login_url: loginUrl, user_info_url: userInfoUrl } = current;
-  const { access_token: accessToken, refresh_token: refreshToken = current.refresh_token } = answer;
-  const instanceUrl = answer.instance_url || current.instance_url; // the org may have moved
-  setCredentials({ ...current, session_id: accessToken, refresh_token: refreshToken, instance_url: instanceUrl });
-  KLOR.getClient().addApplicationParameter("session-id", accessToken);
-  KLOR.getClient().addApplicationParameter("instance-url", instanceUrl);
-  const renewed = { loginUrl, instanceUrl, refreshToken, accessToken, userInfoUrl };
-  await updateConnection(renewed).catch((error) => console.error(error));
+  await adopt(answer);
   return "renewed";
+}
+
+/** The running application goes on with the new tokens, and so does its next start. */
+async function adopt(grant: Grant): Promise<void> {
+  const current = credentials();
+  const renewed = renewedBy(grant, {
+    loginUrl: current.login_url,
+    instanceUrl: current.instance_url,
+    refreshToken: current.refresh_token,
+    accessToken: current.session_id,
+    userInfoUrl: current.user_info_url,
+  });
+  const { accessToken: session_id, refreshToken: refresh_token, instanceUrl: instance_url } = renewed;
+  setCredentials({ ...current, session_id, refresh_token, instance_url });
+  KLOR.getClient().addApplicationParameter("session-id", session_id);
+  KLOR.getClient().addApplicationParameter("instance-url", instance_url);
+  await updateConnection(renewed).catch((error) => console.error(error));
 }
 
 /** Forgets the technician here and at the login server, and starts the page anew. Records and files stay. */

@@ -18,13 +18,14 @@ export function entitleByServicedProduct(definition: Definition): Entitlement {
     termsOf(line) {
       const terms = termsOfType(line.get("RecordTypeId"));
       const lineId = line.get("Id");
-      if (hasContract(line)) {
-        const hours = definition.rowsOfLine("LINECONTRACTDEFINITION", lineId)[0];
-        return { ...terms, contract: termsOfServicedProduct(definition, lineId), hours };
-      }
-      if (!hasWarranty(line)) return terms;
+      const isUnderContract = hasContract(line);
+      if (!isUnderContract && !hasWarranty(line)) return terms;
       const warranty = definition.rowsOfLine("IBWARRANTY", lineId).at(-1) ?? terms.warranty;
-      return { ...terms, contract: undefined, warranty };
+      if (!isUnderContract) return { ...terms, contract: undefined, warranty };
+      const hours = definition.rowsOfLine("LINECONTRACTDEFINITION", lineId)[0];
+      // only of the work order's own contract it is known what it takes over
+      if (hours && hours.Id === terms.hours?.Id) return { ...terms, warranty };
+      return { ...terms, contract: termsOfServicedProduct(definition, lineId), hours, warranty };
     },
     priceTravel(line, { isByLine, policy }) {
       const isEntitled = hasContract(line) || hasWarranty(line);

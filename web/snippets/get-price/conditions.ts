@@ -44,8 +44,8 @@ const operators: Record<string, Operator> = {
   ge: alike((value, operand) => value >= operand),
   lt: alike((value, operand) => value < operand),
   le: alike((value, operand) => value <= operand),
-  starts: (value, operand) => textOf(value).startsWith(String(operand ?? null)),
-  contains: (value, operand) => textOf(value).includes(String(operand ?? null)),
+  starts: (value, operand) => String(value || "").startsWith(String(operand ?? null)),
+  contains: (value, operand) => String(value || "").includes(String(operand ?? null)),
   isnotnull: Boolean,
   isnull: (value) => !value,
 };
@@ -64,9 +64,4 @@ function alike(compare: (value: Comparable, operand: Comparable) => boolean): Op
     if (typeof value === "number") return compare(value, Number.parseInt(String(operand), 10));
     return compare(value, typeof value === "boolean" ? Boolean(operand) : String(operand ?? null));
   };
-}
-
-function textOf(value: unknown): string {
-  if (value && typeof value !== "string") throw new Error(`A condition looks for a text in ${value}`);
-  return (value as string) || "";
 }

@@ -88,7 +88,12 @@ export class Definition {
     const groups = new Map<unknown, object[]>();
     for (const { values = [], record } of [this.#entries.get(key)?.valueMap ?? []].flat() as LineRows[]) {
       const row = withoutNamespace(record);
-      for (const lineId of [values].flat()) groups.set(lineId, [...(groups.get(lineId) ?? []), row]);
+      for (const lineId of [values].flat()) {
+        // a contract may have thousands of prices, for hundreds of lines
+        const rows = groups.get(lineId);
+        if (rows) rows.push(row);
+        else groups.set(lineId, [row]);
+      }
     }
     return groups;
   }

@@ -9,11 +9,12 @@ export function getMasterWorkOrder(header: Fields, definition: Definition): Work
   const stored = definition.workOrder;
   if (!stored) throw new Error("The work order is not on this device");
   const names = Object.fromEntries(definition.pairs("LOOKUP_DEFINITION").map(({ key, value }) => [key, value]));
-  const shown = Object.fromEntries(header.pairs.map(({ key, value, value1 }) => [key, asStored(value1 || value)]));
-  const { RecordTypeId: recordType } = names;
-  // pages call it what technicians do in their own language, and conditions what the office does
-  if (recordType && header.get("RecordTypeId") === stored["RecordTypeId"]) shown["RecordTypeId"] = recordType;
-  return { ...stored, ...names, ...shown };
+  const shown = header.pairs.map(({ key, value, value1 }) => {
+    // conditions go by names; pages may show another field of that record, and record types in the technician's language
+    const name = value === stored[key] ? names[key] : undefined;
+    return [key, name || asStored(value1 || value)];
+  });
+  return { ...stored, ...names, ...Object.fromEntries(shown) };
 }
 
 /** A box that was just ticked is true, and one on record "true", which is what conditions ask for. */

@@ -55,6 +55,12 @@ it.each<[string, Entries, unknown, unknown[]]>([
   expect(lines[0]!["Billable_Line_Price__c"]).toBe(rates[3] === "Fixed" ? "before" : "25.000");
 });
 
+it("counts a line once that the page shows in two sections", () => {
+  const lines = ["1", "2", "1"].map((Id) => ({ ...seals, Id }));
+  const { order } = price(lines).answers[0]!;
+  expect(order["Proforma_Invoice_Amount__c"]).toBe(50);
+});
+
 it.each<[string, object[], boolean]>([
   ["", [condition("Priority__c", "eq", "High"), condition("Visit_Count__c", "ge", "4")], false],
   [
@@ -76,7 +82,7 @@ it.each<[string, object[], boolean]>([
     true,
   ],
   ["1", [condition("Company__c", "eq", "Northfield")], true],
-  ["1", [condition("City__c", "eq", "Rome")], true],
+  ["1 AND 2", [condition("City__c", "eq", "Rome"), condition("Visit_Count__c", "starts", "3")], true],
   ["1", [condition("RecordTypeId", "eq", "Installation")], true],
   ["1 AND 2", [condition("Customer_Down__c", "eq", "true"), condition("Customer_Down__c", "ne", "false")], true],
 ])("takes the rule whose conditions hold: %s", (value, data, holds) => {
@@ -85,7 +91,7 @@ it.each<[string, object[], boolean]>([
     RULES: [{ key: "a0E000000000001", value, data }],
     LOOKUP_DEFINITION: { ACME__Company__c: "Northfield", RecordTypeId: "Installation" },
   };
-  const page = { City__c: "Rome", Customer_Down__c: true, RecordTypeId: "new" };
+  const page = { City__c: "Rome", Customer_Down__c: true, RecordTypeId: "new", Company__c: "account" };
   const { order } = price([], entries, { order: page }).answers[0]!;
   expect(order["Rate_Type_Pricing_Rule__c"]).toBe(holds ? "Fixed" : "Minimum");
 });

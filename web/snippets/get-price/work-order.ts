@@ -1,4 +1,4 @@
-import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
+import type { Pair, SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { numberIn } from "./amounts.ts";
 import { firstApplying } from "./conditions.ts";
 import type { Definition, RowOf } from "./definition.ts";
@@ -25,9 +25,13 @@ export function continueApplyPriceBook(context: SaveRequest, definition: Definit
     .flatMap((section) => section?.records ?? [])
     .flatMap((line) => (line?.targetRecordAsKeyValue ? [line.targetRecordAsKeyValue] : []));
   const order = { definition, entitlement, travel, product: header.find("Product__c") };
-  const total = lines.reduce((sum, line) => sum + priceLine(line, order), travel.amount);
+  // a page may show a line in two sections
+  const prices = new Map(lines.map((line, index) => [idIn(line) || index, priceLine(line, order)]));
+  const total = [...prices.values()].reduce((sum, price) => sum + price, travel.amount);
   totalField.value = boundedBy(rule, Math.max(total, 0)) ?? totalField.value;
 }
+
+const idIn = (line: Pair[]) => line.find(({ key }) => key === "Id")?.value;
 
 export function headerOf(context: SaveRequest): Fields {
   return new Fields(context.headerRecord.records[0]!.targetRecordAsKeyValue);

@@ -1,4 +1,5 @@
 import { type Accessors, Configurable } from "#toolkit/toolkit";
+import { addDays, startOfDay } from "../days.ts";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
 
@@ -12,8 +13,6 @@ export interface MonthEventDotsOptions {
   /** Pixels. */
   dotWidth?: number;
 }
-
-const DAY = 86_400_000;
 
 /** Marks the days of a month that have events. */
 export interface MonthEventDots extends Accessors<Required<MonthEventDotsOptions>> {}
@@ -91,7 +90,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
 
   filterFn(event: CalendarEventRecord, date: Date): boolean {
     const [start, end] = [this.getStartEventField(), this.getEndEventField()].map((field) => event.get(field) as Date);
-    return start!.getTime() < date.getTime() + DAY && end! >= date;
+    return start! < startOfDay(addDays(date, 1)) && end! >= date;
   }
 
   hideEvents(): void {

@@ -41,4 +41,9 @@ describe("a period", () => {
     const [first, second] = [0, 1].map((day) => PERIODS.MONTH.getCellDate(sunday, day));
     expect([first!.getHours(), second!.getHours()]).toEqual([1, 0]);
   });
+
+  it("begins a week at the midnight of its Sunday, also around a Friday that has none", () => {
+    process.env["TZ"] = "Africa/Cairo";
+    expect(PERIODS.WEEK.getStartDate(new Date(2027, 3, 30, 12), 0)).toEqual(new Date(2027, 3, 25));
+  });
 });

@@ -25,6 +25,13 @@ export class KLORDateTimePicker extends MomentPicker {
   #slider?: SliderField;
   #date?: Component;
   #time?: Component;
+  /** As chosen, also on a day whose spring skips that hour. */
+  #chosen = { hours: 0, minutes: 0 };
+
+  protected override take(value: unknown): void {
+    super.take(value);
+    this.#chosen = { hours: this.local.getHours(), minutes: this.local.getMinutes() };
+  }
 
   protected override initialize(): void {
     this.take(this.settings.value);
@@ -33,11 +40,15 @@ export class KLORDateTimePicker extends MomentPicker {
     this.showTime();
   }
 
-  /** Brings all parts to the time, without their telling it back. */
   protected showTime(): void {
+    this.#calendar?.setValue(this.local);
+    this.#showClock();
+  }
+
+  /** Without their telling it back. The calendar stays as it is, since the tap that ends the typing may be meant for one of its days. */
+  #showClock(): void {
     const [hours, minutes] = [this.local.getHours(), this.local.getMinutes()];
     this.#title?.setText(this.__formatDateForDayTitle(this.local));
-    this.#calendar?.setValue(this.local);
     this.#slider?.quietly(() => this.#slider!.setValue(hours * 60 + minutes));
     this.#hours?.quietly(() => this.#hours!.setValue(this.is24Hours ? hours : hours % 12 || 12));
     this.#minutes?.quietly(() => this.#minutes!.setValue(minutes));
@@ -45,8 +56,9 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   #setTime(hours: number, minutes: number): void {
+    this.#chosen = { hours, minutes };
     this.local.setHours(hours, minutes);
-    this.showTime();
+    this.#showClock();
   }
 
   getDateComponent(): Component {
@@ -63,7 +75,7 @@ export class KLORDateTimePicker extends MomentPicker {
     const calendar = KLORCalendarPanel.create({ value: this.local });
     calendar.on("change", (_calendar, _previous, day: Date) => {
       this.local.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
-      this.showTime();
+      this.#setTime(this.#chosen.hours, this.#chosen.minutes);
     });
     return calendar;
   }
@@ -122,7 +134,7 @@ export class KLORDateTimePicker extends MomentPicker {
   #numberField(settings: PaddedNumberOptions, name: string): KLORPaddedNumberField {
     const field = KLORPaddedNumberField.create(settings);
     field.input.ariaLabel = name;
-    field.on("change", () => this.#takeTyped());
+    field.on("change", () => this.#takeTyped(field));
     return field;
   }
 
@@ -130,21 +142,20 @@ export class KLORDateTimePicker extends MomentPicker {
     return !this.dateOnly && (this.getHoursField().getIsInvalid() || this.getMinutesField().getIsInvalid());
   }
 
-  #takeTyped(): void {
-    if (this.#isTimeInvalid) return;
-    const hours = Number(this.getHoursField().getValue());
-    const isAfternoon = this.local.getHours() >= 12;
-    this.#setTime(
-      this.is24Hours ? hours : (hours % 12) + (isAfternoon ? 12 : 0),
-      Number(this.getMinutesField().getValue()),
-    );
+  /** While the other field is empty, the number waits for it. */
+  #takeTyped(field: KLORPaddedNumberField): void {
+    if (field.getIsInvalid()) return;
+    const typed = Number(field.getValue());
+    if (field === this.#minutes) this.#chosen.minutes = typed;
+    else this.#chosen.hours = this.is24Hours ? typed : (typed % 12) + (this.#chosen.hours >= 12 ? 12 : 0);
+    if (!this.#isTimeInvalid) this.#setTime(this.#chosen.hours, this.#chosen.minutes);
   }
 
   getAmPmField(): KLORButton {
     this.#amPm ??= KLORButton.create({
       cls: "klor-datetime-picker-ampm-field",
       hidden: this.is24Hours,
-      handler: () => this.#setTime((this.local.getHours() + 12) % 24, this.local.getMinutes()),
+      handler: () => this.#setTime((this.#chosen.hours + 12) % 24, this.#chosen.minutes),
     });
     return this.#amPm;
   }

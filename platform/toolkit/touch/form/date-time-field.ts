@@ -64,9 +64,10 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
   protected applyValue(value: unknown): unknown {
     if (!value) return undefined;
-    const parse = this.dateOnly && typeof value === "string" ? DatetimeUtil.parseDateOnly : DatetimeUtil.parseGMTDate;
-    const time = parse(value as string).getTime();
-    return new Date(Math.floor(time / MINUTE) * MINUTE);
+    // no rounding: in 1900, the date of many an unknown machine, clocks were some seconds apart, and days began between minutes
+    if (this.dateOnly && typeof value === "string") return DatetimeUtil.parseDateOnly(value);
+    const time = DatetimeUtil.parseGMTDate(value as string).getTime();
+    return new Date(this.dateOnly ? time : Math.floor(time / MINUTE) * MINUTE);
   }
 
   get #date(): Date | undefined {

@@ -33,7 +33,9 @@ export interface MultiPicklistOptions extends SelectFieldOptions {
 }
 
 /** Several choices out of a list. The value is the list of their codes. */
-export class KLORMultiPicklistField extends KLORSelect<MultiPicklistOptions> {
+export class KLORMultiPicklistField<
+  Options extends MultiPicklistOptions = MultiPicklistOptions,
+> extends KLORSelect<Options> {
   static override readonly options: MultiPicklistOptions & Record<string, unknown> = {
     valueField: "value",
     displayField: "label",

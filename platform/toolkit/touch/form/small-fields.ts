@@ -1,3 +1,4 @@
+import { inLatinDigits } from "#toolkit/fields/number-format";
 import {
   FileField,
   HiddenField,
@@ -57,6 +58,16 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
   protected override initialize(): void {
     super.initialize();
     this.input.addEventListener("focus", () => this.input.select(), { signal: this.lifetime });
+    this.input.addEventListener("beforeinput", (event) => this.#takeDigits(event), { signal: this.lifetime });
+  }
+
+  /** A browser in another language than its user drops those of Arabic and Persian keyboards without a word. */
+  #takeDigits(event: InputEvent): void {
+    const written = event.data ?? "";
+    const digits = inLatinDigits(written);
+    if (digits === written || !event.cancelable) return; // some keyboards write a sign twice, the second time for good
+    event.preventDefault();
+    document.execCommand("insertText", false, digits);
   }
 
   protected applyValue(value: unknown, old: unknown): unknown {

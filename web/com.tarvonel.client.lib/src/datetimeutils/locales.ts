@@ -20,7 +20,7 @@ import "dayjs/locale/sv.js";
 import "dayjs/locale/zh-cn.js";
 import "dayjs/locale/zh-hk.js";
 import "dayjs/locale/zh-tw.js";
-import { localeOfWebView } from "#lib/datetimeutils/web-view-locale";
+import { firstDayOfWeek, localeOfWebView } from "#lib/datetimeutils/web-view-locale";
 
 dayjs.extend(utc);
 dayjs.extend(localizedFormat);
@@ -36,11 +36,16 @@ export interface LocaleTexts {
   [text: string]: unknown;
 }
 
-/**
- * The locale whose texts serve a name such as "de_AT" or "zh-Hans-CN": its own, else one of its language. The web view helps
- * out with languages that have no file above.
- */
+/** The locale for a name such as "de_AT" or "zh-Hans-CN". From then on its weeks begin when they do in that country. */
 export function findLocale(name: string): string | undefined {
+  const found = findTexts(name);
+  const weekStart = found && firstDayOfWeek(name);
+  if (weekStart !== undefined) changeTexts(found!, { weekStart });
+  return found;
+}
+
+/** The locale whose texts serve a name: its own, else one of its language. The web view helps out where none is above. */
+function findTexts(name: string): string | undefined {
   const [language, ...rest] = name.toLowerCase().split(/[-_]/);
   const known = Object.keys(dayjs.Ls);
   return (

@@ -49,6 +49,28 @@ export function localeOfWebView(language: string) {
   };
 }
 
+interface WeekInfo {
+  /** 1 for Monday to 7 for Sunday. */
+  firstDay: number;
+}
+
+/** Web views have changed how they tell it. */
+interface Region extends Intl.Locale {
+  weekInfo?: WeekInfo;
+  getWeekInfo?(): WeekInfo;
+}
+
+/** From 0 for Sunday on. Nothing for names that only some devices have, and where the web view is too old to know. */
+export function firstDayOfWeek(name: string): number | undefined {
+  try {
+    const locale: Region = new Intl.Locale(name.replaceAll("_", "-"));
+    const week = locale.getWeekInfo?.() ?? locale.weekInfo;
+    return week && week.firstDay % 7;
+  } catch {
+    return undefined;
+  }
+}
+
 function monthNames(alone: string[], afterDay: string[]) {
   const nameIn = (date: { month(): number }, wanted: string) => (/D/.test(wanted) ? afterDay : alone)[date.month()];
   return Object.assign(nameIn, { s: alone, f: afterDay }); // by these, dates are read

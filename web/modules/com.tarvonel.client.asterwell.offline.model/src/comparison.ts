@@ -1,6 +1,10 @@
 /** What the office compares a field with, in filters and searches, as SQL. */
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
+import {
+  isText,
+  literally,
+  matchesPattern,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 
 type Value = string | number;
 
@@ -66,10 +70,11 @@ function filled(column: string): string {
 
 /** Numbers are stored as numbers or as texts, and a box that was never ticked may be empty. */
 function isOneOf(column: string, value: Value): string {
-  const forms: Value[] = [String(value)];
-  if (isNumber(value)) forms.push(Number(value));
+  const stored = `${filled(column)} COLLATE NOCASE`;
+  const forms: Value[] = isNumber(value) ? [Number(value)] : [];
   if (String(value).toLowerCase() === "false") forms.push("");
-  return `(${filled(column)} COLLATE NOCASE IN (${sqlLiteral(forms)}))`;
+  const others = forms.map((form) => `${stored} = ${sqlLiteral(form)}`);
+  return `(${[isText(stored, String(value)), ...others].join(" OR ")})`;
 }
 
 function contains(column: string, value: Value): string {

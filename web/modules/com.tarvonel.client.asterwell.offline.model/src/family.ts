@@ -52,7 +52,7 @@ export async function belongsToItself({ objectName, record, asRead }: Placed): P
   const parentId = record[field];
   if (!parentId || parentId === asRead?.[field]) return false;
   const { allIdsOf } = changeLog();
-  return isAbove(objectName, field, allIdsOf(record.Id), allIdsOf(String(parentId)));
+  return isAbove(objectName, field, allIdsOf(record.Id), allIdsOf(String(parentId)), allIdsOf);
 }
 
 type Placed = Pick<SaveQuestion, "objectName" | "record" | "asRead">;
@@ -68,14 +68,32 @@ function readFamily(members: Member[], links: typeof LINKS): PromiseLike<Member[
   return execQuery<Member>({ query });
 }
 
-/** From the machine up to the topmost. */
-export function ancestorsOf(machineId: string): PromiseLike<Ancestor[]> {
+/** From the machine up to the topmost. While a sync replaces an id, the row of one on the way may still have the old. */
+export async function ancestorsOf(machineId: string): Promise<Ancestor[]> {
+  const { allIdsOf } = changeLog();
+  const way = await readAncestors(allIdsOf(machineId));
+  for (let last = way.at(-1); last; ) {
+    const { ids, level } = last;
+    const met = new Set(way.map((each) => each.ids));
+    const [, ...above] = await readAncestors(allIdsOf(ids).filter((id) => id !== ids));
+    const further = above.filter((each) => !met.has(each.ids));
+    way.push(...further.map((each) => ({ ...each, level: each.level + level - 1 })));
+    last = further.length > 0 ? way.at(-1) : undefined;
+  }
+  return way;
+}
+
+/** An id of the device may begin another one: `met` holds each between blanks. */
+async function readAncestors(machineIds: string[]): Promise<Ancestor[]> {
+  if (machineIds.length === 0) return [];
   const [machines, parent] = [objectOf("IB"), `machine.${packageName("Parent__c")}`];
   const [account, site] = [packageName("Company__c"), packageName("Site__c")];
   const query = `SELECT ids, level, account, site FROM (WITH RECURSIVE above(ids, level, account, site, met) AS (
-      SELECT Id, 1, ${account}, ${site}, Id FROM ${machines} WHERE Id IN (${sqlLiteral(changeLog().allIdsOf(machineId))})
-      UNION ALL SELECT ${parent}, level + 1, machine.${account}, machine.${site}, met || ' ' || ${parent}
-      FROM above JOIN ${machines} AS machine ON machine.Id = above.ids WHERE instr(met, ${parent}) = 0)
+      SELECT Id, 1, ${account}, ${site}, ' ' || Id || ' ' FROM ${machines}
+      WHERE Id IN (${sqlLiteral(machineIds)})
+      UNION ALL SELECT ${parent}, level + 1, machine.${account}, machine.${site}, met || ${parent} || ' '
+      FROM above JOIN ${machines} AS machine ON machine.Id = above.ids
+      WHERE ${parent} <> '' AND instr(met, ' ' || ${parent} || ' ') = 0)
     SELECT * FROM above) ORDER BY level`;
   return execQuery<Ancestor>({ query });
 }

@@ -1,3 +1,5 @@
+import { not } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
+import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { compare } from "./comparison.ts";
 import type { FilterExpression } from "./configuration.ts";
@@ -21,14 +23,23 @@ function conditionOf(child: FilterExpression, fields: FilterFields): string {
   if (child.exprType === "expression") return comparison(child, fields);
   const inner = filterCondition(child, fields);
   if (!inner) return "";
-  return child.operator?.startsWith("Not") ? `NOT (${inner})` : `(${inner})`;
+  return child.operator?.startsWith("Not") ? not(`(${inner})`) : `(${inner})`;
 }
 
 function comparison({ field = "", condition, value }: FilterExpression, fields: FilterFields): string {
   if (!fields.has(field.toLowerCase())) return "";
   const object = fields.get(field.toLowerCase());
-  const compared = compare(condition, sqlName(object ? "Name" : field), value ?? "");
-  if (!object || !compared) return compared;
-  const isNone = `COALESCE(${sqlName(field)}, '') = '' AND ${compare(condition, "''", value ?? "")}`;
-  return `(${sqlName(field)} IN (SELECT Id FROM ${sqlName(object)} WHERE ${compared}) OR ${isNone})`;
+  return compare(condition, object ? nameBehind(sqlName(field), object) : sqlName(field), value ?? "");
+}
+
+/**
+ * The record need not be on the device: often its name is known all the same, and else its id stands for it. The columns have
+ * names that no record has, since the reference is the outer record's.
+ */
+function nameBehind(reference: string, object: string): string {
+  const names = [object, "SFRecordName"].map((table) => {
+    const named = `SELECT Id AS knownId, ${sqlName(getNameField(table))} AS knownName FROM ${sqlName(table)}`;
+    return `(SELECT NULLIF(knownName, '') FROM (${named}) WHERE knownId = ${reference})`;
+  });
+  return `COALESCE(${names}, ${reference})`;
 }

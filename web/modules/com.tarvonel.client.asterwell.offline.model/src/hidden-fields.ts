@@ -1,11 +1,13 @@
-/** The explorer's statements name some fields of each object, whether the technician may see them or not. */
+/** The explorer's statements name places, machines and some of their fields, whether the technician may see them or not. */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type NodeType, objectOf } from "./records.ts";
+import { storedAmong } from "./stored-tables.ts";
 
 const NODES: NodeType[] = ["LOCATION", "SUBLOCATION", "IB"];
 
@@ -33,6 +35,27 @@ export async function makeRoomForHiddenFields(): Promise<void> {
       ),
   );
   if (additions.length > 0) await runAsOne(additions);
+}
+
+/**
+ * Reads what the tree consists of. An object that the technician may not see has no table: nothing is in it. It gets none here,
+ * since a sync tells by that whose records it has to bring when the technician may see them again. Most devices have them all.
+ */
+export async function readTree<Row extends object = SqlRow>(query: string): Promise<Row[]> {
+  try {
+    return await execQuery<Row>({ query });
+  } catch (reason) {
+    const objects = NODES.map(objectOf);
+    const stored = await storedAmong(objects);
+    const empty = objects.filter((object) => !stored.includes(object)).map(emptyTable);
+    if (empty.length === 0) throw reason;
+    return execQuery<Row>({ query: `SELECT * FROM (WITH ${empty} ${query})` });
+  }
+}
+
+function emptyTable(object: string): string {
+  const columns = fieldsLookedAt(object).map(({ name }) => `NULL AS ${sqlName(name)}`);
+  return `${sqlName(object)} AS (SELECT ${columns} WHERE 0)`;
 }
 
 /** The fields of machines and places, each after its object and a dot. What the technician may not see has no table or column. */

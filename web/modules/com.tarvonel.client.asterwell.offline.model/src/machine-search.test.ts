@@ -23,6 +23,7 @@ const STORED: Values[] = [
     ZAVAZ__Date_Installed__c: "2026-01-05",
     ZAVAZ__Last_Reading__c: "2026-01-05 08:00:00",
     ZAVAZ__Wear__c: 5,
+    ZAVAZ__Product__c: "leased",
   },
   {
     Id: "press",
@@ -42,6 +43,7 @@ beforeAll(async () => {
   await device.readMetadata();
   vi.stubGlobal("parent", { KLOR });
   device.run(insertInto<string>("ZAVAZ__Site__c", { Id: "hall", Name: "Halle Süd", ZAVAZ__Account__c: "mill" }));
+  device.run(insertInto<string>("SFRecordName", { Id: "leased", Name: "Leased Pump" })); // which isn't on the device
   for (const machine of STORED) {
     device.run(insertInto<string>(MACHINES, { ...machine, ZAVAZ__Company__c: machine.ZAVAZ__Site__c ? "" : "mill" }));
   }
@@ -112,13 +114,21 @@ it.each([
   ["Last_Reading__c", "DATETIME", "gt", "NOW", []],
   ["Last_Reading__c", "DATETIME", "lt", "2026-01-05 08:00:00", ["press"]],
   ["Site__c", "REFERENCE", "contains", "süd", ["press 2", "press"]],
+  ["Product__c", "REFERENCE", "eq", "Leased Pump", ["pump"]],
   ["Site__c", "REFERENCE", "notcontain", "süd", ["pump"]],
+  ["Site__c", "REFERENCE", "Equals", "HALLE SÜD", ["press 2", "press"]],
 ])("shows only those that the office wants: %s, a %s, %s %j", async (name, type, operator, operand, expected) => {
   vi.useFakeTimers({ now: Date.parse("2026-01-05T12:00:00Z"), toFake: ["Date"] });
   DatetimeUtil.setTimezone("Europe/Berlin");
   const referenceFilter = [criterion(`ZAVAZ__${name}`, type, operator, operand)];
   expect(await find({ referenceFilter })).toEqual(expected);
   vi.useRealTimers();
+});
+
+it("sorts names with umlauts as the alphabet does", async () => {
+  device.run(`UPDATE ${MACHINES} SET Name = 'Ölpumpe' WHERE Id = 'pump'`);
+  expect(await find({})).toEqual(["press 2", "pump", "press"]);
+  device.run(`UPDATE ${MACHINES} SET Name = 'Pump 100%' WHERE Id = 'pump'`);
 });
 
 it("knows the technician's own machines", async () => {
@@ -132,10 +142,12 @@ it("knows the technician's own machines", async () => {
 
 it("joins the criteria by their own numbers", async () => {
   const wears = (percent: string, sequence: string) => criterion("ZAVAZ__Wear__c", "PERCENT", "eq", percent, sequence);
-  const referenceFilter = [wears("5", "10.0000"), wears("10", "1.0000")];
+  const isOld = criterion("ZAVAZ__Last_Reading__c", "DATETIME", "lt", "2026-01-07", "3.0000");
+  const referenceFilter = [wears("5", "10.0000"), wears("10", "1.0000"), isOld];
   const cases: [string | undefined, string[]][] = [
     ["10", ["pump"]],
     ["1 OR 10", ["pump", "press"]],
+    ["NOT 3", ["press 2"]], // where nobody has read anything yet
     ["NOT (1 OR 10) AND 2", ["press 2"]], // the table of criterion 2 is not on the device
     [undefined, []],
     ["1) OR (1=1", []],

@@ -2,9 +2,9 @@
 import { NUMBER_TYPES } from "#lib/utils";
 import {
   shownAt,
-  valueAt,
   whereField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
+import { inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 import type { SearchField } from "./configuration.ts";
@@ -70,7 +70,7 @@ const DIRECTIONS: Record<string, string> = { Ascending: "ASC", Descending: "DESC
 function sortKey(field: SearchField, context: SearchContext): string | undefined {
   const direction = DIRECTIONS[field.sortOrder ?? ""];
   if (!direction) return undefined;
-  const value = valueAt(pathTo(field, context));
-  const key = NUMBER_TYPES.includes(typeOf(field)) ? `CAST(${value} AS REAL)` : `${value} COLLATE NOCASE`;
+  const value = shownAt(pathTo(field, context));
+  const key = NUMBER_TYPES.includes(typeOf(field)) ? `CAST(${value} AS REAL)` : inAlphabet(value);
   return `${key} ${direction}`;
 }

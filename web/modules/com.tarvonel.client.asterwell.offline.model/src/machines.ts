@@ -2,9 +2,9 @@
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { FilterExpression } from "./configuration.ts";
 import { filterCondition } from "./filter-condition.ts";
+import { readTree } from "./hidden-fields.ts";
 import { readRows } from "./read-rows.ts";
 import { objectOf, type StoredRecord } from "./records.ts";
 import type { Machine } from "./requests.ts";
@@ -26,10 +26,15 @@ function isTopmost(): string {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
 }
 
-/** Asks whether a customer's machine is built into somebody else's, such as a rented one, which this tree doesn't show. */
+/**
+ * Asks whether a customer's machine is built into somebody else's, such as a rented one, which this tree doesn't show. It does
+ * where anything above is the customer's. What the machine calls its topmost may be out of date.
+ */
 function isPartOfOthers(accountId: string): string {
-  const above = ["Parent__c", "Top_Level__c"].map((field) => `M.${packageName(field)}`);
-  return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id IN (${above}) AND ${ownedBy(accountId, "above")})`;
+  const isOwned = (machine: string) => ownedBy(accountId, machine);
+  // most parts are in the customer's own machines, and needn't be followed
+  return `(NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS host WHERE host.Id = M.${packageName("Parent__c")} AND ${isOwned("host")})
+    AND NOT EXISTS (${allAbove()} SELECT 1 FROM above JOIN ${objectOf("IB")} AS host ON host.Id = above.Id WHERE ${isOwned("host")}))`;
 }
 
 /**
@@ -37,11 +42,16 @@ function isPartOfOthers(accountId: string): string {
  * so one of them stands at the top.
  */
 function isFirstOfCircle(): string {
-  const parent = packageName("Parent__c");
   // the first of a circle comes before its parent: most machines needn't be followed
-  return `M.Id COLLATE NOCASE <= M.${parent} AND M.Id = (WITH RECURSIVE above(Id) AS (
-      SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)
-    SELECT MIN(Id COLLATE NOCASE) FROM above)`;
+  return `M.Id COLLATE NOCASE <= M.${packageName("Parent__c")}
+    AND M.Id = (${allAbove()} SELECT MIN(Id COLLATE NOCASE) FROM above)`;
+}
+
+/** The ids of all machines of which a machine is a part. */
+function allAbove(): string {
+  const parent = packageName("Parent__c");
+  return `WITH RECURSIVE above(Id) AS (
+    SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)`;
 }
 
 /** Asks of a machine whether it is the customer's, by its own field or by the place where it stands. */
@@ -66,7 +76,7 @@ async function readMachines(filters: FilterExpression[], conditions: string[]): 
   const [machines, parent] = [objectOf("IB"), packageName("Parent__c")];
   const query = `SELECT M.*, EXISTS (SELECT 1 FROM ${machines} WHERE ${where([`${parent} = M.Id`])}) AS hasChild
     FROM ${machines} AS M WHERE ${where(conditions)} ORDER BY M.LastModifiedDate DESC, M.Name COLLATE NOCASE`;
-  const rows = await execQuery<StoredRecord & { hasChild: unknown }>({ query });
+  const rows = await readTree<StoredRecord & { hasChild: unknown }>(query);
   return rows.map((row) => Object.assign(row, { hasChild: Boolean(row.hasChild) }));
 }
 

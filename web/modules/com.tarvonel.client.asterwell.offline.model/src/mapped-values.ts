@@ -1,4 +1,8 @@
-import { isDateWord, meaningFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
+import {
+  copiedTo,
+  isDateWord,
+  meaningFor,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/date-words";
 import type {
   ObjectDescribe,
   RecordTypeInfo,
@@ -28,12 +32,13 @@ function recordTypeOf(value: string, recordTypes: readonly RecordTypeInfo[]): st
   return recordTypes.find(isMeant)?.recordTypeId;
 }
 
-/** "today" and "klor.today" mean the technician's day, and in a field for moments its beginning. */
+/** "today" and "klor.today" mean the technician's day. In a field for moments, any day stands for its beginning. */
 function meaningOf(value: string | undefined, type: string | null | undefined): string {
   const word = (value ?? "").toLowerCase().replace(/^klor\./, "");
   const dateWord = word.charAt(0).toUpperCase() + word.slice(1);
-  if (!isDateWord(dateWord)) return value ?? "";
   const ownType = dateWord === "Now" ? "datetime" : "date";
-  const meant = meaningFor(type === "date" || type === "datetime" ? type : ownType, dateWord);
-  return meant.includes(" ") ? `${meant.replace(" ", "T")}.000+0000` : meant;
+  const meant = isDateWord(dateWord)
+    ? meaningFor(type === "date" || type === "datetime" ? type : ownType, dateWord)
+    : copiedTo(type, value ?? "");
+  return meant === value ? meant : meant.replace(/^(\S+) (\S+)$/, "$1T$2.000+0000");
 }

@@ -1,7 +1,10 @@
 import { packageName } from "#lib/utils";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { ancestorsOf, familyOf } from "./family.ts";
+import { readRows } from "./read-rows.ts";
 import { objectOf } from "./records.ts";
-import type { Edit } from "./utils/sync-data.ts";
+import type { Values } from "./requests.ts";
+import { changeLog, type Edit } from "./utils/sync-data.ts";
 
 /** What a machine's parts have in common with it. */
 const PLACE = ["Site__c", "Sub_Location__c"];
@@ -14,7 +17,7 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
   const [parent, top] = [packageName("Parent__c"), packageName("Top_Level__c")];
   const isElsewhere = parent in changed;
   if (place.length === 0 && !isElsewhere) return [edit];
-  const topmost = changed[parent] ? (await ancestorsOf(String(changed[parent]))).at(-1)?.ids : "";
+  const topmost = changed[parent] ? await topmostOf(String(changed[parent])) : "";
   const [, ...parts] = await familyOf({ Id, nodeType: "IB" });
   return [
     { ...edit, values: { ...edit.values, ...(isElsewhere && { [top]: topmost }) } },
@@ -24,4 +27,24 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
       values: { ...Object.fromEntries(place), ...(isElsewhere && { [top]: topmost || Id }), Id: part.Id },
     })),
   ];
+}
+
+/**
+ * A machine as it is put below another one, or into a part of a place. The tree may not show the place itself, as the office hides
+ * places, or the device lacks this one: then what the machine is put to knows it.
+ */
+export async function withSite<Machine extends Values>(machine: Machine): Promise<Machine> {
+  const [site, parent, part] = ["Site__c", "Parent__c", "Sub_Location__c"].map(packageName) as [string, string, string];
+  const above = machine[parent] || machine[part];
+  if (machine[site] || !above) return machine;
+  const [table, field] = machine[parent]
+    ? [objectOf("IB"), site]
+    : [objectOf("SUBLOCATION"), packageName("Location__c")];
+  const [row] = await readRows(selectFrom(table, { Id: changeLog().allIdsOf(String(above)) }));
+  return { ...machine, [site]: row?.[field] || machine[site] };
+}
+
+/** The machine itself where the device doesn't have it: a lookup may also find others. */
+async function topmostOf(machineId: string): Promise<string> {
+  return (await ancestorsOf(machineId)).at(-1)?.ids ?? machineId;
 }

@@ -1,5 +1,6 @@
 /** Records of the org as a list shows them: references are found and shown by name. */
 import { NUMBER_TYPES } from "#lib/utils";
+import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { containing } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { FieldDescribes, Values } from "./requests.ts";
 
@@ -14,7 +15,7 @@ export interface OrgList {
 
 /** What a query selects for the fields. */
 export function columnsOf(list: OrgList): string[] {
-  return list.fields.map((name) => columnOf(name, list));
+  return list.fields.flatMap((name) => columnOf(name, list) ?? []);
 }
 
 /** Empty when nothing is looked for. */
@@ -22,25 +23,28 @@ export function holdsText(list: OrgList): string {
   const { text, searchFields = [] } = list;
   if (!text || searchFields.length === 0) return "";
   const texts = searchFields.filter((name) => canHoldText(name, list));
-  const columns = (texts.length > 0 ? texts : ["Name"]).map((name) => columnOf(name, list));
+  const columns = (texts.length > 0 ? texts : ["Name"]).map((name) => columnOf(name, list)!);
   return `(${columns.map((column) => `${column} LIKE ${containing(text)}`).join(" OR ")})`;
 }
 
 const NO_TEXTS = [...NUMBER_TYPES, "id", "boolean", "date", "datetime", "time", "multipicklist"];
 
 /** The org refuses the whole question if it is to look for a text in another field. */
-function canHoldText(name: string, { fieldsDescribe }: OrgList): boolean {
-  const describe = fieldsDescribe?.[name];
-  return describe?.["filterable"] !== false && !NO_TEXTS.includes(describe?.type ?? "");
+function canHoldText(name: string, list: OrgList): boolean {
+  const describe = list.fieldsDescribe?.[name];
+  const canBeAsked = describe?.["filterable"] !== false && columnOf(name, list) !== undefined;
+  return canBeAsked && !NO_TEXTS.includes(describe?.type ?? "");
 }
 
 export function shownValues(record: object, list: OrgList): Values {
-  return Object.fromEntries(list.fields.map((name) => [name, valueAt(columnOf(name, list), record)]));
+  return Object.fromEntries(list.fields.map((name) => [name, valueAt(columnOf(name, list) ?? "", record)]));
 }
 
-function columnOf(name: string, { fieldsDescribe }: OrgList): string {
-  const { type, relationshipName } = fieldsDescribe?.[name] ?? {};
-  return type === "reference" ? `${relationshipName}.Name` : name;
+/** Nothing for a reference to records that the technician may not see: the org keeps the relationship's name to itself, too. */
+function columnOf(name: string, { fieldsDescribe }: OrgList): string | undefined {
+  const { type, relationshipName, referenceTo } = fieldsDescribe?.[name] ?? {};
+  if (type !== "reference") return name;
+  return relationshipName ? `${relationshipName}.${getNameField(referenceTo?.[0] ?? "")}` : undefined;
 }
 
 /** Of a record without that reference, nothing. */

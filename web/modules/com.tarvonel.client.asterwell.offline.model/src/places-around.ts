@@ -34,7 +34,7 @@ async function topmost(ids: string[]): Promise<string[]> {
 async function findPlaces(field: string, ids: string[]): Promise<Place[]> {
   const [table, parent] = [packageName("Site__c"), packageName("Parent__c")];
   const found = conditionsFor(field, ids).map((condition) =>
-    new Http().findAll<Record<string, string>>(`SELECT Id, ${parent} FROM ${table} WHERE ${condition}`),
+    new Http().findAllowed<Record<string, string>>(`SELECT Id, ${parent} FROM ${table} WHERE ${condition}`),
   );
   return (await Promise.all(found)).flat().map((record) => ({ Id: record["Id"]!, parent: record[parent] }));
 }

@@ -5,7 +5,7 @@ import {
   not,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
 import { joinByLogic } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
-import { valueAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
+import { shownAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import { valueMeantBy } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/operand";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { compare, signOf } from "./comparison.ts";
@@ -32,7 +32,7 @@ export function prefilter(question: InstalledBaseQuestion, context: SearchContex
 function conditionOf(criterion: SearchField, context: SearchContext): string {
   const { operatorValue, operand = "" } = criterion;
   if (operand.toUpperCase() === "KLOR.CURRENTUSER") return isOfUser(criterion, context);
-  const column = valueAt(pathTo(criterion, context));
+  const column = shownAt(pathTo(criterion, context));
   switch (typeOf(criterion)) {
     case "multipicklist":
       return CHOICES[operatorValue?.toLowerCase() ?? ""]?.(column, operand) ?? compare(operatorValue, column, operand);

@@ -26,7 +26,7 @@ beforeAll(async () => {
   await device.open();
   await device.readMetadata();
   Object.assign(device.application, { isAppEmbedded: () => isEmbedded, getSearchResultsLimit: () => 250 });
-  for (const Name of ["50% Glycol", "50 Litres", "O'Ring", "a hose"])
+  for (const Name of ["50% Glycol", "50 Litres", "O'Ring", "Äußerer Ring"])
     device.run(insertInto("Product2", { Id: Name, Name }));
 });
 
@@ -49,7 +49,7 @@ describe("products", () => {
   it("come in the order of their names, and not all at once", async () => {
     const names = namesOf(await find());
     expect(names).toHaveLength(250);
-    expect(names.slice(0, 3)).toEqual(["50 Litres", "50% Glycol", "Control Panel CP-2"]);
+    expect(names.slice(0, 3)).toEqual(["50 Litres", "50% Glycol", "Äußerer Ring"]);
   });
 });
 
@@ -94,7 +94,8 @@ describe("records", () => {
     isEmbedded = false;
     const search = { objectName: MACHINES, fields: ["Id", "Name"] };
     const own = namesOf(await ask(GetRecords, search));
-    expect(namesOf(await ask(GetRecords, { ...search, doQueryQDL: true }))).toEqual([...own, "Lift: 7"].sort());
+    const all = own.toSpliced(own.indexOf("Seal Kit"), 0, "Lift: 7");
+    expect(namesOf(await ask(GetRecords, { ...search, doQueryQDL: true }))).toEqual(all);
   });
 });
 

@@ -1,5 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { searchInstalledBase } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/installed-base-search";
+import { compareNames, inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
@@ -38,8 +39,7 @@ export async function addFromLaptop(own: Values[], search: RecordSearch): Promis
 }
 
 export function byName({ Name: a }: Values, { Name: b }: Values): number {
-  const [first, second] = [String(a ?? ""), String(b ?? "")];
-  return first < second ? -1 : Number(first > second);
+  return compareNames(String(a ?? ""), String(b ?? ""));
 }
 
 function statementFor(search: RecordSearch): string {
@@ -51,7 +51,7 @@ function statementFor(search: RecordSearch): string {
     ),
   ];
   return `SELECT ${columns.join(", ")} FROM ${sqlName(objectName)} AS p WHERE ${conditionOf(search)}
-    ORDER BY ${own("Name", search)} LIMIT ${explorer().getSearchResultsLimit()}`;
+    ORDER BY ${inAlphabet(own("Name", search))} LIMIT ${explorer().getSearchResultsLimit()}`;
 }
 
 function conditionOf(search: RecordSearch): string {

@@ -247,6 +247,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       };
       answer: boolean;
     };
+    /** Answers false where only the office may change some of the fields. */
     "ASTERWELL.APPLY_FIELD_UPDATE": {
       ask: { targetIds: string[]; mapName: string; cascade: boolean };
       answer: boolean;

@@ -1,17 +1,26 @@
-import { packageName } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
 import { dataApi, type Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
-/** What the org's records of an object are made of. Not every technician may see products, or places within others. */
+/** What the org's records of an object are made of. Not every technician may see more than machines. */
 export async function askDescribe(http: Http, name: string): Promise<ObjectDescribe> {
-  const canBeRefused = ["Product2", packageName("Sub_Location__c")].includes(name);
+  const canBeRefused = name !== packageName("Installed_Product__c");
   try {
     return await http.doGet<ObjectDescribe>(`${dataApi()}/sobjects/${name}/describe`, { canBeRefused });
   } catch (error) {
     if (error instanceof RequestFailed) return hiddenRecords(name);
     throw error;
   }
+}
+
+/** As the last configuration sync has found it. */
+export async function readStoredDescribe(objectName: string): Promise<ObjectDescribe | undefined> {
+  const query = selectFrom<string>("ObjectDescribe", { ObjectName: objectName });
+  const [row] = await execQuery<{ DescribeResult: string }>({ query });
+  return row && KLOR.toObject<ObjectDescribe>(row.DescribeResult);
 }
 
 export function isHidden(describe: ObjectDescribe): boolean {

@@ -1,6 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-cache";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { allIsFetched } from "./all-due.ts";
 import { createAnew, createIfMissing, emptyTables, NAMES, UNSENT } from "./own-tables.ts";
 import { placeRecords } from "./placement.ts";
 import { IBSyncProvider } from "./providers/installed-products.ts";
@@ -42,7 +43,7 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
     ...forgetGivenUp(sync),
     ...placed,
     ...providers.flatMap((provider) => provider.cleanup()),
-    ...("LastDataSyncTime" in cached ? rememberLeftAlone : []),
+    ...("LastDataSyncTime" in cached ? [...rememberLeftAlone, allIsFetched] : []),
     ...Object.entries(cached).map(([key, value]) => caching(key, value)),
   ]);
 }

@@ -1,8 +1,10 @@
 /** How downloaded records take their place. All these statements run as one, so that the device has the old or the new. */
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
+import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isHidden, readStoredDescribe } from "./describes.ts";
 import { UNSENT_IDS } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
 
@@ -12,7 +14,7 @@ export async function placeRecords(sync: SyncRun): Promise<string[]> {
 }
 
 function placementFor(sync: SyncRun): (objectName: string) => string[] | Promise<string[]> {
-  if (sync.type === "config") return widen;
+  if (sync.type === "config") return (objectName) => widen(sync, objectName);
   if (sync.type === "purge") return thinOut;
   if (!sync.isInitial) return (objectName) => merge(objectName, sync.state.conflicted);
   return async (objectName) => [...(sync.keepsUnsent ? await carryOver(objectName) : []), ...replace(objectName)];
@@ -45,28 +47,64 @@ function thinOut(objectName: string): string[] {
   return [`DELETE FROM ${sqlName(objectName)} WHERE ${isNeedless}`, `DROP TABLE ${copy}`];
 }
 
-/** Makes room for fields that the office has added, with what a copy has brought of them. */
-async function widen(objectName: string): Promise<string[]> {
-  const added = await addedColumns(objectName);
-  if (added.length === 0) return [];
+/** Makes room for fields that the technician hasn't seen before, with what a copy has brought of them. */
+async function widen(sync: SyncRun, objectName: string): Promise<string[]> {
+  const news = await newFields(sync, objectName);
+  if (news.length === 0) return [];
+  const known = await columnsOf(objectName);
   const [table, copy] = [objectName, copyOf(objectName)].map(sqlName) as [string, string];
   const { fields } = SQLSchema.getTableSchema(objectName);
-  const columns = added.map(sqlName).join(", ");
+  // what was typed before a field was hidden for a while still has to go up
+  const brought = news.map(sqlName).map((column) => {
+    const isTyped = `${table}.Id IN (${UNSENT_IDS}) AND ${table}.${column} <> ''`;
+    return `iif(${isTyped}, ${table}.${column}, brought.${column})`;
+  });
   return [
-    // queries look for the empty text where a record has no value
-    ...added.map(
-      (column) =>
-        `ALTER TABLE ${table} ADD COLUMN ${sqlName(column)} ${fields[column]!.type} DEFAULT '' COLLATE NOCASE`,
-    ),
-    `UPDATE ${table} SET (${columns}) = (SELECT ${columns} FROM ${copy} AS brought WHERE brought.Id = ${table}.Id)
+    ...news.flatMap((column) => {
+      const { type } = fields[column]!;
+      if (!known.has(column)) return addColumn(table, column, type);
+      return known.get(column) === type ? [] : renewColumn(table, column, type);
+    }),
+    `UPDATE ${table} SET (${news.map(sqlName)}) = (SELECT ${brought} FROM ${copy} AS brought WHERE brought.Id = ${table}.Id)
       WHERE Id IN (SELECT Id FROM ${copy})`,
   ];
 }
 
-/** The fields that a table has no room for yet. */
-export async function addedColumns(objectName: string): Promise<string[]> {
+/** Queries look for the empty text where a record has no value. */
+function addColumn(table: string, column: string, type: string): string {
+  return `ALTER TABLE ${table} ADD COLUMN ${sqlName(column)} ${type} DEFAULT '' COLLATE NOCASE`;
+}
+
+/** A column of numbers makes 12 of "0012". */
+function renewColumn(table: string, column: string, type: string): string[] {
+  const [name, old] = [column, `OLD__${column}`].map(sqlName) as [string, string];
+  return [
+    `ALTER TABLE ${table} RENAME COLUMN ${name} TO ${old}`,
+    addColumn(table, column, type),
+    `UPDATE ${table} SET ${name} = iif(typeof(${old}) = 'real', format('%.15g', ${old}), ${old})`,
+    `ALTER TABLE ${table} DROP COLUMN ${old}`,
+  ];
+}
+
+/**
+ * The fields that a table has no room for yet, or only an empty column since the technician was not allowed to see them; and
+ * those to which the office has given another type. All of an object that was hidden as a whole.
+ */
+export async function newFields(sync: SyncRun, objectName: string): Promise<string[]> {
   const known = await columnsOf(objectName);
-  return known.size === 0 ? [] : columnsIn(objectName).filter((column) => !known.has(column));
+  if (known.size === 0) return [];
+  const before = visibleFields(await readStoredDescribe(objectName));
+  const now = visibleFields(sync.describe(objectName));
+  const { fields } = SQLSchema.getTableSchema(objectName);
+  return Object.keys(fields).filter(
+    (name) => known.get(name) !== fields[name]!.type || (now.has(name) && now.get(name) !== before.get(name)),
+  );
+}
+
+/** Their types by their names. */
+function visibleFields(describe?: ObjectDescribe): Map<string, string> {
+  const fields = !describe || isHidden(describe) ? [] : describe.fields;
+  return new Map(fields.map(({ name, type }) => [name, type ?? ""]));
 }
 
 function copying(from: string, to: string, columns: string[], condition: string): string {
@@ -85,8 +123,8 @@ function columnsIn(objectName: string): string[] {
   return Object.keys(SQLSchema.getTableSchema(objectName).fields);
 }
 
-/** None of a table that isn't there. */
-async function columnsOf(table: string): Promise<Set<string>> {
-  const query = `SELECT name FROM pragma_table_info(${sqlLiteral(table)})`;
-  return new Set((await execQuery<{ name: string }>({ query })).map(({ name }) => name));
+/** Types by their columns. None of a table that isn't there. */
+async function columnsOf(table: string): Promise<Map<string, string>> {
+  const query = `SELECT name, type FROM pragma_table_info(${sqlLiteral(table)})`;
+  return new Map((await execQuery<{ name: string; type: string }>({ query })).map(({ name, type }) => [name, type]));
 }

@@ -16,6 +16,7 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readStoredDescribe } from "./describes.ts";
 import { download, finish } from "./downloads.ts";
 import { UNSENT_IDS } from "./own-tables.ts";
 import { ConfigSyncProvider } from "./providers/configuration.ts";
@@ -25,6 +26,7 @@ import type { SyncProvider } from "./providers/sync-provider.ts";
 import { TranslationProvider } from "./providers/translations.ts";
 import { machinesToKeep } from "./purge.ts";
 import { SyncRun } from "./sync-run.ts";
+import { tellOfClosedFields } from "./upload/closed-fields.ts";
 import { settleNewRecords } from "./upload/new-records.ts";
 
 /** What is said when a run begins, and how many steps it reports. Runs without any go on behind the screens. */
@@ -110,6 +112,11 @@ export class Service extends EventDispatcher implements SyncService {
         break;
     }
     for (const provider of first) await provider.run();
+    if (sync.type === "config" || sync.keepsUnsent) {
+      await tellOfClosedFields(sync, async (objectName) => {
+        return { before: await readStoredDescribe(objectName), now: sync.describe(objectName) };
+      });
+    }
     await finish(sync, [...first, ...(sync.type === "config" ? [] : await download(sync))]);
     if (first.length === 0) return;
     resetAllJSCaches();

@@ -137,12 +137,14 @@ export class SyncRun {
     }
   }
 
-  /** The office may have taken some away since the last configuration sync, or the right to the whole object. */
+  /** The office may have taken or closed some since the last configuration sync, or the right to the whole object. */
   async leaveOutMissingFields(objectName: string): Promise<void> {
     const { fields, queryable } = await askDescribe(this.http, objectName);
-    const names = new Set(fields.map(({ name }) => name));
+    const now = new Map(fields.map((field) => [field.name, field]));
     const describe = this.describe(objectName);
-    this.learn({ ...describe, queryable, fields: describe.fields.filter(({ name }) => names.has(name)) });
+    const left = describe.fields.filter(({ name }) => now.has(name));
+    const known = left.map((field) => ({ ...field, updateable: now.get(field.name)!.updateable }));
+    this.learn({ ...describe, queryable, fields: known });
   }
 
   /** From now on the records of an object consist of these fields. */

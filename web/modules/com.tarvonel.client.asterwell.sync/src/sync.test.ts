@@ -40,19 +40,88 @@ it("fills an empty database with a machine and all that belongs to it", () => {
   ]);
 });
 
-it.each(["ZAVAZ__Sub_Location__c", "Product2"])("works without %s for whom the office denies them", async (hidden) => {
+const HIDDEN = ["ZAVAZ__Site__c", "ZAVAZ__Sub_Location__c", "Product2", "Account"];
+
+it.each(HIDDEN)("works without %s for whom the office denies them", async (hidden) => {
   const withPlace = "a0I000000000005EAA";
+  device.answers["CHECKEXTERNAL"] = '[{"Installed":"true"}]';
+  device.answers["DATAACCESSAPI"] = workOrderAt(HALL);
   org.switches.mishaps = [`${hidden}/describe`, `FROM ${hidden}`].map((on) => ({ kind: "forbidden", on }));
+  const [objectName, Id] = hidden === "Account" ? ["ZAVAZ__Site__c", HALL] : ["Account", "001000000000001AAA"];
   const types: SyncType[] = ["incremental", "initial", "config", "ib"];
   for (const type of types) {
-    const values = { Id: HALL, ZAVAZ__City__c: `Before ${type}` };
-    await SyncData.writeRecords([{ objectName: "ZAVAZ__Site__c", operation: "update", values }]);
+    await SyncData.writeRecords([{ objectName, operation: "update", values: { Id, Name: `Before ${type}` } }]);
     expect(await device.sync({ type, IBs: [withPlace] })).toMatchObject({ type: "complete" });
   }
   org.switches.mishaps = [];
   expect(device.questions).toEqual([]);
   expect(machines()).toEqual(["Control Panel No. 3001"]);
 });
+
+it("sends what was typed into a place as soon as the office shows places again", async () => {
+  const values = { Id: HALL, Name: "Typed here" };
+  await SyncData.writeRecords([{ objectName: "ZAVAZ__Site__c", operation: "update", values }]);
+  org.switches.mishaps = ["ZAVAZ__Site__c/describe", "FROM ZAVAZ__Site__c"].map((on) => ({ kind: "forbidden", on }));
+  for (const type of ["config", "incremental"] as const) await device.sync({ type });
+  org.switches.mishaps = [];
+  for (const type of ["config", "incremental", "reset"] as const) await device.sync({ type, IBs: [MACHINE] });
+  expect(names("ZAVAZ__Site__c")).toContain("Typed here");
+  org.happen("everything begins anew");
+});
+
+it.each([
+  ["in a configuration sync", ["config", "incremental"]],
+  ["in the sync that would send it", ["incremental"]],
+] as const)(
+  "sends what was typed into a field that was hidden since, %s, as soon as it is shown again",
+  async (_, types) => {
+    const [field, objectName] = ["ZAVAZ__Status__c", "ZAVAZ__Installed_Product__c"];
+    const status = () =>
+      device.read<{ status: string }>(`SELECT ${field} AS status FROM ${objectName} WHERE Id = '${MACHINE}'`);
+    const type = (values: object) =>
+      SyncData.writeRecords([{ objectName, operation: "update", values: { Id: MACHINE, ...values } }]);
+    await type({ [field]: "Retired", Name: "Typed here" });
+    const hiding = hide([field]);
+    for (const type of types) await device.sync({ type });
+    await type({ Name: "Typed later" });
+    await device.sync({ type: "incremental" });
+    hiding.mockRestore();
+    for (const type of ["config", "incremental", "reset"] as const) await device.sync({ type, IBs: [MACHINE] });
+    expect([status(), machines()]).toEqual([[{ status: "Retired" }], expect.arrayContaining(["Typed later"])]);
+    org.happen("everything begins anew");
+  },
+);
+
+it.each([
+  ["objects", () => HIDDEN],
+  ["fields that lead to them", () => ["Site__c", "Company__c", "Account__c", "Product__c"].map(packageName)],
+])("brings places, customers and products when the office shows their %s later", async (what, hidden) => {
+  const hiding = what === "objects" ? undefined : hide(hidden());
+  if (!hiding) org.switches.mishaps = hidden().map((on) => ({ kind: "forbidden", on: `${on}/describe` }));
+  await device.sync({ type: "reset", IBs: [MACHINE] });
+  const known = () => ["ZAVAZ__Site__c", "Account", "Product2"].map((table) => names(table).length);
+  await device.sync({ type: "config" });
+  expect(device.read("SELECT Value FROM ClientCache WHERE Key = 'IsAllDue'")).toEqual([]);
+  expect(known()).toEqual([0, 0, 0]);
+  hiding?.mockRestore();
+  org.switches.mishaps = [];
+  for (const type of ["config", "incremental"] as const) await device.sync({ type });
+  expect(known()).toEqual([2, 1, 3]);
+});
+
+/** The office hides fields from the technician until this is restored. */
+function hide(hidden: string[]) {
+  return describeWith((field) => (hidden.includes(field.name) ? [] : field));
+}
+
+/** The org describes its fields in another way until this is restored. */
+function describeWith(change: (field: { name: string }) => object) {
+  const { doGet } = Http.prototype;
+  return vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
+    const answer = (await doGet.apply(this, question)) as { fields?: { name: string }[] };
+    return { ...answer, fields: answer.fields?.flatMap(change) };
+  } as typeof doGet);
+}
 
 it("works without the fields that say what a machine belongs to, whose it is, what it is and what its plan is", async () => {
   const findTopmost = async () => (await ask("ASTERWELL.FIND_BY_IB", { fields: ["Name"] })).data;
@@ -61,11 +130,7 @@ it("works without the fields that say what a machine belongs to, whose it is, wh
   const hidden = fields.map(packageName);
   org.switches.mishaps = [{ kind: "forbidden", on: hidden[0]! }];
   expect(await findTopmost()).toEqual(topmost);
-  const { doGet } = Http.prototype;
-  const asking = vi.spyOn(Http.prototype, "doGet").mockImplementation(async function (this: Http, ...question) {
-    const answer = (await doGet.apply(this, question)) as { fields?: { name: string }[] };
-    return { ...answer, fields: answer.fields?.filter(({ name }) => !hidden.includes(name)) };
-  } as typeof doGet);
+  const asking = hide(hidden);
   for (const type of ["reset", "incremental"] as const) {
     expect(await device.sync({ type, IBs: [MACHINE] })).toMatchObject({ type: "complete" });
     const edit = { Id: MACHINE, Name: `After ${type}` };
@@ -109,15 +174,70 @@ it("makes room for a field that the office has added, and keeps the state of the
   org.happen("everything begins anew");
 });
 
-it("brings what stands in a field that the technician may see from now on, and leaves the rest as it is", async () => {
-  const read = () => device.read("SELECT Name, ZAVAZ__Status__c, ZAVAZ__Company__c FROM ZAVAZ__Installed_Product__c");
-  rename(MACHINE, "Typed here");
-  const before = read();
-  for (const field of ["Status__c", "Company__c"])
-    device.run(`ALTER TABLE ZAVAZ__Installed_Product__c DROP COLUMN ZAVAZ__${field}`);
+it.each([
+  ["for the first time", "reset"],
+  ["again", "config"],
+] as const)(
+  "brings what stands in a field that the technician may see %s, and leaves the rest as it is",
+  async (_, type) => {
+    const read = () =>
+      device.read("SELECT Name, ZAVAZ__Status__c, ZAVAZ__Company__c FROM ZAVAZ__Installed_Product__c ORDER BY Id");
+    const before = read();
+    const hiding = hide(["ZAVAZ__Status__c", "ZAVAZ__Company__c"]);
+    await device.sync({ type, IBs: [MACHINE] });
+    hiding.mockRestore();
+    device.run("UPDATE ZAVAZ__Installed_Product__c SET ZAVAZ__Company__c = ''"); // as the org has sent machines since
+    rename(MACHINE, "Typed here");
+    await device.sync({ type: "config" });
+    expect(read()).toEqual([{ ...before[0], Name: "Typed here" }, ...before.slice(1)]);
+    expect(device.read("SELECT name FROM sqlite_master WHERE name LIKE 'TEMP%'")).toEqual([]);
+  },
+);
+
+it.each([
+  ["in a configuration sync", ["config", "incremental"]],
+  ["in the sync that would send it", ["incremental"]],
+] as const)("says what was typed in a field that the office has closed since, %s", async (_, types) => {
+  const values = { Id: MACHINE, Name: "Typed here", ZAVAZ__Status__c: "Retired" };
+  await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values }]);
+  const closing = describeWith((field) => ({
+    ...field,
+    ...(field.name === "ZAVAZ__Status__c" && { updateable: false }),
+  }));
+  for (const type of types) await device.sync({ type });
+  expect(device.read("SELECT Id, Type, Message FROM ClientSyncConflict")).toEqual([
+    { Id: MACHINE, Type: "error", Message: expect.stringMatching(/Status "Retired"$/) },
+  ]);
+  device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
+  await device.sync({ type: "incremental" });
+  closing.mockRestore();
+  expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
+  await device.sync({ type: "reset", IBs: [MACHINE] });
+  expect(machines()).toContain("Typed here");
+  org.happen("everything begins anew");
+});
+
+it("gives a number that the office makes a text its zeros back, and those that are typed from then on", async () => {
+  const field = "ZAVAZ__Serial_Lot_Number__c";
+  const asNumber = describeWith((each) => ({ ...each, ...(each.name === field && { type: "double" }) }));
+  const write = (Id: string, text: string) =>
+    SyncData.writeRecords([
+      { objectName: "ZAVAZ__Installed_Product__c", operation: "update", values: { Id, [field]: text } },
+    ]);
+  const [PUMP, SEAL] = ["a0I000000000002EAA", "a0I000000000003EAA"] as const;
+  await write(PUMP, "0012");
+  await device.sync({ type: "incremental" });
+  await device.sync({ type: "reset", IBs: [MACHINE] });
+  await write(SEAL, "12");
+  asNumber.mockRestore();
   await device.sync({ type: "config" });
-  expect(read()).toEqual(before);
-  expect(device.read("SELECT name FROM sqlite_master WHERE name LIKE 'TEMP%'")).toEqual([]);
+  await write(MACHINE, "0077");
+  const numbers = () => device.read(`SELECT ${field} AS number FROM ZAVAZ__Installed_Product__c ORDER BY Id`);
+  const expected = ["0077", "0012", "12"].map((number) => ({ number }));
+  expect(numbers()).toEqual(expected);
+  await device.sync({ type: "incremental" });
+  expect(numbers()).toEqual(expected);
+  org.happen("everything begins anew");
 });
 
 it("brings the plans of its machines anew with the configuration", async () => {

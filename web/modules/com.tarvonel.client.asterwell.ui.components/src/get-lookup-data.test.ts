@@ -10,6 +10,13 @@ it("finds records that only the org has, by what stands in them and by whom they
   const find = async (objectName: string, fields: string[], text: string) => {
     const fieldsDescribe = {
       AccountId: { name: "AccountId", type: "reference", relationshipName: "Account" },
+      ZAVAZ__Case__c: {
+        name: "ZAVAZ__Case__c",
+        type: "reference",
+        relationshipName: "ZAVAZ__Case__r",
+        referenceTo: ["Case"],
+      },
+      OwnerId: { name: "OwnerId", type: "reference", relationshipName: null }, // the technician may not see users
       Birthdate: { name: "Birthdate", type: "date" },
     };
     return ask(GetLookupData, { objectName, fields, searchFields: fields.slice(1), fieldsDescribe, text });
@@ -18,7 +25,10 @@ it("finds records that only the org has, by what stands in them and by whom they
   expect(await find("Contact", ["Id", "Name", "AccountId"], "dairy")).toContainEqual(
     expect.objectContaining({ Name: "Anna Brandt", AccountId: "Northfield Dairy" }),
   );
+  const orders = await find("ZAVAZ__Service_Order__c", ["Id", "ZAVAZ__Case__c"], "00001031");
+  expect(orders).toContainEqual(expect.objectContaining({ ZAVAZ__Case__c: "00001031" })); // cases have numbers, no names
   expect(await find("Contact", ["Id", "Birthdate"], "Anna")).toHaveLength(1); // no day holds a name
+  expect(await find("Contact", ["Id", "Name", "OwnerId"], "Anna Brandt")).toHaveLength(1);
   device.isConnected = false;
   expect(await find("Product2", ["Id", "Name"], "")).toEqual([]);
 });

@@ -41,6 +41,9 @@ it("finds in an order just what its rules describe", async () => {
   const { device } = technician;
   device.run("DELETE FROM SFProcessBusinessRule");
   device.run(`UPDATE ZAVAZ__Service_Order__c SET RecordTypeId = '012000000000002AAA' WHERE Id = '${ORDER}'`);
+  // the page shows another field of all that its records refer to
+  const column = (name: string) => `"ZAVAZ__Default_Lookup_Column__c":"${name}"`;
+  device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, '${column("Name")}', '${column("CreatedDate")}')`);
   for (const [sequence, [node, condition]] of CONDITIONS.entries()) {
     const [, field = "", operator = "", value = ""] = /^(\S+) (\S+) ?(.*)$/s.exec(condition)!;
     const isField = value.endsWith("__c");

@@ -1,10 +1,15 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { KLOR, setPackageField } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { LayoutField, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import type { PageSave } from "./commands/save-target-record.ts";
 import { type DPXPageReferenceField, unsavedInputOf } from "./engine.ts";
+import { tellOfClosedPages } from "./screens/edit/unsaved-work.ts";
 import type { OpenPage } from "./testing/open-page.ts";
 import { Technician } from "./testing/technician.ts";
 
@@ -106,11 +111,19 @@ it("sends a line whose product has more to say than the line has room for", asyn
   const { compositionMetamodel: field } = product;
   field.owner.executeFieldMappings(field as DPXPageReferenceField, { Description: "Dicht 🔧".repeat(40) });
   grid.confirmLine();
+  const [line] = page.engine
+    .getTargetData()!
+    .getData()!
+    .getRawValues()
+    .details![grid.section.layoutId]!.lines.slice(-1);
+  line!["ZAVAZ__Billing_Information__c"] = "word ".repeat(300); // as a mapping copies it to where no page shows it
   await save(page);
   expect(await technician.sync()).toBe(true);
-  const query = `SELECT ZAVAZ__Work_Description__c FROM ${LINE} WHERE ZAVAZ__Actual_Quantity2__c = 9`;
+  const query = `SELECT ZAVAZ__Work_Description__c, ZAVAZ__Billing_Information__c FROM ${LINE} WHERE ZAVAZ__Actual_Quantity2__c = 9`;
   const text = "Dicht 🔧".repeat(31);
-  expect(await technician.askOrg(query)).toEqual([{ ZAVAZ__Work_Description__c: `${text}Dicht ` }]);
+  expect(await technician.askOrg(query)).toEqual([
+    { ZAVAZ__Work_Description__c: `${text}Dicht `, ZAVAZ__Billing_Information__c: "word ".repeat(200) },
+  ]);
 });
 
 it("saves what was typed between a warning and its confirmation, also if the page has read its record anew", async () => {
@@ -157,6 +170,32 @@ it("makes sums of what a sync has brought while the page was open, and keeps wha
   expect(await technician.sync()).toBe(true);
 });
 
+it.each([
+  { chosen: "Oldenburg", city: "Oldenburg", isAsked: true },
+  { chosen: undefined, city: "Kappeln", isAsked: false },
+])("takes no city back that the office changes while its list is open: %o", async ({ chosen, city, isAsked }) => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const editor = page.editors.get("ZAVAZ__City__c")!;
+  editor.isChoosing = true;
+  const { value } = editor;
+  await wait(1100); // the org dates to the second
+  await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__City__c: "Kappeln" });
+  expect(await technician.sync()).toBe(true);
+  await page.engine.processPageData();
+  editor.change(chosen ?? value);
+  editor.isChoosing = false;
+  page.type("ZAVAZ__Zip__c", "24376");
+  await save(page);
+  const stored = technician.device.read(`SELECT ZAVAZ__City__c AS city FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`);
+  expect([stored, technician.device.read("SELECT Id FROM ClientSyncConflict")]).toEqual([
+    [{ city }],
+    isAsked ? [{ Id: WORK_ORDER }] : [],
+  ]);
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
+});
+
 it("asks where the technician has gone on with a field on their phone, and not where the org has answered a save", async () => {
   const phone = await Office.open(org, "tech@demo.example");
   const { technician: connection } = technician.device;
@@ -189,6 +228,10 @@ it("asks where the technician has gone on with a field on their phone, and not w
 
 it("adds up what two have put on one order without seeing each other's work, and asks nobody about the sum", async () => {
   const office = await Office.open(org);
+  const forgetLayouts = () => technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  technician.device.run(`INSERT INTO SFExpressionComponent (expression_id, sequence, expression_type, source_field_name, formula)
+    VALUES ('FU_TOTAL', 'broken', 'Field_Update_Rule', 'ZAVAZ__SLA_Terms__c', '$BROKEN()')`);
+  forgetLayouts();
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const others = page.grid("Parts").lines[1]!.Id!;
   page.type("ZAVAZ__City__c", "Flensburg");
@@ -204,6 +247,63 @@ it("adds up what two have put on one order without seeing each other's work, and
   const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
   const merged = [{ ZAVAZ__City__c: "Flensburg", ZAVAZ__Estimated_Total__c: sum }];
   expect([technician.device.read(q), await technician.askOrg(q)]).toEqual([merged, merged]);
+  technician.device.run("DELETE FROM SFExpressionComponent WHERE sequence = 'broken'");
+  forgetLayouts();
+});
+
+it.each([false, true])(
+  "counts a visit on top of those that others have counted, and asks nobody about it (field merge: %s)",
+  async (isMerging) => {
+    const office = await Office.open(org);
+    technician.device.run(`UPDATE MobileDeviceSettings SET value = '${isMerging}' WHERE setting_id = 'IPAD018_SET016'`);
+    const count = "ZAVAZ__Visit_Count__c";
+    const q = `SELECT ${count} FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+    await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
+    await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
+    await wait(1100); // the org dates to the second
+    await office.change(ORDER, { Id: WORK_ORDER, [count]: 40 });
+    await wait(1100);
+    expect(await technician.sync()).toBe(true);
+    if (!isMerging) {
+      await office.change(ORDER, { Id: WORK_ORDER, [count]: 50 });
+      await wait(1100);
+      // the org takes whole records only after the device has seen theirs
+      expect([await technician.sync(), await technician.sync()]).toEqual([true, true]);
+    }
+    expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
+    const counted = [{ [count]: isMerging ? 42 : 52 }];
+    expect([technician.device.read(q), await technician.askOrg(q), logged()]).toEqual([counted, counted, []]);
+  },
+);
+
+it("adds up a line again that comes back when the technician gives up its deletion", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const grid = page.grid("Parts");
+  const line = await grid.add({ ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Actual_Price2__c: 5 });
+  await page.save(CONFIRMED);
+  expect(await technician.sync()).toBe(true);
+  const [before] = technician.device.read<{ total: number }>(total);
+  const { Id } = page.engine.getTargetData()!.getData()!.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines[line]!;
+  await grid.remove(line);
+  await save(page);
+  await office.change(LINE, { Id: currentIdOf(Id)!, ZAVAZ__Actual_Quantity2__c: 3 });
+  expect(await technician.sync()).toBe(true);
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
+  expect(technician.device.read(total)).toEqual([{ total: before!.total + 10 }]);
+});
+
+it("sends an order in one sync, also where others have changed its sum meanwhile and nothing else", async () => {
+  const office = await Office.open(org);
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Preetz");
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 11 });
+  await save(page);
+  await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Estimated_Total__c: 79 });
+  expect(await technician.sync()).toBe(true);
+  const q = `SELECT ZAVAZ__City__c, ZAVAZ__Estimated_Total__c FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+  expect([logged(), await technician.askOrg(q)]).toEqual([[], technician.device.read(q)]);
 });
 
 it("asks nobody about a sum that a sync has brought just before the save", async () => {
@@ -268,6 +368,28 @@ it("gives back what was changed when the power goes, in an order and in one that
   expect(await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Eutin'`)).toHaveLength(2);
 });
 
+it("fills an order by its process once, and not again when the technician comes back from a line", async () => {
+  const city = { object_mapping_id: "OPENED", target_field_name: "ZAVAZ__City__c", mapping_value: "On site" };
+  const map = (id: string) => `UPDATE SFProcessComponent SET value_mapping_id = '${id}' WHERE Id = 'C_WO_EDIT'`;
+  for (const statement of [insertInto("SFObjectMappingComponent", city), map("OPENED")])
+    technician.device.run(statement);
+  const page = await technician.open("WO_EDIT", "a0W000000000012EAA");
+  expect(page.valueOf("ZAVAZ__City__c")).toBe("On site");
+  page.type("ZAVAZ__City__c", "Done");
+  await page.save(CONFIRMED);
+  const showing = async (move: () => void) => {
+    const isShown = page.hears("DATA_LOADED");
+    move();
+    await isShown;
+  };
+  const recordId = page.grid("Parts").lines[0]!.Id;
+  await showing(() => page.engine.handleInplaceForwardNavigation({ recordId, processId: "LINE_EDIT" }));
+  await showing(() => page.engine.handleInplaceBackwardNavigation());
+  expect(page.valueOf("ZAVAZ__City__c")).toBe("Done");
+  technician.device.run(map(""));
+  page.cancel();
+});
+
 it("gives back nothing in place of what the technician has changed elsewhere since the power went", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   page.type("ZAVAZ__City__c", "Ratzeburg");
@@ -294,6 +416,61 @@ it("says so when a line that was being changed when the power went has been dele
   technician.confirm();
   again.engine.draft.forget();
   again.cancel();
+});
+
+it("saves what was typed in lines before the power went, also where the office has taken their section off the page since", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const [edited, removed] = page.grid("Parts").lines.map(({ Id }) => Id!);
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 17 });
+  await page.grid("Parts").remove(1);
+  await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 18 });
+  writeDraft(page);
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");
+  technician.device.run("DELETE FROM SFProcessComponent WHERE component_type = 'TARGETCHILD'");
+  technician.device.run("UPDATE SFPageLayout SET page_data = json_set(page_data, '$.details', json('[]'))");
+  await technician.restart();
+  const again = await technician.open("WO_EDIT", WORK_ORDER);
+  expect([again.grids.size, technician.messages]).toEqual([0, []]);
+  await save(again);
+  const lines = `SELECT Id, ZAVAZ__Actual_Quantity2__c AS quantity FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${WORK_ORDER}'`;
+  const stored = technician.device.read<{ Id: string; quantity: number }>(lines);
+  expect(stored.find(({ Id }) => Id === edited)).toMatchObject({ quantity: 17 });
+  expect(stored.filter(({ Id, quantity }) => Id === removed || quantity === 18)).toHaveLength(1);
+  await configure([]);
+});
+
+it("says what was typed before the power went on a page that the office has taken away since", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Ring at <gate 2>");
+  writeDraft(page);
+  technician.device.run("DELETE FROM SFProcess WHERE process_unique_id = 'WO_EDIT'");
+  await technician.restart();
+  const alert = vi.fn(async (_message: { text: string }) => {});
+  Object.assign(KLOR, { Msg: { alert } });
+  await tellOfClosedPages();
+  await expect.poll(() => technician.device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'")).toEqual([]);
+  expect(alert.mock.calls).toEqual([
+    [{ title: expect.anything(), text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;"$/) }],
+  ]);
+  await configure([]);
+});
+
+it("says what was typed in a field that the office has renamed before the page was saved, and not what it fills unseen", async () => {
+  technician.device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, mapping_value)
+    SELECT object_mapping_id, 'ZAVAZ__Hidden__c', 'Not typed' FROM SFProcessComponent WHERE object_mapping_id <> ''`);
+  for (const process of ["WO_EDIT", "WO_FOLLOWUP"]) {
+    const page = await technician.open(process, WORK_ORDER);
+    page.type("ZAVAZ__City__c", "Bad Schwartau <3");
+    writeDraft(page);
+    page.close();
+    const renamed = "replace(value, 'ZAVAZ__City__c', 'ZAVAZ__Town__c')"; // City was Town then
+    technician.device.run(`UPDATE ClientCache SET value = ${renamed} WHERE key LIKE 'DRAFT.%'`);
+    const again = await technician.open(process, WORK_ORDER);
+    expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/: "Bad Schwartau &lt;3"$/) }]);
+    technician.confirm();
+    again.engine.draft.forget();
+    again.cancel();
+  }
 });
 
 it("says so when a new order is filled with what was typed days ago", async () => {
@@ -406,6 +583,21 @@ it("takes in what a colleague answers in the same checklist, and asks only about
   const together = { Q2: "Helmet", Q3: "Hose set;Filter", Q4: 4.2, Q7: "Colleague's remark" };
   expect([await atOrg(), here()]).toMatchObject([together, together]);
 
+  await answer("Q4", 4.3);
+  const line = technician.device.technician;
+  const { post } = line;
+  line.post = async <Body>(...request: Parameters<typeof post>) => {
+    if (JSON.stringify(request).includes("PUT_UPDATE")) {
+      line.post = post;
+      await answerElsewhere({ Q7: "Longer remark" }); // while the save is on its way
+    }
+    return post<Body>(...request);
+  };
+  await technician.sync();
+  expect(await technician.sync()).toBe(true);
+  Object.assign(together, { Q4: 4.3, Q7: "Longer remark" });
+  expect([await atOrg(), here()]).toMatchObject([together, together]);
+
   await answer("Q8", "Mine");
   page.cancel();
   await answerElsewhere({ Q5: "2026-12-24", Q8: "Theirs" });
@@ -442,4 +634,85 @@ it("puts no place into itself, nor into one of its parts", async () => {
   for (const parent of [hall, room]) expect(await put(hall, parent)).toContain("can't belong to itself");
   const places = `SELECT Id FROM ZAVAZ__Site__c WHERE ZAVAZ__Parent__c IN ('${hall}', '${room}')`;
   expect(technician.device.read(places)).toEqual([{ Id: room }]);
+});
+
+/** A configuration sync while the org answers in this way. */
+async function configure(mishaps: Org["switches"]["mishaps"]): Promise<void> {
+  org.switches.mishaps = mishaps;
+  const isEnded = technician.device.hears("SYNC_STOPPED");
+  technician.device.manager.startSync({ type: "CONFIG" });
+  await isEnded;
+  org.switches.mishaps = [];
+}
+
+it("says what was typed in a field that the office hides while the page is open", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Ring at <gate 2>");
+  page.type("ZAVAZ__Zip__c", "23683");
+  const { technician: connection } = technician.device;
+  const { get } = connection;
+  connection.get = async (path) => {
+    const answer = await get<never>(path);
+    if (!path.endsWith(`${ORDER}/describe`)) return answer;
+    const { fields, ...others } = answer.body as { fields: { name: string }[] };
+    return { ...answer, body: { ...others, fields: fields.filter(({ name }) => name !== "ZAVAZ__City__c") } as never };
+  };
+  await configure([]);
+  connection.get = get;
+  await save(page);
+  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/: "Ring at &lt;gate 2&gt;"$/) }]);
+  technician.confirm();
+  await configure([]);
+});
+
+it("saves an order whose lines the office hides, says which of their changes are lost, and leaves sums over them alone", async () => {
+  const order = `SELECT ZAVAZ__City__c AS city, ZAVAZ__Estimated_Total__c AS total FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+  const open = async (city: string) => {
+    const page = await technician.open("WO_EDIT", WORK_ORDER);
+    page.type("ZAVAZ__City__c", city);
+    return page;
+  };
+  await save(await open("Bosau"));
+  const [before] = technician.device.read<{ total: number }>(order);
+  expect(before!.total).toBeGreaterThan(0);
+  const untouched = await open("Preetz");
+  await configure([{ kind: "forbidden", on: LINE }]);
+  await save(untouched);
+  expect(technician.device.read(order)).toEqual([{ city: "Preetz", total: before!.total }]);
+  await save(await open("Lensahn")); // which has no lines at all
+  expect(technician.device.read(order)).toEqual([{ city: "Lensahn", total: before!.total }]);
+
+  await configure([]);
+  const page = await open("Neustadt");
+  page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 70 });
+  await configure([{ kind: "forbidden", on: LINE }]);
+  expect(await page.save(CONFIRMED)).toMatchObject({
+    error: expect.stringMatching(/^Not everything.*\nParts 1 [^\n]*$/),
+  });
+  page.cancel();
+  expect(technician.device.read(order)).toEqual([{ city: "Neustadt", total: before!.total }]);
+  await configure([]);
+});
+
+it("makes a new order also where the office has put a condition on that, which no record can meet yet", async () => {
+  technician.device.run(`UPDATE SFProcessComponent SET expression_id =
+      (SELECT expression_id FROM SFProcessComponent WHERE process_id = 'a2P000000000003EAA' AND component_type = 'TARGET')
+    WHERE process_id = 'a2P000000000005EAA' AND component_type = 'TARGET'`);
+  const page = await technician.open("WO_CREATE");
+  expect(page.valueOf("ZAVAZ__Order_Status__c")).toMatchObject({ key: "Open" });
+  page.cancel();
+});
+
+it("looks for what goes with the name of another field's record, whatever the page shows of that", async () => {
+  technician.device.run("INSERT INTO Contact (Id, Name) VALUES ('003000000000777AAA', 'Northfield Dairy')");
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__Company__c", { key: "001000000000001AAA", value: "Kiel" });
+  const contact = page.editors.get("ZAVAZ__Contact__c")!.compositionMetamodel as DPXPageReferenceField;
+  setPackageField((contact.getData() as LayoutField).fieldDetail, "Lookup_Query_Field__c", "Name");
+  const lookup = contact.getLookupModel();
+  await new Promise<void>((handler) =>
+    lookup.invoke({ callType: "DATA", bOverrideRelatedLookup: false }, { handler: () => handler() }),
+  );
+  expect(lookup.getResultData()).toMatchObject([{ Name: "Northfield Dairy" }]);
+  page.cancel();
 });

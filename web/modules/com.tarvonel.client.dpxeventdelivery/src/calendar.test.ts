@@ -173,6 +173,13 @@ it.each([
   expect(await save(change, true)).toMatchObject({ IsAllDayEvent: "true", ...dayOf(17) });
   const withTimes = await save(await technician.open(`${pages}_004`, Id), false);
   expect(withTimes).toMatchObject({ IsAllDayEvent: "false", ServerStart: "2026-06-16 22:00:00", ...dayOf(17) });
+
+  const open = await technician.open(`${pages}_004`, Id);
+  open.type(field("EndDateTime"), "2026-06-17 10:00:00");
+  open.engine.getTargetData()!.getData()!.getRawValues()[field("IsAllDayEvent")] = true;
+  await open.save();
+  expect(open.valueOf(field("EndDateTime"))).toBe("2026-06-17 22:00:00"); // what the next save goes by
+  open.close();
   await request(engine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: Id });
 });
 

@@ -51,6 +51,7 @@ it.each([
   ["{{$F.ADD(1, 2)}} {{$F.ADD(1, '2')}} {{$F.ADD('2', 3)}} {{$F.ADD(1, $D.WO.None)}}", "3 12 023 NaN"],
   ["{{$F.INT('12.9')}} {{$F.INT('abc')}} {{$F.INT('0x1A')}} {{$FLOAT('12.5kg')}}[{{$F.FLOAT(1)}}]", "12 0 26 12.5[]"],
   ["{{$F.SUMOF($D.Lines, 'Qty')}} {{$F.SUMOF($D.Lines, 'Free')}} {{$F.SUMOF($D.WO, 'Qty')}}", "3.50 3.5 0"],
+  ["[{{$F.LNUMBER($F.SUMOF($D.Lines, 'Hidden'), 2)}}]", "[]"],
   [
     "{{$F.SNUMBER($D.Lines[0], 'Qty')}} {{$F.SNUMBER($D.Lines[0], 'Qty', '0')}} {{$F.SNUMBER($D.Lines[0], 'Free')}}",
     "1.50 2 1.5",
@@ -74,9 +75,10 @@ it("writes numbers as they are read where the technician lives", () => {
   ]);
 });
 
-it("prints a checklist with its days and times as the technician knows them, also west of Greenwich", () => {
+it("prints a checklist with its days, times and numbers as the technician knows them, also west of Greenwich", () => {
+  jsee.setProperty("Locale", "de");
   DatetimeUtil.setTimezoneOffset("-07:00");
-  const kinds = ["Date", "DateTime", "Checkbox", "Text", "Picklist", "Number", null, "Text"];
+  const kinds = ["Date", "DateTime", "Checkbox", "Text", "Picklist", "Number", null, "Text", "Number"];
   const fields = kinds.map((responseType, index) => {
     const question = { questionID: `Q${index}`, question: `${responseType ?? "Free"}?`, responseType };
     return { fieldDetail: { ZAVAZ__QuestionInfoJSON__c: JSON.stringify({ question }) } };
@@ -85,14 +87,15 @@ it("prints a checklist with its days and times as the technician knows them, als
   const sections = [{ sectionDetail: { ZAVAZ__Title__c: "Stock" }, fields }, empty];
   const fieldvalue = { key: "Y", value: "Yes" };
   const times = { Q0: "2026-06-16", Q1: "2026-06-16 01:30:00" };
-  const answers = { ...times, Q2: "Filter;Oil", Q3: "a;b", Q4: { fieldvalue }, Q5: 0, Q6: "No type" };
+  const choices = { Q2: "Filter;Oil", Q4: { fieldvalue } };
+  const answers = { ...times, ...choices, Q3: "a;b", Q5: 0, Q6: "No type", Q8: 1234.5 };
   const checklist = { processTitle: "Van", page: { header: { sections } } };
   jsee.addContext({ Check: { answers: JSON.stringify(answers), checklist: JSON.stringify(checklist) } }, "$D");
   const texts = textOf("{{$F.CHECKLIST($D.Check.answers, $D.Check.checklist)}}").split(/(?:<[^>]*>\s*)+/);
   expect(texts.filter(Boolean)).toEqual([
     ...["Checklist result for Van", "Section-Stock", "Question", "Answer"],
     ...["Date?", "16.06.2026", "DateTime?", "15.06.2026 18:30", "Checkbox?", "Filter, Oil"],
-    ...["Text?", "a;b", "Picklist?", "Yes", "Number?", "0", "Free?", "No type", "Text?"],
+    ...["Text?", "a;b", "Picklist?", "Yes", "Number?", "0", "Free?", "No type", "Text?", "Number?", "1234,5"],
     ...["Section-Flow &lt;min&gt;", "Question", "Answer"],
   ]);
 });

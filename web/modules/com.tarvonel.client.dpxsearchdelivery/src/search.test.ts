@@ -109,17 +109,28 @@ it("sorts numbers by what they are worth, and tells by which field it sorts", as
   const order = { property: "Name", direction: "DESC" } as const; // of many, the technician wants the last
   const last = await find({ KeyWord: "Works of", RecordLimit: 1, order }, "Customers");
   expect([valuesOf(last, "Name"), last.totalCount, last.order]).toEqual([["Works of 9"], 3, order]);
+
+  device.run(insertInto("Account", { Id: "001-first", Name: "Ärztehaus" }));
+  const first = await find({ RecordLimit: 1, order: { property: "Name", direction: "ASC" } }, "Customers");
+  expect(valuesOf(first, "Name")).toEqual(["Ärztehaus"]);
 });
 
 it("names records that are not on the device, and tells which are in conflict", async () => {
   const { device } = technician;
   device.run(`UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__Company__c = '001-elsewhere' WHERE Name = 'WO-00002'`);
-  device.run(insertInto("SFRecordName", { Id: "001-elsewhere", Name: "Far Away" }));
+  device.run(insertInto("SFRecordName", { Id: "001-elsewhere", Name: "Middle Farm" }));
   device.run(insertInto("ClientSyncConflict", { Id: "a0W000000000002EAA", error_type: "conflict" }));
-  const { MapStringMap } = await find({ KeyWord: "far away", Operator: "Exact Match" });
+  const { MapStringMap } = await find({ KeyWord: "middle farm", Operator: "Exact Match" });
   expect(MapStringMap[0]!.valueMap).toContainEqual(expect.objectContaining({ key: "Name", value: "WO-00002" }));
-  expect(MapStringMap[0]!.valueMap).toContainEqual({ key: "ZAVAZ__Company__c", type: "REFERENCE", value: "Far Away" });
+  expect(MapStringMap[0]!.valueMap).toContainEqual({
+    key: "ZAVAZ__Company__c",
+    type: "REFERENCE",
+    value: "Middle Farm",
+  });
   expect(MapStringMap[0]!.valueMap).toContainEqual({ key: "isRecordInConflict", value: true });
+  const order = { property: "ZAVAZ__Company__c", direction: "ASC" } as const;
+  const customers = valuesOf(await find({ order, RecordLimit: 100 }), order.property).filter(Boolean);
+  expect(customers).toEqual([...customers].sort());
 });
 
 it("shows a machine's own name beside the name of the one that it is part of", async () => {
@@ -156,6 +167,7 @@ it("finds what holds a keyword and nothing else", async () => {
     ["Contains", "o'n", ["O'Neill"]],
     ["Contains", '"old"', ['The "Old" Mill']],
     ["Starts With", "50%", ["50% Off"]],
+    ["Starts With", "٥٠٠", ["500 Off"]],
     ["Contains", "A_B", ["a_b"]],
     ["Contains", "\\", ["back\\slash"]],
     ["Ends With", "]*?", ["[abc]*?"]],
@@ -174,6 +186,32 @@ it("finds what holds a keyword and nothing else", async () => {
     const found = valuesOf(await find({ KeyWord, Operator }, "Customers"), "Name");
     expect(found.sort(), `${Operator} ${KeyWord}`).toEqual(expected.sort());
   }
+});
+
+it("finds numbers by their digits", async () => {
+  const { device } = technician;
+  const lookIn = (field: string, type: string) => {
+    device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Field_Name__c = '${field}', ZAVAZ__Display_Type__c = '${type}'
+      WHERE ZAVAZ__Search_Object_Field_Type__c = 'Search' AND ZAVAZ__Object_Name2__c = 'Account'`);
+    return engine.run();
+  };
+  await lookIn("AnnualRevenue", "CURRENCY");
+  device.run("UPDATE Account SET AnnualRevenue = NULL");
+  for (const AnnualRevenue of [25, 30, 2.5]) {
+    device.run(
+      insertInto<string>("Account", { Id: `001-${AnnualRevenue}`, Name: `Earns ${AnnualRevenue}`, AnnualRevenue }),
+    );
+  }
+  const earning = async (Operator: SearchQuestion["Operator"], KeyWord: string) =>
+    valuesOf(await find({ Operator, KeyWord }, "Customers"), "Name").sort();
+  expect(await earning("Contains", "0")).toEqual(["Earns 30"]);
+  expect(await earning("Ends With", "5")).toEqual(["Earns 2.5", "Earns 25"]);
+  expect(await earning("Exact Match", "25.0")).toEqual(["Earns 25"]);
+  const application = technician.device.application as unknown as Application;
+  const user = vi.spyOn(application, "getUserInfo").mockReturnValue({ DecimalSeparator: "," });
+  expect(await earning("Contains", "2,5")).toEqual(["Earns 2.5"]);
+  user.mockRestore();
+  await lookIn("Name", "STRING");
 });
 
 it("finds choices also by what the technician calls them", async () => {

@@ -286,19 +286,45 @@ it("travels at no price of a contract in another currency", async () => {
 });
 
 it("knows contracts, products and their cover also where the office hides some of their fields", async () => {
-  entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
+  setStandardBooks();
+  fill("ZAVAZ__Entitlement_History__c", [
+    { Id: "a4H1", ZAVAZ__Service_Order__c: ORDER, ZAVAZ__Service_Contract__c: "a4C0" }, // over since the second check
+    { Id: "a4H2", ZAVAZ__Service_Order__c: ORDER, ZAVAZ__Service_Contract__c: "a4C1" },
+  ]);
   fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1", ZAVAZ__Default_Travel_Price__c: 25 }]);
   fill("Product2", [{ Id: "01tP", Family: "Seals" }]);
   fill("ZAVAZ__Parts_Discount__c", [{ ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Discount_Percentage__c: 10 }]);
   device.run("ALTER TABLE ZAVAZ__Entitlement_History__c DROP COLUMN ZAVAZ__Warranty__c");
   device.run("ALTER TABLE ZAVAZ__Entitlement_History__c DROP COLUMN ZAVAZ__Inactive_Date__c");
   device.run("ALTER TABLE ZAVAZ__Parts_Discount__c DROP COLUMN ZAVAZ__Active__c");
+  device.run("ALTER TABLE Pricebook2 DROP COLUMN IsActive");
+  device.run("ALTER TABLE PricebookEntry DROP COLUMN IsActive");
   device.run("ALTER TABLE ZAVAZ__Service_Contract__c DROP COLUMN ZAVAZ__Zone__c");
   device.run("ALTER TABLE Product2 DROP COLUMN ZAVAZ__Product_Line__c");
   const definition = await load();
   expect(entry(definition, "CONTRACT_DEFINITION")?.data).toMatchObject([{ ZAVAZ__Default_Travel_Price__c: 25 }]);
   expect(entry(definition, "CONTRACT_PARTSDISCOUNT")?.data).toMatchObject([{ ZAVAZ__Discount_Percentage__c: 10 }]);
   expect(entry(definition, "PRODUCT_DEFINITION")?.data).toMatchObject([{ Family: "Seals" }]);
+  expect(entry(definition, "PARTSPRICING")?.data).toMatchObject([{ UnitPrice: 5 }]);
+});
+
+it("prices a work order by its own contract, not by that of one of its products", async () => {
+  const active = { ZAVAZ__Service_Order__c: ORDER, ZAVAZ__Inactive_Date__c: "" };
+  fill("ZAVAZ__Entitlement_History__c", [
+    { ...active, ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Service_Contract__c: "a4C2" },
+    { ...active, ZAVAZ__Service_Contract__c: "a4C1" },
+  ]);
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1" }, { Id: "a4C2" }]);
+  expect(entry(await load(), "CONTRACT_DEFINITION")?.data.map(({ Id }) => Id)).toEqual(["a4C1"]);
+});
+
+it("takes no hourly rate for a flat one where the office hides what rates are for", async () => {
+  entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1" }]);
+  fill("ZAVAZ__Labor_Pricing__c", [{ ZAVAZ__Service_Contract__c: "a4C1" }]);
+  expect(keysOf(await load())).toContain("CONTRACT_SPECIALLABORPRICING");
+  device.run("ALTER TABLE ZAVAZ__Labor_Pricing__c DROP COLUMN ZAVAZ__Unit__c");
+  expect(keysOf(await load())).not.toContain("CONTRACT_SPECIALLABORPRICING");
 });
 
 it("lets a warranty win over a contract", async () => {
@@ -336,25 +362,32 @@ it("tells for each line what covers its serviced product", async () => {
   servicePumps();
   setting("20", "false");
   SyncData.addOpenRecordRemoteId("a0L_local_3", "L3");
+  SyncData.addOpenRecordRemoteId("a0L_local_5", "P3");
   const unsaved = [
     { key: "Id", value: "a0L_local_4" },
     { key: "ZAVAZ__Work_Detail__c", value: "P3" },
   ];
+  fill("ZAVAZ__Service_Order_Line__c", [{ Id: "L4", ZAVAZ__Service_Order__c: ORDER, ZAVAZ__Work_Detail__c: "P3" }]);
+  const taken = [
+    { key: "Id", value: "L4" },
+    { key: "ZAVAZ__Work_Detail__c", value: null },
+  ];
+  const deleted = {
+    ZAVAZ__Service_Order__c: ORDER,
+    RecordTypeId: SERVICED,
+    ZAVAZ__Service_Maintenance_Contract__c: "a4C1",
+  };
+  fill("ZAVAZ__Service_Order_Line__c", [{ ...deleted, Id: "P4" }]);
   const context = page([["Parts", "01tP"]]);
-  context.detailRecords[0]!.records.push({ targetRecordAsKeyValue: unsaved });
+  context.detailRecords[0]!.deleteRecID = ["P4"];
+  context.detailRecords[0]!.records.push({ targetRecordAsKeyValue: unsaved }, { targetRecordAsKeyValue: taken });
   const definition = await load(context);
   const linesUnder = (key: "LINECONTRACTDEFINITION" | "LINEPARTPRICEBOOK" | "IBWARRANTY") =>
     entry(definition, key)?.valueMap.map(({ values }) => values);
-  expect(entry(definition, "LINESCONTRACTENTITLED")?.valueMap.map(({ value }) => value)).toEqual([
-    "true",
-    "true",
-    "false",
-  ]);
-  expect(entry(definition, "LINEWARRANTYENTITLED")?.valueMap.map(({ value }) => value)).toEqual([
-    "false",
-    "false",
-    "true",
-  ]);
+  const entitledBy = (key: "LINESCONTRACTENTITLED" | "LINEWARRANTYENTITLED") =>
+    entry(definition, key)?.valueMap.flatMap(({ key, value }) => (value === "true" ? key : []));
+  expect(entitledBy("LINESCONTRACTENTITLED")).toEqual(["P1", "P2"]);
+  expect(entitledBy("LINEWARRANTYENTITLED")).toEqual(["P3", "a0L_local_5"]);
   const [discount] = entry(definition, "LINEPARTSDISCOUNTPRICING")!.valueMap;
   expect(discount).toMatchObject({ values: ["L1", "L2"], record: { ZAVAZ__Product_Family__c: "Seals" } });
   expect(linesUnder("LINECONTRACTDEFINITION")).toEqual([["L1", "L2"]]);
@@ -372,18 +405,26 @@ it("keeps to the work order's currency also for a serviced product whose line ha
   expect(prices).toEqual([5]);
 });
 
+const onRecord = (contract: string) => ({ ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Service_Contract__c: contract });
+
 it.each([
-  ["the contracts on record", ["a4C2", "a4C3"], "true", ["a4C2", "a4C3"]],
-  ["none while the check is wanted", [""], "true", undefined],
-  ["those of the products when it isn't", [""], "false", ["a4C1"]],
-])("entitles serviced products by %s", async (_, onRecord, isChecked, expected) => {
+  ["the contracts on record", [onRecord("a4C2"), onRecord("a4C3")], "true", ["a4C2", "a4C3"]],
+  [
+    "the contract of their work order",
+    [{ ZAVAZ__Service_Order__c: ORDER, ZAVAZ__Service_Contract__c: "a4C1" }],
+    "true",
+    ["a4C1"],
+  ],
+  ["none while the check is wanted", [], "true", undefined],
+  ["those of the products when it isn't", [], "false", ["a4C1"]],
+  ["those, too, when only one product has any on record", [onRecord("a4C2")], "false", ["a4C2", "a4C1"]],
+])("entitles serviced products by %s", async (_, entitlements, isChecked, expected) => {
   servicePumps();
   setting("20", isChecked);
   fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C2" }, { Id: "a4C3" }]);
-  const active = { ZAVAZ__Work_Detail__c: "P1", ZAVAZ__Inactive_Date__c: "" };
   fill(
     "ZAVAZ__Entitlement_History__c",
-    onRecord.map((contract) => ({ ...active, ZAVAZ__Service_Contract__c: contract })),
+    entitlements.map((each) => ({ ZAVAZ__Inactive_Date__c: "", ...each })),
   );
   expect(entry(await load(), "LINECONTRACTDEFINITION")?.valueMap.map(({ record }) => record.Id)).toEqual(expected);
 });

@@ -2,9 +2,11 @@ import { beforeAll, expect, it } from "vitest";
 import { Deferred } from "#lib/utils";
 import { readRecord } from "./syncserviceplugin/search-result.ts";
 import { pluginMethods } from "./syncserviceplugin.ts";
+import { Office } from "./testing/office.ts";
 import { startDevice } from "./testing/start-device.ts";
 
 const MACHINE = "01t000000000001AAA";
+const ORDER = "ZAVAZ__Service_Order__c";
 
 const { org, device } = await startDevice();
 
@@ -75,6 +77,13 @@ it("tells a machine on the server from those that it is part of", () => {
       ["Seal", seal!],
     ]),
   ).toEqual([names[0], names[2], "online: true"]);
+  expect(
+    read([
+      ["", "NotApplicable"],
+      ["Seal", seal!],
+      ["Line", line!],
+    ]),
+  ).toEqual([names[0], names[2], names[3], "online: true"]);
 });
 
 interface Found {
@@ -135,12 +144,36 @@ it("brings a case with what the office has put on its page as lines", async () =
   // the technician may no longer see places
   device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'ZAVAZ__Site__c'");
   org.switches.mishaps.push({ kind: "forbidden", on: "ZAVAZ__Site__c" });
+  // and has never seen warranties, while the server sends the order's all the same
+  device.run("DROP TABLE ZAVAZ__Warranty__c");
+  await device.readMetadata();
   await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Case" } });
   org.switches.mishaps.pop();
   expect(device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__Case__c = '${recordId}'`)).toEqual([
     { Id: order },
   ]);
   expect(lines()).toEqual(known);
+});
+
+it("brings an order with the orders on its page, and these with their own lines", async () => {
+  const [first, second, third] = ["a0W000000000091EAA", "a0W000000000008EAA", "a0W000000000001EAA"] as const;
+  const office = await Office.open(org);
+  // each is listed on the page of the one before it, and the first on that of the last
+  const pages = [
+    [second, first],
+    [third, second],
+    [first, third],
+  ] as const;
+  for (const [Id, page] of pages) await office.change(ORDER, { Id, ZAVAZ__Visit_Note__c: page });
+  device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
+    ('tour', 'TARGET', '${ORDER}', '', ''), ('tour', 'TARGETCHILD', '${ORDER}', 'ZAVAZ__Visit_Note__c', 'further')`);
+  const here = () =>
+    device.read(`SELECT ${ORDER} AS id, COUNT(*) FROM ZAVAZ__Service_Order_Line__c
+    WHERE ${ORDER} IN ('${second}', '${third}') GROUP BY 1`);
+  device.run("DELETE FROM ZAVAZ__Service_Order_Line__c");
+  await device.manager.downloadRecordOnDemand({ data: { recordId: first, objectName: ORDER } });
+  device.run("DELETE FROM SFProcessComponent WHERE process_id = 'tour'");
+  expect(here()).toHaveLength(2);
 });
 
 it("reads a feed to its end, with all comments, and writes into it", async () => {

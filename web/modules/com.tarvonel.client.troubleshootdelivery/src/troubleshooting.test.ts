@@ -80,6 +80,8 @@ it("has a document that helps with two products in both lists, under the name of
   technician.device.isConnected = false;
   expect(await list(PUMP, "alarms")).toEqual(["Old name*"]);
   expect(await list()).toEqual(["Old name*"]);
+  technician.device.run("UPDATE Product_Troubleshoot_Documents SET Keywords = 'ölpumpe 100%?, Setup'");
+  expect(await list(MACHINE, "Ölpumpe 100%?")).toEqual(["Old name*"]);
 });
 
 it("finds nothing for a name that would change the question", async () => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { cdp, userEvent } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel, CalendarCarouselOptions } from "#toolkit/calendar/carousel";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
@@ -174,13 +174,17 @@ describe("events", () => {
     expect(heard.at(-1)).toBe("eventtap Next day");
   });
 
-  it("are marked by dots on every day that they touch", async () => {
-    const night = event("2026-06-16 23:00:00", "2026-06-17 01:00:00", "Night");
+  it("are marked by dots on every day that they touch, also after 25 hours", async () => {
+    const setZone = (timezoneId: string) =>
+      cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
+    await setZone("Europe/Berlin");
+    const night = event("2026-10-25 23:00:00", "2026-10-26 01:00:00", "Night");
     const calendar = showCalendar([night], { viewMode: "month", enableSimpleEvents: true });
-    calendar.setDate(new Date(2026, 5, 16));
+    calendar.setDate(new Date(2026, 9, 16));
     const marked = () =>
       [...calendar.view.element.querySelectorAll(".simple-event")].map((dot) => dot.closest("td")!.textContent!.trim());
-    await vi.waitFor(() => expect(marked()).toEqual(["16", "17"]));
+    await vi.waitFor(() => expect(marked()).toEqual(["25", "26"]));
+    await setZone("");
     calendar.view.hideEvents!();
     calendar.view.eventStore!.removeAll();
     calendar.refreshEvents();

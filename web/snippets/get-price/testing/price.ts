@@ -81,7 +81,7 @@ const usual: Entries = {
     { Pricebook2Id: "standard", Product2Id: "seal", UnitPrice: 12.5 },
   ],
   LABORPRICING: [{ Price_Book__c: "standard", Activity_Type__c: "Repair", Unit__c: "Per Hour", Regular_Rate__c: 60 }],
-  WORKORDER_DATA: [{ Id: "order", RecordTypeId: "new", Priority__c: "High", Visit_Count__c: 3 }],
+  WORKORDER_DATA: [{ Id: "order", RecordTypeId: "new", Company__c: "account", Priority__c: "High", Visit_Count__c: 3 }],
 };
 
 /** What pages hold of every line. */

@@ -58,6 +58,21 @@ it("changes the tree, and the next sync sends that", async () => {
   expect(await ask(DeleteRecords, { node: { id: hall!.Id, nodeType: "LOCATION" } })).toBe(false);
 });
 
+it("brings a machine that wasn't on the device when another becomes a part of it", async () => {
+  const Parent = "a0I000000000006EAA";
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent } });
+  await device.sync({ type: "incremental" });
+  const tree = `SELECT Id FROM ${MACHINE} WHERE Id = '${Parent}' OR ZAVAZ__Top_Level__c = '${Parent}' ORDER BY Id`;
+  expect(device.read(tree)).toEqual([PUMP, SEAL, Parent].map((Id) => ({ Id })));
+});
+
+it("sends a copy of a machine that the office has put into itself", async () => {
+  device.run(`UPDATE ${MACHINE} SET ZAVAZ__Parent__c = Id WHERE Id = '${SEAL}'`);
+  await ask(CloneRecord, { objectName: MACHINE, targetId: SEAL, cascade: true });
+  await device.sync({ type: "incremental" });
+  expect(logged()).toEqual([]);
+});
+
 it("moves no machine to another place when the technician may only read where it stands", async () => {
   const move = (record: object) => ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, ...record } });
   const Site = "a0S000000000002EAA";

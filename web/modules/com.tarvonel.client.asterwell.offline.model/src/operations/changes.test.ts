@@ -3,6 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import "#modules/com.tarvonel.client.sync/src/upload";
 import { CUSTOMER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
 import { type Org, startOrg } from "#org/org";
@@ -89,6 +90,21 @@ it("knows a machine's parts and what it is part of, and makes it no part of its 
   expect(await ask(GetAllParentIBs, { record: { Id: SEAL } })).toMatchObject(
     [SEAL, PUMP, FILLER].map((ids, index) => ({ ids, level: index + 1 })),
   );
+  const [first, tenth] = ["a0I_local_1_1", "a0I_local_1_10"]; // one id begins the other
+  for (const row of [{ Id: first }, { Id: tenth, [name("Parent")]: first }]) {
+    device.device.run(insertInto<string>(MACHINE, row));
+  }
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
+  expect(linksOf([SEAL])).toEqual([[tenth, first, "", ""]]);
+  addOpenRecordRemoteId(tenth, "a0I000000000099EAA"); // a sync has heard of its new id, and will write it down in a moment
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent: SEAL } });
+  expect(linksOf([SEAL, PUMP])).toEqual([
+    ["a0I000000000099EAA", first, "", ""],
+    [SEAL, first, "", ""],
+  ]);
+  const circle = ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: first, Parent: SEAL } });
+  await expect(circle).rejects.toThrow("part of itself");
 });
 
 it("copies a machine with its parts and not what is its own, and the org hears of all", async () => {
@@ -130,6 +146,27 @@ it("shows the tree also to a technician who may not see whose a machine is, and 
   const { ibs } = await ask(GetTopLevelIBs, { accountId: CUSTOMER });
   expect(ibs).toContainEqual(expect.objectContaining({ Id: FILLER }));
   expect(ibs).not.toContainEqual(expect.objectContaining({ Id: PUMP }));
+});
+
+it("shows a customer's machines also to a technician who may not see any place", async () => {
+  device.device.run(`DROP TABLE ${PLACE}`);
+  expect(await ask(FetchToplevelAccounts, undefined)).toContainEqual(expect.objectContaining({ Id: CUSTOMER }));
+  const { ibs, locations } = await ask(GetTopLevelIBs, { accountId: CUSTOMER });
+  expect(ibs).toContainEqual(expect.objectContaining({ Id: FILLER }));
+  expect(locations).toEqual([]);
+  // else no sync would know that it has all places to bring when they may be seen again
+  expect(device.read(`SELECT name FROM sqlite_master WHERE name = '${PLACE}'`)).toEqual([]);
+
+  // what is put to a machine or into a part of a place is where that is, though the tree can't tell
+  const siteOf = ({ Id }: { Id: string }) =>
+    device.read(`SELECT ${name("Site")} AS site FROM ${MACHINE} WHERE Id = '${Id}'`);
+  const [part] = await ask(CreateRecords, {
+    objectName: MACHINE,
+    records: [{ Name: "New", [name("Parent")]: FILLER }],
+  });
+  expect(siteOf(part!)).toEqual([{ site: "a0S000000000002EAA" }]);
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Sub_Location: "a0B000000000001EAA" } });
+  expect(siteOf({ Id: SEAL })).toEqual([{ site: "a0S000000000002EAA" }]);
 });
 
 it("finds all parts of a new machine by each id that it has had", async () => {
@@ -204,7 +241,8 @@ it("gives a machine and its parts the values that the office has named", async (
   mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" });
   const mapping = { targetObjectName: MACHINE, mappingFields };
   const Site = "a0S000000000001EAA";
-  const returned = { ...mapping, name: "RETURNED", mappingFields: [{ targetField: name("Site"), value: Site }] };
+  const last = { targetField: name("Last_Reading"), value: "2026-03-01" };
+  const returned = { ...mapping, name: "RETURNED", mappingFields: [{ targetField: name("Site"), value: Site }, last] };
   const Value = JSON.stringify({ mappings: [{ ...mapping, name: "INSPECTED" }, returned] });
   device.device.run(insertInto("Configuration", { Type: "user", Value }));
   const targetIds = [FILLER, PUMP];
@@ -220,4 +258,24 @@ it("gives a machine and its parts the values that the office has named", async (
   expect(logged().sort()).toEqual([FILLER, PUMP, SEAL]);
   await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "RETURNED", cascade: false });
   expect(linksOf([PUMP, SEAL]).map(([, , site]) => site)).toEqual([Site, Site]); // a part goes where its machine goes
+  const [read] = device.read(`SELECT ${last.targetField} AS time FROM ${MACHINE} WHERE Id = '${PUMP}'`);
+  expect(read).toEqual({ time: "2026-02-28T23:00:00.000+0000" });
+});
+
+it("leaves alone what only the office may change, and says so", async () => {
+  const mappingFields = [
+    { targetField: name("Status"), value: "Inspected" },
+    { targetField: name("Serial_Lot_Number"), value: "SN-1" },
+  ];
+  const mapping = { name: "INSPECTED", targetObjectName: MACHINE, mappingFields };
+  device.device.run(insertInto("Configuration", { Type: "user", Value: JSON.stringify({ mappings: [mapping] }) }));
+  device.device.run(`UPDATE SFObjectDescribe SET object_describe = (SELECT json_set(object_describe, fullkey || '.updateable', json('false'))
+    FROM json_each(object_describe, '$.fields') WHERE value ->> 'name' = '${name("Status")}') WHERE object_name = '${MACHINE}'`);
+  const look = () =>
+    device.read(
+      `SELECT ${name("Status")} AS status, ${name("Serial_Lot_Number")} AS serial FROM ${MACHINE} WHERE Id = '${PUMP}'`,
+    )[0]!;
+  const { status } = look();
+  expect(await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "INSPECTED", cascade: false })).toBe(false);
+  expect(look()).toEqual({ status, serial: "SN-1" });
 });

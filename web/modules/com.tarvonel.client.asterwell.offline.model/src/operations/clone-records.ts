@@ -38,16 +38,20 @@ export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RE
   }
 }
 
-/** What one of them refers to among the others, its copy refers to among the copies. Answers the copies' ids in the same order. */
+/**
+ * What one of them refers to among the others, its copy refers to among the copies. The first copy stands beside its original.
+ * Answers the copies' ids in the same order.
+ */
 async function cloneAll(objectName: string, recordIds: string[]): Promise<string[]> {
   const query = selectFrom<string>(objectName, { Id: recordIds.flatMap(changeLog().allIdsOf) });
   const originals = new Map((await execQuery<StoredRecord>({ query })).map((row) => [currentIdOf(row.Id), row]));
   if (originals.size < recordIds.length) throw new Error("A record that is to be cloned isn't on this device");
   const newIds = new Map(await Promise.all(recordIds.map(async (id) => [id, await newIdFor(objectName)] as const)));
   const fields = objectName === objectOf("IB") ? [...COPIED_AS_NAMED, ...COPIED.map(packageName)] : undefined;
-  const copies = recordIds.map((id) => {
+  const copies = recordIds.map((id, at) => {
     const copied = Object.entries(originals.get(id)!).filter(([name]) => !fields || fields.includes(name));
-    const values = copied.map(([name, value]) => [name, newIds.get(currentIdOf(String(value))) ?? value]);
+    const referTo = (value: unknown) => (at > 0 && newIds.get(currentIdOf(String(value)))) || value;
+    const values = copied.map(([name, value]) => [name, referTo(value)]);
     return { ...(Object.fromEntries(values) as Values), Id: newIds.get(id)! };
   });
   await SyncData.writeRecords(copies.map((values) => ({ objectName, operation: "insert", values })));

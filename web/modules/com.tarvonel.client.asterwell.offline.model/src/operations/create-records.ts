@@ -5,6 +5,7 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { MappedField } from "../configuration.ts";
 import { valuesOf } from "../mapped-values.ts";
+import { withSite } from "../moved-machines.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
 import { readTemplates } from "../stored-configuration.ts";
@@ -20,7 +21,7 @@ export class CreateRecords extends Operation<Name> {
     const describe = await shareDescribe(objectName);
     const created = await Promise.all(
       records.map(async (record) => ({
-        ...record,
+        ...(objectName === objectOf("IB") ? await withSite(record) : record),
         ...(template && valuesOf(mappedFields(template, record[packageName("Product__c")]), describe)),
         Id: await newIdFor(objectName),
       })),

@@ -1,7 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { makeRoomForHiddenFields } from "../hidden-fields.ts";
+import { readCustomers } from "../customers.ts";
+import { makeRoomForHiddenFields, readTree } from "../hidden-fields.ts";
 import type { StoredRecord } from "../records.ts";
 
 /** Reads the customers that have places or machines. */
@@ -9,9 +9,9 @@ export class FetchToplevelAccounts extends Operation<"ASTERWELL.FETCH_TOPLEVEL_A
   protected override async perform(): Promise<StoredRecord[]> {
     await makeRoomForHiddenFields(); // the tree is read after its customers
     const [machines, topLevel] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
-    const owners = `SELECT ${packageName("Company__c")} FROM ${machines} WHERE COALESCE(${topLevel}, '') = ''
+    const owners = `SELECT ${packageName("Company__c")} AS id FROM ${machines} WHERE COALESCE(${topLevel}, '') = ''
       UNION SELECT ${packageName("Account__c")} FROM ${packageName("Site__c")}`;
-    return execQuery<StoredRecord>({ query: `SELECT * FROM Account WHERE Id IN (${owners})` });
+    return readCustomers((await readTree<{ id: string }>(owners)).map(({ id }) => id));
   }
 }
 

@@ -1,7 +1,8 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readCustomers, readNamesOf } from "../customers.ts";
+import { readTree } from "../hidden-fields.ts";
 import { topLevelMachines } from "../machines.ts";
 import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
@@ -24,7 +25,7 @@ export class GetTopLevelIBs extends Operation<Name> {
     );
     const owners = [accountId ?? "", ...valuesOf(ibs, "Company__c"), ...valuesOf(locations, "Account__c")];
     const [accounts, templates, incomplete] = await Promise.all([
-      readStrictly(objectOf("ACCOUNT"), { Id: owners }),
+      readCustomers(owners),
       templatesOf(ibs),
       readRows("SELECT Id FROM ClientSyncLogTransient"),
     ]);
@@ -37,13 +38,10 @@ export class GetTopLevelIBs extends Operation<Name> {
     const ids = new Set(known.map(({ Id }) => Id));
     const machines = new Map(ibs.map((machine) => [machine[packageName("Sub_Location__c")] as string, machine]));
     const missing = [...machines.keys()].filter((id) => id && !ids.has(id));
-    const rows = await readRows(selectFrom("SFRecordName", { Id: missing }));
-    const names = new Map(rows.map(({ Id, Name }) => [Id, Name]));
-    const guessed = missing.map((Id) => {
-      const machine = machines.get(Id)!;
+    const guessed = (await readNamesOf(missing)).map((named) => {
+      const machine = machines.get(named.Id)!;
       return {
-        Id,
-        Name: names.get(Id) ?? null,
+        ...named,
         [packageName("Location__c")]: machine[packageName("Site__c")] ?? null,
         [packageName("Account__c")]: machine[packageName("Company__c")] ?? null,
       };
@@ -83,7 +81,7 @@ async function readUpwards(
 
 /** A tree without its places would look as if there were no machines. */
 function readStrictly(table: string, where: Record<string, string | string[]>): PromiseLike<StoredRecord[]> {
-  return execQuery({ query: selectFrom(table, where) });
+  return readTree(selectFrom(table, where));
 }
 
 /** How products are shown and what new ones begin with; only some machines have a template. */

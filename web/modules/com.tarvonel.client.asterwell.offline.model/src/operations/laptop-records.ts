@@ -26,7 +26,7 @@ export class GetFDAccountsLocations extends Operation<Customers> {
   protected override async perform(): Promise<Answer<Customers>> {
     const accountIds = await valuesOfWorkOrders("Company__c");
     const found = conditionsFor(packageName("Account__c"), accountIds).map((condition) =>
-      new Http().findAll<{ Id: string }>(`SELECT Id FROM ${packageName("Site__c")} WHERE ${condition}`),
+      new Http().findAllowed<{ Id: string }>(`SELECT Id FROM ${packageName("Site__c")} WHERE ${condition}`),
     );
     return { accountIds, locationIds: (await Promise.all(found)).flat().map(({ Id }) => Id) };
   }

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { readTree } from "../hidden-fields.ts";
 import { searchStatement } from "../machine-search.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 
@@ -12,7 +12,7 @@ type Name = "ASTERWELL.SEACH_INSTALLBASE";
 export class SearchInstallBase extends Operation<Name> {
   protected override async perform(question: Ask<Name>): Promise<Answer<Name>> {
     const { fields } = await shareDescribe(objectOf("IB"));
-    return execQuery<StoredRecord>({ query: searchStatement(question, { fields, userId: getUserInfo().UserId }) });
+    return readTree<StoredRecord>(searchStatement(question, { fields, userId: getUserInfo().UserId }));
   }
 
   protected override recover(): Answer<Name> {

@@ -5,7 +5,7 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { belongsToItself } from "../family.ts";
-import { withParts } from "../moved-machines.ts";
+import { withParts, withSite } from "../moved-machines.ts";
 import { objectOf, references, type StoredRecord } from "../records.ts";
 import { changeLog, type Edit, SyncData } from "../utils/sync-data.ts";
 
@@ -16,7 +16,8 @@ export class UpdateIBHierarchy extends Operation<Name> {
   protected override async perform({ objectName, record }: Ask<Name>): Promise<boolean> {
     const { Id, Parent = "", Site = "", Sub_Location = "" } = record;
     const isMachine = objectName === objectOf("IB");
-    const values = { ...references(isMachine ? { Parent, Site, Sub_Location } : { Parent }), Id };
+    const places = references(isMachine ? { Parent, Site, Sub_Location } : { Parent });
+    const values = { ...(isMachine ? await withSite(places) : places), Id };
     if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
     if (await isFixed(objectName, values)) return false;
     const edit: Edit = { objectName, operation: "update", values };

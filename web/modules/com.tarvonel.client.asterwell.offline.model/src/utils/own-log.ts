@@ -14,6 +14,9 @@ import { readCached } from "./own-cache.ts";
 export type LoggedRecord = RowOf<(typeof explorerTables)["ClientSyncLog"]["columns"]>;
 export type LogTable = "ClientSyncLog" | "ClientSyncLogTransient";
 
+/** What a conflict says where others have changed the same record. */
+export const MODIFIED_ONLINE = "Conflict: Record modified online";
+
 let latest = 0;
 
 export function entryIn(table: LogTable, Id: string, ObjectName: string, more: Partial<LoggedRecord> = {}): string {

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import "#modules/com.tarvonel.client.sync/src/upload";
 import { CUSTOMER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
 import { type Org, startOrg } from "#org/org";
@@ -61,6 +62,22 @@ it("sends what both applications type into one record, also while a sync runs", 
   expect(await atOrg(PLACE, fields, `Id = '${Id}'`)).toEqual([typed]);
   expect(device.read(`SELECT ${fields} FROM ${PLACE} WHERE Id = '${Id}'`)).toEqual([typed]);
   expect(unsent()).toEqual([]);
+});
+
+it("asks before an edit on an open page replaces what a sync has brought there since", async () => {
+  const Id = "a0S000000000001EAA";
+  const [asRead] = device.read(`SELECT * FROM ${PLACE} WHERE Id = '${Id}'`) as Values[];
+  await (await Office.open(org)).change(PLACE, { Id, ZAVAZ__City__c: "Bergen" });
+  await device.sync();
+  const type = (values: Values) =>
+    SyncData.writeRecords([{ objectName: PLACE, operation: "update", values: { Id, ...values }, asRead }]);
+  const asked = () => device.read("SELECT Id, error_type FROM ClientSyncConflict");
+  await type({ ZAVAZ__Street__c: "Quay 1" });
+  expect(asked()).toEqual([]);
+  await type({ ZAVAZ__City__c: "Oslo" });
+  expect(asked()).toEqual([{ Id, error_type: "conflict" }]);
+  await device.sync();
+  expect(await atOrg(PLACE, "ZAVAZ__City__c", `Id = '${Id}'`)).toEqual([{ ZAVAZ__City__c: "Bergen" }]);
 });
 
 it("goes on with a new record while the org is giving it an id", async () => {

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { createQueue, KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
@@ -8,6 +9,7 @@ import {
   type StoredRow,
   type UpdatedValues,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { disputed } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/record-names";
 import { DATES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
 import {
@@ -33,6 +35,7 @@ import {
   entryIn,
   fieldsOf,
   type LoggedRecord,
+  MODIFIED_ONLINE,
   markPending,
   openDecision,
   readEntries,
@@ -103,7 +106,7 @@ async function write(given: readonly Edit[]): Promise<void> {
     await refuseSent(planned);
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
     const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
-    await runAsOne([...planned.flatMap(rowStatements), ...entries, markPending()]);
+    await runAsOne([...planned.flatMap(ownDispute), ...planned.flatMap(rowStatements), ...entries, markPending()]);
     void showAtLaptop(planned);
   }
   planned.forEach(tellStatus);
@@ -184,8 +187,14 @@ async function writeWithApplication(planned: readonly Planned[]): Promise<void> 
     insertRecords: changes("insert"),
     updateRecords: changes("update"),
     deleteRecords: changes("delete"),
-    alongside: () => [...planned.flatMap(rowStatements), ...planned.flatMap(incompleteEntry)],
+    alongside: () => [dispute, rowStatements, incompleteEntry].flatMap((statements) => planned.flatMap(statements)),
   });
+}
+
+/** As after an edit on one of the application's pages. */
+function dispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): string[] {
+  if (operation !== "update" || fields.length === 0 || !known) return [];
+  return changeLog().noteDispute({ Id: currentIdOf(Id), objectName, values, known });
 }
 
 /** None when the record was like this already. */
@@ -225,6 +234,25 @@ function incompleteEntry({ objectName, values, isComplete }: Planned): string[] 
   const ids = changeLog().allIdsOf(values.Id);
   const removal = deleteFrom("ClientSyncLogTransient", { Id: ids });
   return isComplete ? [removal] : [removal, entryIn("ClientSyncLogTransient", ids[0]!, objectName)];
+}
+
+/** A sync may have brought what somebody else has typed into the very same fields, while this page kept the technician's words. */
+function ownDispute({ objectName, operation, values, fields, asRead: known }: Planned): string[] {
+  if (operation !== "update" || fields.length === 0 || !known?.["LastModifiedDate"]) return [];
+  const { Id, ...written } = values;
+  const conflict = [
+    changeLog().allIdsOf(Id)[0]!,
+    objectName,
+    "conflict",
+    MODIFIED_ONLINE,
+    new Date().toISOString(),
+    "",
+  ];
+  const technician = "SELECT Value ->> 'UserId' FROM ClientCache WHERE Key = 'UserInfo'";
+  return [
+    `INSERT INTO ClientSyncConflict (Id, ObjectName, Type, Message, CreatedDate, Action) SELECT ${sqlLiteral(conflict)}
+      ${disputed({ Id, objectName, values: written, known })} AND LastModifiedById IS NOT (${technician})`,
+  ];
 }
 
 function ownEntries(

@@ -12,9 +12,11 @@ import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
 import { UNSENT_IDS } from "../own-tables.ts";
 import { sendChanges } from "../upload/changes.ts";
+import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
@@ -35,8 +37,14 @@ export class IncrementalSyncProvider extends SyncProvider {
     await sync.readDescribes();
     await discardRecords(sync);
     await sendNewRecords(sync);
-    await takeDeletions(sync);
+    await takeDeletions(sync, lastSync);
+    await tellOfClosedFields(sync, async (objectName) => {
+      const before = sync.describe(objectName);
+      await sync.leaveOutMissingFields(objectName);
+      return { before, now: sync.describe(objectName) };
+    });
     await sendChanges(sync, lastSync);
+    if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
     sync.IBs = await topmostMachines();
     const providers = await download(sync);
     await this.#restore();

@@ -1,15 +1,21 @@
-import { addedColumns } from "../placement.ts";
+import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hidden-fields";
+import { fetchAllNextTime } from "../all-due.ts";
+import { newFields } from "../placement.ts";
 import { copyOf, dataObjects } from "../sync-run.ts";
 import { RecordNameSyncProvider } from "./record-names.ts";
 
-/** What stands in fields that the office has added, for the records that the device has; and the names of what they refer to. */
+/** What stands in fields that the office has added or shows from now on, for the records that the device has; and the names of what they refer to. */
 export class NewFieldsProvider extends RecordNameSyncProvider {
   protected override readonly messages = {};
   #hasCopies = false;
+  /** Nobody has fetched the places, customers or products that the technician could not see, or to which nothing led. */
+  #isMuchMissing = false;
 
   protected override async perform(): Promise<void> {
     for (const objectName of dataObjects()) {
-      if ((await addedColumns(objectName)).length === 0) continue;
+      const news = await newFields(this.sync, objectName);
+      if (news.length === 0) continue;
+      this.#isMuchMissing ||= fieldsLookedAt(objectName).some(({ name }) => news.includes(name));
       if (!this.#hasCopies) await this.sync.createCopies();
       this.#hasCopies = true;
       await this.downloadByIds(objectName, await this.readStoredIds(objectName));
@@ -18,6 +24,8 @@ export class NewFieldsProvider extends RecordNameSyncProvider {
   }
 
   override cleanup(): string[] {
-    return this.#hasCopies ? [...super.cleanup(), ...dataObjects().map((name) => `DROP TABLE ${copyOf(name)}`)] : [];
+    if (!this.#hasCopies) return [];
+    const copies = dataObjects().map((name) => `DROP TABLE ${copyOf(name)}`);
+    return [...super.cleanup(), ...copies, ...(this.#isMuchMissing ? [fetchAllNextTime] : [])];
   }
 }

@@ -3,7 +3,7 @@ import { ORGS_OWN_FIELDS, type StoredRecord } from "#modules/com.tarvonel.client
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRun } from "../sync-run.ts";
 import { refusedChange } from "./conflicts.ts";
 import { readLeftAlone } from "./left-alone.ts";
@@ -58,7 +58,8 @@ async function send(sync: SyncRun, batch: readonly WaitingChange[], lastSyncTime
     }
     answered = [{ success: false, recId, message: error.explanation }];
   }
-  await SyncData.inTurn(() => runAsOne(answered.flatMap((status) => settling(status, batch))));
+  const settled = answered.flatMap((status) => settling(status, batch));
+  if (settled.length > 0) await SyncData.inTurn(() => runAsOne(settled)); // the rest goes with the next sync
 }
 
 /** What others had changed before the device got the record is nothing to argue about. The org dates to the second. */
@@ -81,8 +82,12 @@ function settling({ success, recId, message }: Status, batch: readonly WaitingCh
   const sent = batch.find(({ Id }) => Id === recId);
   if (!sent) return [];
   if (!success) return [refusedChange(recId, sent.objectName, message ?? "")];
+  const entry = { Id: recId, LastModifiedDate: sent.changedAt };
+  const isAllSent = Object.keys(sent.hidden).length === 0;
   return [
-    deleteFrom<string>("ClientSyncLog", { Id: recId, LastModifiedDate: sent.changedAt }),
+    isAllSent
+      ? deleteFrom<string>("ClientSyncLog", entry)
+      : update<string>("ClientSyncLog", { Fields: JSON.stringify(sent.hidden) }, entry),
     deleteFrom("ClientSyncConflict", { Id: recId }),
   ];
 }

@@ -1,4 +1,5 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/own-log";
 
 /** Writes down what the org has against a record, in place of what it had before. */
 export function refusal(recordId: string, objectName: string, message: string): string {
@@ -9,11 +10,16 @@ export function refusal(recordId: string, objectName: string, message: string): 
 export function refusedChange(recordId: string, objectName: string, message: string): string {
   const common = { Id: recordId, ObjectName: objectName };
   return message === "LMD conflict"
-    ? conflict({ ...common, Type: "conflict", Message: "Conflict: Record modified online", Action: "" })
+    ? conflict({ ...common, Type: "conflict", Message: MODIFIED_ONLINE, Action: "" })
     : conflict({ ...common, Type: "error", Message: message, Action: "CLIENT_OVERRIDE" });
 }
 
-function conflict(values: Record<string, string>): string {
+/** What the technician has decided while this sync was asking the org still counts. */
+function conflict({ Action, ...values }: Record<string, string>): string {
+  const { Id } = values;
   const row = { ...values, CreatedDate: new Date().toISOString() };
-  return `INSERT OR REPLACE INTO ClientSyncConflict (${Object.keys(row)}) VALUES (${sqlLiteral(Object.values(row))})`;
+  const decided = `SELECT Action FROM ClientSyncConflict WHERE Id = ${sqlLiteral(Id!)}
+    AND Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')`;
+  return `INSERT OR REPLACE INTO ClientSyncConflict (${Object.keys(row)}, Action)
+    VALUES (${sqlLiteral(Object.values(row))}, COALESCE((${decided}), ${sqlLiteral(Action!)}))`;
 }

@@ -1,10 +1,15 @@
 import { handOver } from "#modules/com.tarvonel.client.asterwell.offline.model/src/hand-over";
+import { RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/http";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { selectFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
+import { isHidden } from "../describes.ts";
+import { UNSENT_IDS } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { settleNewRecords } from "./new-records.ts";
 import { sentObjects } from "./waiting-changes.ts";
@@ -21,8 +26,10 @@ export async function discardRecords(sync: SyncRun): Promise<void> {
 }
 
 /** Removes what somebody has deleted at the org, with all that waited for it here. */
-export async function takeDeletions(sync: SyncRun): Promise<void> {
+export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<void> {
+  const isToldOf = !isLongAgo(lastSync, sync.http.firstSentAt ?? sync.startedAt);
   for (const objectName of sentObjects()) {
+    if (!isToldOf) await takeUntoldDeletions(sync, objectName);
     const query = `SELECT Id FROM ${objectName} WHERE IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
     const deleted = await sync.http.findAllowed<{ Id: string }>(query, { resource: "queryAll" });
     for (const batch of batchesOf(deleted)) {
@@ -30,5 +37,23 @@ export async function takeDeletions(sync: SyncRun): Promise<void> {
       const rows = await execQuery<{ Id: string }>({ query: known });
       if (rows.length > 0) await deleteRecords(rows.map(({ Id: id }) => ({ id, objectName })));
     }
+  }
+}
+
+/** After a long holiday the org no longer tells of everything: the device asks for what it has. What it refuses to list stays. */
+async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
+  if (isHidden(sync.describe(objectName))) return;
+  const query = `SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS})`;
+  const stored = (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id).filter((id) => !isLocalId(id));
+  const questions = conditionsFor("Id", stored).map((condition) => `SELECT Id FROM ${objectName} WHERE ${condition}`);
+  try {
+    const there = new Set<string>();
+    for (const question of questions) {
+      for (const { Id } of await sync.http.findAll<{ Id: string }>(question, { canBeRefused: true })) there.add(Id);
+    }
+    const gone = stored.filter((id) => !there.has(id));
+    if (gone.length > 0) await deleteRecords(gone.map((id) => ({ id, objectName })));
+  } catch (error) {
+    if (!(error instanceof RequestFailed)) throw error;
   }
 }

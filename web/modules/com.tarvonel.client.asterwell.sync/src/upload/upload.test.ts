@@ -1,11 +1,14 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
+import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
+import { SyncRun } from "../sync-run.ts";
 import { ExplorerDevice } from "../testing/explorer-device.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";
@@ -235,6 +238,26 @@ it("sends the other changes when the org stumbles over one", async () => {
   expect(await atOrg(MACHINE, "Name LIKE 'Number%'")).toMatchObject([{ Name: "Number 0" }, { Name: "Number 2" }]);
 });
 
+it("sends a change again of which the org has said nothing, and keeps what is decided meanwhile", async () => {
+  await make(MACHINE, "a0I_local_5_1", { Name: "Pump", ZAVAZ__Company__c: "nobody" });
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  org.switches.mishaps.push({ kind: "nothing to say", on: "updateRecords", times: 1 });
+  expect((await device.sync({ type: "incremental" })).type).toBe("complete");
+  const { askService } = SyncRun.prototype;
+  const asking = vi.spyOn(SyncRun.prototype, "askService").mockImplementation(async function (
+    this: SyncRun,
+    ...question
+  ) {
+    const answer = await askService.apply(this, question);
+    device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_DELETE'");
+    return answer;
+  } as typeof askService);
+  await device.sync({ type: "incremental" });
+  asking.mockRestore();
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed here" }]);
+  expect(conflicts()).toMatchObject([{ Id: "a0I_local_5_1", Action: "CLIENT_DELETE" }]);
+});
+
 it("sees no conflict where the technician had the others' changes before his eyes", async () => {
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
   await device.sync({ type: "incremental" });
@@ -260,6 +283,22 @@ it("asks about what the technician has changed in the application beside it only
     { Name: "Typed here", ZAVAZ__Status__c: "Retired" },
     { Name: "Typed there" },
   ]);
+});
+
+it("asks before an edit on an open page replaces what a sync has brought there since", async () => {
+  const [asRead] = device.read<StoredRecord>(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`);
+  await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there", ZAVAZ__Status__c: "Retired" });
+  await device.sync({ type: "incremental" });
+  const edit = (values: Record<string, string>) =>
+    SyncData.writeRecords([
+      { objectName: MACHINE, operation: "update", values: { Id: FILLER, ...values }, asRead: asRead as Values },
+    ]);
+  await edit({ ZAVAZ__Serial_Lot_Number__c: "77" });
+  expect(conflicts()).toEqual([]);
+  await edit({ Name: "Typed here" });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict", Action: "" }]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed there" }]);
 });
 
 it("asks about others' changes of a record that a first sync has left alone", async () => {
@@ -323,6 +362,21 @@ it("empties fields at the org, and removes here what is deleted there", async ()
     { ZAVAZ__Date_Installed__c: null, ZAVAZ__Wear__c: null },
   ]);
   expect([...waiting(), ...device.read(`SELECT Id FROM ${MACHINE} WHERE Id = '${part!["Id"]}'`)]).toEqual([]);
+});
+
+it("finds out after a holiday what was deleted longer ago than the org can tell", async () => {
+  const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
+  await (await Office.open(org)).delete(MACHINE, part!["Id"] as string);
+  device.run("UPDATE ClientCache SET Value = '2020-01-01T00:00:00.000Z' WHERE Key = 'LastDataSyncTime'");
+  org.switches.mishaps.push({ kind: "forbidden", on: "queryAll" }); // it tells of none
+  const machines = () => device.read(`SELECT Name FROM ${MACHINE} ORDER BY Name`).map(({ Name }) => Name);
+  org.switches.mishaps.push({ kind: "forbidden", on: `SELECT Id FROM ${MACHINE}` });
+  await device.sync({ type: "incremental" });
+  expect(machines()).toHaveLength(3); // what it refuses to list may be there
+  org.switches.mishaps.pop();
+  device.run("UPDATE ClientCache SET Value = '2020-01-01T00:00:00.000Z' WHERE Key = 'LastDataSyncTime'");
+  await device.sync({ type: "incremental" });
+  expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1001"]);
 });
 
 it("leaves within reach what the technician has typed into parts of a machine that the office has deleted", async () => {

@@ -6,6 +6,7 @@ import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.mo
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 
 export interface WaitingChange {
@@ -15,6 +16,8 @@ export interface WaitingChange {
   changedAt: string;
   /** The changed fields of a known record, each with what stood there before; nothing where all count as changed. */
   before?: FieldValues;
+  /** The same of fields that the office hides now: they wait until the technician may see them again. */
+  hidden: FieldValues;
   record: StoredRecord;
   /** New records to which it refers. */
   localReferences: string[];
@@ -28,22 +31,33 @@ export function sentObjects(): string[] {
   return ["Account", ...["Site__c", "Sub_Location__c", "Installed_Product__c"].map(packageName)];
 }
 
-/** Without what stands below an incomplete record, and changes about which the technician has to decide. */
+/**
+ * Without what stands below an incomplete record, and changes about which the technician has to decide. What he has changed in
+ * records that the office keeps from him now waits until he may see them again: the org would take it and store nothing.
+ */
 export async function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
   const isUndecided = "SELECT Id FROM ClientSyncConflict WHERE Action <> 'CLIENT_OVERRIDE'";
   const entries = await execQuery<LoggedRecord>({
     query: `SELECT * FROM ClientSyncLog WHERE Operation = '${operation}' AND COALESCE(Pending, '') <> 'true'
       ${operation === "update" ? `AND Id NOT IN (${isUndecided})` : ""}`,
   });
-  const found = sentObjects().map(async (objectName) => {
+  const open = sentObjects().filter((objectName) => !isHidden(sync.describe(objectName)));
+  const found = open.map(async (objectName) => {
     const own = new Map(entries.filter((entry) => entry.ObjectName === objectName).map((entry) => [entry.Id, entry]));
     if (own.size === 0) return [];
     const references = sync.describe(objectName).fields.filter(({ type }) => type === "reference");
     const records = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id: [...own.keys()] }) });
-    return records.map((record) => {
+    const seen = new Set(
+      sync.describe(objectName).fields.flatMap((field) => ("updateable" in field ? field.name : [])),
+    );
+    return records.flatMap((record) => {
       const { LastModifiedDate: changedAt, Fields } = own.get(record.Id)!;
-      const before = Fields ? readFields(Fields) : undefined;
-      return { Id: record.Id, objectName, changedAt, before, record, localReferences: localIdsIn(record, references) };
+      const changed = Object.entries(Fields ? readFields(Fields) : {});
+      const hidden = Object.fromEntries(changed.filter(([name]) => !seen.has(name)));
+      const before = Fields ? Object.fromEntries(changed.filter(([name]) => seen.has(name))) : undefined;
+      if (Object.keys(hidden).length > 0 && Object.keys(before!).length === 0) return [];
+      const localReferences = localIdsIn(record, references);
+      return { Id: record.Id, objectName, changedAt, before, hidden, record, localReferences };
     });
   });
   return (await Promise.all(found)).flat();

@@ -29,15 +29,24 @@ export class Actions extends MenuButton<ActionsOptions> {
 
   #offer(): void {
     this.#actions = [...treeActions(this.tree.changes, this.meta), ...officeActions(this.meta, this.tree)];
-    const run = ({ run }: Action) => run(this.tree.getSelectedNode()!);
-    this.setMenuItems(this.#actions.map((action) => ({ text: action.name, handler: () => void run(action) })));
+    this.setMenuItems(this.#actions.map((action) => ({ text: action.name, handler: () => this.#run(action) })));
+    this.#enableFitting(); // the menu may be open
   }
 
-  override onTap(event: Event): boolean {
+  #run({ run }: Action): void {
+    const node = this.tree.getSelectedNode();
+    if (node) void run(node); // a sync may have taken it away while the menu was open
+  }
+
+  #enableFitting(): void {
     const node = this.tree.getSelectedNode();
     for (const [position, entry] of this.entries.entries()) {
       entry.setDisabled(!node || !this.#actions[position]!.fits(node));
     }
+  }
+
+  override onTap(event: Event): boolean {
+    this.#enableFitting();
     return super.onTap(event);
   }
 }

@@ -10,6 +10,7 @@ import { translate, translateWords } from "#modules/com.tarvonel.client.asterwel
 import type { Root as Metamodel } from "../metamodel/root.ts";
 import type { IBTree } from "../ui/ibtree/ib-tree.ts";
 import { saving } from "../ui/saving.ts";
+import { application } from "../ui/screen.ts";
 import type { Action } from "./action.ts";
 import { openAddress } from "./open-address.ts";
 
@@ -33,7 +34,10 @@ function updating({ name, actionType }: ConfiguredAction, tree: IBTree, map?: Fi
       const answer = await confirm({ message: translate("GRLENS001_TAG125"), choices });
       if (!answer) return;
       const question = { targetIds: [id], mapName: map!.name, cascade: answer.cascade };
-      await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), () => tree.readAnew());
+      await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), (isWhole) => {
+        if (!isWhole) application().showQuickMessage("error", "Only the office can change some of these fields.");
+        return tree.readAnew();
+      });
     },
   };
 }

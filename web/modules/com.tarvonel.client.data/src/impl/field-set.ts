@@ -59,6 +59,15 @@ export class FieldSet extends BaseObject {
     );
   }
 
+  /**
+   * Finds the field that a configuration wants to be written. "City__c" and what happens to be a label are no other names
+   * for the package's fields there: they mean a field of the customer's own, which the technician may not see.
+   */
+  getConfiguredField(name: string): Field | undefined {
+    const known = this.fields[name] ?? this.#byLowerCase.get(name.toLowerCase());
+    return known ?? (name.includes("__") ? undefined : this.fields[fullName(name)]);
+  }
+
   getFieldType(field: Field | string): string {
     return this.getField(field)?.type ?? "";
   }

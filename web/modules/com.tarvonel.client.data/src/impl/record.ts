@@ -124,6 +124,10 @@ export class DataRecord extends BaseObject {
     return this.#fields?.getField(field);
   }
 
+  getConfiguredField(name: string): Field | undefined {
+    return this.#fields?.getConfiguredField(name);
+  }
+
   getValue(field: Field | string): unknown {
     return this[this.__field(field).name];
   }

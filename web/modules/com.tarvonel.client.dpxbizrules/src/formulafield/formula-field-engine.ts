@@ -47,7 +47,12 @@ export class FormulaFieldEngine extends BaseObject {
       return types !== undefined && !(field in types) && !Object.hasOwn(record as object, field);
     };
     const reads = (expression: Expression): boolean => {
-      if ("path" in expression) return isHidden(this.#find(expression.path.slice(0, -1)), expression.path.at(-1)!);
+      if ("path" in expression) {
+        const [root, section] = expression.path as [string, string];
+        const members = this.#roots[root] ?? {};
+        if (section in members && members[section] === undefined) return true; // none of its lines
+        return isHidden(this.#find(expression.path.slice(0, -1)), expression.path.at(-1)!);
+      }
       if ("value" in expression) return false;
       const [list, field] = expression.operands;
       const lines = list && "path" in list ? this.#find(list.path) : undefined;

@@ -107,6 +107,16 @@ it("leaves totals alone whose prices the technician may not see", () => {
   expect([response["Total"], response.details!["a1"]!.lines[0]!["Total"], warnings]).toEqual([9, 9, []]);
 });
 
+it("leaves totals alone whose lines the technician may not see", () => {
+  const rules = rulesFor(formulas(["Total", '$SUMOF($D.WO_PARTS,"Price")'], ["Note", "'Seen'"]));
+  for (const section of Object.values(rules)) section.isHidden = section.key === "a1";
+  const request = { rules, data: orderWith({ Total: 9 }, []), fields, pageModel };
+  expect(validator.evaluateFieldUpdateRules(request)).toMatchObject({
+    response: { Total: 9, Note: "Seen" },
+    warnings: [],
+  });
+});
+
 it.each<[string, object, string, string, unknown, unknown]>([
   [
     "a time is the user's, to the minute",
@@ -122,7 +132,7 @@ it.each<[string, object, string, string, unknown, unknown]>([
     { Due: "2026-07-01 23:15:00" },
     "Reminder",
     "$DATEVALUE($D.H.Due)",
-    "2026-07-02",
+    "2026-07-02 00:00",
     "2026-07-01 22:00:00",
   ],
   ["an empty time stays empty", { Due: "" }, "Reminder", "$D.H.Due", "", ""],
@@ -143,11 +153,11 @@ it.each<[string, object, string, string, unknown, unknown]>([
     "Installation",
     "Installation",
   ],
-  ["a 0 that a mapping has brought is 0", { Total: "0" }, "Note", "$IF($EQUAL($D.H.Total,0),1,2)", 1, "1"],
-  ["an empty check box is not ticked", { Urgent: wrap("Urgent", "false") }, "Note", "$IF($D.H.Urgent,1,2)", 2, "2"],
-  ["a ticked one is not 'false'", { Urgent: true }, "Note", "$IF($EQUAL($D.H.Urgent,'false'),1,2)", 2, "2"],
-  ["a 'No' is no tick", { Urgent: "true" }, "Urgent", "'No'", "No", false],
-  ["a number in a text has no noise", {}, "Note", "$MULTIPLY(3,1.1)", 3 * 1.1, "3.3"],
+  ["a 0 that a mapping has brought is 0", { Total: "0" }, "Note", "$IF($EQUAL($D.H.Total,0),1,2)", "1", "1"],
+  ["an empty check box is not ticked", { Urgent: wrap("Urgent", "false") }, "Note", "$IF($D.H.Urgent,1,2)", "2", "2"],
+  ["a ticked one is not 'false'", { Urgent: true }, "Note", "$IF($EQUAL($D.H.Urgent,'false'),1,2)", "2", "2"],
+  ["a 'No' is no tick, also for those that follow", { Urgent: "true" }, "Urgent", "'No'", false, false],
+  ["a number in a text has no noise", {}, "Note", "$MULTIPLY(3,1.1)", "3.3", "3.3"],
 ])("in formulas %s", (_, values, field, formula, found, stored) => {
   const rules = { header: { id: "H", key: "h1", rules: formulas([field, formula]) } };
   const { response } = validator.evaluateFieldUpdateRules({

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR, packageField, unwrap } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
-import { forFormulas, forStorage, isStorable } from "./field-values.ts";
+import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
 import {
   type FieldTypes,
   fixedNameOf,
@@ -16,6 +16,11 @@ declare module "#lib/utils" {
   interface Classes {
     "com.tarvonel.client.dpxbizrules.impl.FieldUpdateRuleValidator": typeof FieldUpdateRuleValidator;
   }
+}
+
+export interface FormulasRequest extends RulesRequest {
+  /** How many the server keeps of a number. */
+  decimalsOf?: (objectName: string, field: string) => number | undefined;
 }
 
 export interface ComputedFields extends Verdicts {
@@ -38,7 +43,8 @@ export class FieldUpdateRuleValidator extends BaseObject {
    * formula fails, or finds a text for a number or a name for a lookup, its field stays as it is; also, without a warning, where
    * the technician may not see what it reads.
    */
-  evaluateFieldUpdateRules({ rules, data, fields, pageModel, recordTypeMaps }: RulesRequest): ComputedFields {
+  evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
+    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf } = request;
     this.#updatableFields = { details: {} };
     const response = pageModel ? copyForFormulas(data, fields, recordTypeMaps ?? {}) : data;
     const engine = new FormulaFieldEngine();
@@ -46,18 +52,19 @@ export class FieldUpdateRuleValidator extends BaseObject {
     let hasFailed = false;
 
     const compute = (record: TransactionRecord, formulas: Formula[]): void => {
-      const types = fields[record.attributes?.type ?? ""];
+      const objectName = record.attributes?.type ?? "";
+      const types = fields[objectName];
       for (const [field, formula] of formulas) {
         if (engine.readsHidden(formula, fields)) continue;
         const value = engine.resolveFormula(formula);
         if (value === record[field]) continue; // a lookup's own name, too
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // which goes by its name
         if ((typeof value === "object" && value) || !isStorable(value, type)) hasFailed = true;
-        else record[field] = value;
+        else record[field] = asReadAgain(value, type, decimalsOf?.(objectName, field));
       }
     };
 
-    const sections: Record<string, TransactionRecord[]> = {};
+    const sections: Record<string, TransactionRecord[] | undefined> = {};
     for (const [key, { lines }] of Object.entries(response.details ?? {})) {
       const section = Object.values(rules).find((each) => each.key === key);
       const formulas = formulasOf(section);
@@ -66,7 +73,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
         engine.addContext({ [aliasOf(section)]: line }, "$D");
         compute(line, formulas);
       }
-      sections[aliasOf(section)] = lines;
+      sections[aliasOf(section)] = section?.isHidden ? undefined : lines;
     }
 
     const formulas = formulasOf(rules["header"]);

@@ -22,6 +22,19 @@ export function isStorable(value: unknown, type = ""): boolean {
   return type === "reference" ? isEmpty(value) || RECORD_ID.test(String(value)) : !wantedBy(type, value);
 }
 
+/** What a formula has found, as formulas see it once it is stored: else a total would differ from the lines that it adds up. */
+export function asReadAgain(value: unknown, type: string | undefined, decimals?: number): unknown {
+  const read = forFormulas(forStorage(value, type), type);
+  return typeof read === "number" && decimals !== undefined ? rounded(read, decimals) : read;
+}
+
+/** As the server does it. */
+function rounded(value: number, decimals: number): number {
+  const [digits, exponent = 0] = Math.abs(value).toString().split("e");
+  const shifted = Math.round(Number(`${digits}e${Number(exponent) + decimals}`));
+  return Math.sign(value) * Number(`${shifted}e${-decimals}`);
+}
+
 /** What a formula has found, as records store it: an unchanged result must not look like a change. */
 export function forStorage(value: unknown, type: string | undefined): unknown {
   if (type === "boolean" && !isEmpty(value)) return isTicked(value);

@@ -45,6 +45,8 @@ export interface RuleSet {
   id?: string;
   /** What the technician calls the section. */
   name?: string;
+  /** The technician may not see such lines: whatever the page has of them says nothing. */
+  isHidden?: boolean;
   rules: RuleEntry[];
 }
 

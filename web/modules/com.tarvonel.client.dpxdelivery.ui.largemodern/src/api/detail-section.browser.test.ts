@@ -128,6 +128,21 @@ it("gives the page what was changed in a line, and nothing else", async () => {
   ]);
 });
 
+it("changes a line in all sections that show it", async () => {
+  const { page, data } = await showLines({ alsoIn: "ALL" });
+  const change = (section: string, price: number) => {
+    const grid = page.down<DetailSection>(`#Detail_${section}`)!;
+    const lines = grid.getSectionModel();
+    lines.setExtendedEditRowBindingContext(grid.getStore().getRange().at(-1) as unknown as LineRow);
+    lines.record.setValueToPath("Price", price);
+    lines.extendedEditPersistBindings();
+    data.readBindings();
+    return ["LINES", "ALL"].map((each) => data.getDetailValueFromPath(`details.${each}`).lines.at(-1)!["Price"]);
+  };
+  expect([change("LINES", 5), change("ALL", 6), change("LINES", 7)]).toEqual([5, 6, 7].map((price) => [price, price]));
+  await expect.element(screen.getByText("7.00").nth(1)).toBeVisible();
+});
+
 it.each([
   ["tablet", [EDIT_LINE], MAY_DELETE, ["Product", "Price", "Billable", "Due", ""], ["Remove Item", "Edit <line>"]],
   ["tablet", [EDIT_LINE], {}, ["Product", "Price", "Billable", "Due", ""], ["Edit <line>"]],

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page as screen, userEvent } from "vitest/browser";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import type { EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -15,6 +15,7 @@ const editor = (page: Page, name: string) =>
 const choices = (...values: string[]) => values.map((value) => ({ value, label: `${value}.` }));
 
 async function choose(field: FieldEditor, label: string): Promise<void> {
+  await userEvent.keyboard("{Shift}"); // technicians take longer: two quick taps would count as one
   await userEvent.click(field.focusElement);
   const option = await vi.waitUntil(() =>
     [...document.querySelectorAll<HTMLElement>("[role=option]")].find(
@@ -72,6 +73,32 @@ it("offers what goes with another field, and brings a choice back when it is pos
   expect(held()).toBe("Noise");
   await choose(type, "");
   expect(purpose.getDisabled()).toBe(true);
+});
+
+it("offers what goes with a new record type, also where a field depends on others that no page shows", async () => {
+  const dependsOn = (controllerName: string, name: string) => ({
+    name,
+    dataType: "picklist",
+    dependentPicklist: true,
+    controllerName,
+    picklistValues: choices("A", "B").map((choice) => ({
+      ...choice,
+      dependendPicklist: [{ fieldAPIName: "Detail", value: "0;1" }],
+    })),
+  });
+  const allows = (picklistName: string, value: string) => [{ picklistName, picklistValues: [{ value }] }];
+  const { page } = await showPage({
+    fields: [{ name: "RecordTypeId", dataType: "reference" }, dependsOn("Area", "Detail")],
+    lines: { fields: [dependsOn("Category", "Area")], records: [] }, // described, but not on the page
+    record: { RecordTypeId: "012F", Area: "A", Detail: "A" },
+    recordTypes: [
+      { recordTypeId: "012F", name: "Field", picklistsForRecordType: allows("Detail", "0") },
+      { recordTypeId: "012D", name: "Depot", picklistsForRecordType: allows("Detail", "1") },
+    ],
+  });
+  await choose(editor(page, "RecordTypeId"), "Depot");
+  await choose(editor(page, "Detail"), "B.");
+  expect(editor(page, "Detail").getValue()).toBe("B");
 });
 
 it("shows in both places of a field what is chosen in the second, also to the field that depends on it", async () => {
@@ -152,11 +179,50 @@ it("takes no value for changed that it only writes in another way", async () => 
   await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
   await expect.poll(() => data.hasUnsavedInput()).toBe(true);
   data.executeBinding(true); // a code snippet has come to its end
+  data.getBindingHash()["RecordTypeId"]!.setValue(""); // a lookup has brought the one that the record has
   data.readBindings(true);
   const stored = ["Skills", "Phone", "Price", "Due", "Start", "Status"].map((name) =>
     storedValue(data.getReferenceValueFromPath(name)),
   );
   expect(stored).toEqual(["A;B;C;Old", "4315550111", 12.5, "2026-06-16", "2026-06-16 08:00:30", "Abandoned"]);
+});
+
+it("leaves an open list as it is when the page reads its record anew, as after a sync", async () => {
+  const { page, data } = await showPage({
+    fields: [{ name: "Skills", dataType: "multipicklist", picklistValues: choices("A", "B", "C") }],
+    record: { Skills: "C" },
+  });
+  await choose(editor(page, "Skills"), "A.");
+  data.executeBinding();
+  await userEvent.click(screen.getByRole("option", { name: "B." }));
+  await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
+  await expect.poll(() => storedValue(data.getHeldValue("Skills"))).toBe("A;B;C");
+});
+
+it("puts nothing back that others change while its list or calendar is open", async () => {
+  const { page, data } = await showPage({
+    fields: [
+      { name: "Skills", dataType: "multipicklist", picklistValues: choices("A", "B", "C") },
+      { name: "Due", dataType: "date" },
+    ],
+    record: { Skills: "C", Due: "2026-01-31" },
+  });
+  const confirm = { Skills: ".klor-multipick-apply-button", Due: ".klor-date-picker .x-main-button" };
+  for (const [name, button] of Object.entries(confirm)) {
+    await userEvent.keyboard("{Shift}");
+    await userEvent.click(editor(page, name).focusElement);
+    const isShown = () => document.querySelector(button)?.checkVisibility();
+    await vi.waitUntil(isShown);
+    data.setValueToPath(name, name === "Due" ? "2026-02-15" : "B");
+    data.executeBinding(true);
+    await userEvent.click(document.querySelector(button)!);
+    await vi.waitUntil(() => !isShown());
+  }
+  data.readBindings();
+  expect(["Skills", "Due"].map((name) => storedValue(data.getReferenceValueFromPath(name)))).toEqual([
+    "B",
+    "2026-02-15",
+  ]);
 });
 
 it("marks what can't be saved until it is mended, and leaves alone what nobody can change", async () => {

@@ -16,6 +16,11 @@ const PADDING = 16;
 const AMOUNT = 108;
 /** Has room for "12/31/2026". A time may stand below it. */
 const DAY = 120;
+/** Has room for "Maintenance" and "Expenses", which would break in the middle below a short heading. */
+const CHOICE = 112;
+
+/** What the values of a type need, however short their heading is. */
+const LEAST: Record<string, number | undefined> = { date: DAY, datetime: DAY, picklist: CHOICE, recordtype: CHOICE };
 
 /** With which field a type is edited; all others are texts. */
 const EDITORS: Record<string, string | undefined> = {
@@ -48,7 +53,7 @@ export class ColumnDefFactory {
       ...headingOf(field),
       ...(isNumber(field)
         ? { align: "right", flex: 1, minWidth: Math.max(AMOUNT, widthOf(field.fieldLabel)) }
-        : { flex: 2, minWidth: Math.max(isDay(field) ? DAY : 0, widthOf(field.fieldLabel)) }),
+        : { flex: 2, minWidth: Math.max(LEAST[field.datatype] ?? 0, widthOf(field.fieldLabel)) }),
       ...(renderer && { renderer }),
       ...column,
     };
@@ -84,10 +89,6 @@ export class ColumnDefFactory {
 
 function headingOf({ fieldLabel, fieldName }: ShownField): Column {
   return { text: fieldLabel, dataIndex: fieldName };
-}
-
-function isDay({ datatype }: ShownField): boolean {
-  return datatype === "date" || datatype === "datetime";
 }
 
 /** Long headings take two lines. */

@@ -36,6 +36,8 @@ interface Lines {
   detail?: object;
   linkedProcesses?: LinkedProcess[];
   records: Record<string, unknown>[];
+  /** The name of a second section that shows the same lines. */
+  alsoIn?: string;
 }
 
 interface Page {
@@ -81,6 +83,7 @@ export async function showPage({ fields = [], sections, lines, record = {}, reco
     () => ({ fields: described, ...more }) as unknown as TransactionDescribe,
   );
   engine.answer("DPXDELIVERY.GET_RECORD_TYPES", () => recordTypes);
+  const aliases = ["LINES", lines?.alsoIn].filter((alias) => alias !== undefined);
   const layout = {
     response: { dpxProcessType: type ?? ("STANDALONE EDIT" as const), stringMap: [] },
     processTitle: "Edit",
@@ -95,7 +98,7 @@ export async function showPage({ fields = [], sections, lines, record = {}, reco
           fields: fields.map(placed),
         })),
       },
-      details: lines ? [layoutOf(lines)] : [],
+      details: lines ? aliases.map((alias) => ({ ...layoutOf(lines), dtlLayoutId: alias })) : [],
     },
   };
   const model = new DPXPageMetaModel(layout, {}, engine);
@@ -107,9 +110,10 @@ export async function showPage({ fields = [], sections, lines, record = {}, reco
   view.add(page);
   viewport().add(view as unknown as Component);
   const pageDataSet = { sobjectinfo: stored(record) };
-  const detailDataSet = [
-    { aliasName: "LINES", pageDataSet: (lines?.records ?? []).map((line) => ({ sobjectinfo: stored(line) })) },
-  ];
+  const detailDataSet = aliases.map((aliasName) => ({
+    aliasName,
+    pageDataSet: (lines?.records ?? []).map((line) => ({ sobjectinfo: stored(line) })),
+  }));
   model.getDataModel().setData(new DPXDeliveryData({ pageDataSet, detailDataSet }), true);
   return { engine, model, data: model.getDataModel(), view, page };
 }

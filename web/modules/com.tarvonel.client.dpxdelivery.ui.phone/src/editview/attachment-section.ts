@@ -8,6 +8,8 @@ import { type AccordionOptions, KLORAccordionPanel, type KLORButton } from "#too
 
 interface Settings extends AccordionOptions {
   view: TransactionView;
+  /** The page is only shown. */
+  readOnly?: boolean;
 }
 
 /** How many files the record has, and the ways to them. */
@@ -49,7 +51,7 @@ class AttachmentSection extends KLORAccordionPanel {
           detailId: this.settings.view.deliveryEngine.fileOwnerId,
           showImages: view === "imageitems",
           showDocuments: view === "documentitems",
-          allowAttachmentDelete: true,
+          allowAttachmentDelete: !this.settings.readOnly,
         },
       });
     return {

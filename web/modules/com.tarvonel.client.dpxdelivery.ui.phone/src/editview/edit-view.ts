@@ -51,7 +51,7 @@ class EditView extends EditPage {
 
   #createFiles(page: DPXPageMetaModel): Item[] {
     if (page.getHeaderMetaModel().getAttachmentsHidden() !== false) return [];
-    return [{ xtype: "dpx.delivery.editattachments", view: this }];
+    return [{ xtype: "dpx.delivery.editattachments", readOnly: page.isDisplayOnly, view: this }];
   }
 
   #createButtons(page: DPXPageMetaModel): Item[] {

@@ -7,6 +7,7 @@ import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offli
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { Resolution } from "../engine/binding.ts";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import { textsHiddenSince } from "../engine/hidden-since.ts";
 
 /** A save as a page asks for it. */
 export interface PageSave extends SaveQuestion {
@@ -45,12 +46,14 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!this.takeInput(save, responder)) return;
     if (!(await this.#resolveLookups(save))) return;
     await save.deliveryEngine.catchUp();
-    if (!this.#computeFields(save, responder) || !this.#checkRules(save, responder)) return;
+    if (!this.#computeFields(save, responder) || !(await this.#checkRules(save, responder))) return;
+    const lost = await textsHiddenSince(save.deliveryEngine.getPageMetaData()!);
     this.complete(save);
     await this.#runEvent("Before Save", save);
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);
     if (!state.error) {
       save.deliveryEngine.draft.forget(); // what follows may take its time, and nothing must be saved twice
+      save.deliveryEngine.tellOfLostTexts(lost);
       const values = save.deliveryEngine.getPageMetaData()?.getComputedValues();
       // the sync that needs it comes after it in any case
       void noteComputedFields({ recordId: state.data.Id, processId: save.additionalInfo.processId, values });
@@ -116,8 +119,8 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     return true;
   }
 
-  #checkRules(save: PageSave, responder: Responds<SaveState>): boolean {
-    const verdicts = save.deliveryEngine.getPageMetaData()!.checkBusinessRules();
+  async #checkRules(save: PageSave, responder: Responds<SaveState>): Promise<boolean> {
+    const verdicts = await save.deliveryEngine.getPageMetaData()!.checkBusinessRules();
     if (!stops(verdicts, save.confirmed)) return true;
     this.#stop("DPXDELIVERY.ADV_VALIDATION_ERROR", save, responder, verdicts);
     return false;

@@ -13,6 +13,8 @@ export interface Editor {
   compositionMetamodel?: { datatype?: string; lookupContext?: string | null };
   /** A picklist refuses values that are not among its choices. */
   forceSelection?: boolean;
+  /** Somebody is choosing, and has the value before their eyes that the field had when they began. */
+  isChoosing?: boolean;
 }
 
 /** Called on the editor. */
@@ -55,6 +57,12 @@ export type Pair = WrappedValue["fieldvalue"] & { isNameSyncData?: boolean; hasV
 /** Lines as grids have them: what is shown stands under the field's name, the pair under the name with "__key". */
 export interface FlatLines {
   lines: FlatLine[];
+}
+
+/** What the technician has confirmed in a line, by field. */
+export interface ChangedLine {
+  Id: string;
+  values: ReadonlyMap<string, Pair>;
 }
 
 export type FlatLine = Record<string, unknown> & Pick<TransactionRecord, "Id">;
@@ -104,12 +112,16 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return this.#shown !== undefined && this.#shown !== this.#held();
   }
 
+  get isChoosing(): boolean {
+    return this.isEdited && Boolean(this.editor?.isChoosing);
+  }
+
   /**
    * Whether the record's value can be shown anew without taking away what somebody has begun to change. To a field without an
    * editor only another value is news: those that depend on it would drop choices that are no longer offered.
    */
   get isOpenToRecord(): boolean {
-    return this.isEdited ? !this.isChanged : this.#isOutdated;
+    return this.isEdited ? !this.isChanged && !this.isChoosing : this.#isOutdated;
   }
 
   /** The record has another value by now, as from a second editor of the same field. */
@@ -232,6 +244,10 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel>
 
   onRecordsDeleted(records: { rowIndex: number }[]): void {
     this.show(records, { type: "DELETED" });
+  }
+
+  onLineChanged(change: ChangedLine): void {
+    this.show(change, { type: "CHANGED" });
   }
 }
 

@@ -32,10 +32,10 @@ export class ComputeAnewExtension extends AbstractExtension {
     if (syncs.getState("HAS_COMPUTED_ANEW")) return; // what the office makes of a result may give another one each time
     const bus = new EventDispatcher();
     await connectRequests(bus);
-    let hasChanged = false;
-    for (const fields of saved) if (await computeAnew(bus, fields)) hasChanged = true;
+    let hasMore = syncs.getState("HAS_SETTLED_RECORDS") ?? false;
+    for (const fields of saved) if (await computeAnew(bus, fields)) hasMore = true;
     // where whole records go up, the server would object to all that others have changed since the sync before
-    if (!hasChanged || !syncs.getState("IsFieldMergeEnabled")) return;
+    if (!hasMore || !syncs.getState("IsFieldMergeEnabled")) return;
     syncs.setState("HAS_COMPUTED_ANEW", true);
     await new Promise<void>((done) => syncs.triggerRecursiveDataSync(done));
   }
@@ -56,7 +56,7 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
     return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
   });
   const formulas = new PageFormulas(withRepeatable(page), Object.fromEntries(await Promise.all(describes)));
-  formulas.compute(data);
+  formulas.compute(data, true); // who has saved the record has agreed that fields of broken formulas stay as they are
   const results = Object.entries(formulas.values ?? {});
   if (results.every(([field, value]) => isSameValue(value, values[field]))) return false;
 

@@ -268,7 +268,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     const page = this.#page;
     if (!page || this.#isLoading) return;
     const isCurrent = this.#begin();
-    const isWanted = () => isCurrent() && !page.getDataModel().hasUnsavedInput();
+    const isWanted = () => isCurrent() && !page.getDataModel().isInUse;
     this.#isOutdated = false;
     try {
       const data = await (reading ?? this.#readPageData(page));
@@ -307,12 +307,13 @@ export class DeliveryEngineImpl extends TellingEngine {
   #readPageData(page: DPXPageMetaModel, refreshData = false): PromiseLike<DPXDeliveryData> {
     const type = page.getProcessType();
     const isChecklist = type === "CHECKLIST";
+    const { savedId } = this.additionalInfo;
     return request(this, type === "CHECKLIST LIST" ? "DPXDELIVERY.GET_TEMPLATEDATA" : "DPXDELIVERY.GET_PAGEDATA", {
       recordId: isChecklist ? this.#sourceRecordId : this.recordId,
-      targetId: this.additionalInfo.savedId ?? (isChecklist ? this.additionalInfo.targetId : undefined),
+      targetId: savedId ?? (isChecklist ? this.additionalInfo.targetId : undefined),
       processId: this.processId,
       qualify: !(isChecklist && this.additionalInfo.qualify === false),
-      refreshData,
+      refreshData: refreshData || Boolean(savedId), // the process has filled the record before, and somebody may have corrected it
       objectNameMap: this.#objectNameMap,
       lookupDisplayFieldMap: this.#lookupDisplayFieldMap,
       layout: page.getRawPageMetaData(),
@@ -332,15 +333,16 @@ export class DeliveryEngineImpl extends TellingEngine {
 
     const input = this.#earlierInput;
     this.#earlierInput = undefined;
-    const incomplete = input ? resumeInput(data, input) : [];
+    const lost = input && resumeInput(data, input, page);
     this.recordId = data.getRawValues().Id;
     this.record = undefined;
     this.#userTrunk = data.getRawData().klorConstants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
     page.getDataModel().setData(data, true);
-    if (input) {
+    if (lost) {
       page.getDataModel().noteChange();
       this.#tellOfOldInput(input);
-      this.#tellOfLostLines(page, incomplete);
+      this.#tellOfLostLines(page, lost.sections);
+      this.tellOfLostTexts(lost.texts);
     }
     this.getEventBus().triggerEvent(new Event("DATA_LOADED", this, page.getDataModel()));
     void this.#runOnLoadEvent(page);
@@ -370,6 +372,13 @@ export class DeliveryEngineImpl extends TellingEngine {
     );
     const titles = shortened.map(({ title }) => `"${escapeMarkup(title)}"`).join(", ");
     this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { sections: titles }), buttons: ["OK"] });
+  }
+
+  tellOfLostTexts(texts: string[]): void {
+    if (texts.length === 0) return;
+    const text = translate("TODO", "The office has taken away the fields in which you had typed this: {{texts}}");
+    const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
+    this.showMessage({ type: "WARN", text: KLOR.string.substitute(text, { texts: quoted }), buttons: ["OK"] });
   }
 
   async #runOnLoadEvent(page: DPXPageMetaModel): Promise<void> {

@@ -45,9 +45,15 @@ export class EditedLine extends BoundRecord {
     for (const binding of this.bindings) binding.persistBinding();
     if (this.#row) {
       for (const [name, pair] of this.#changes) this.section.fill(this.#row, name, pair);
+      this.#share(this.#row.data["Id"]);
       for (const values of [this.#row.data, this.#row.raw]) delete values?.["__new"];
     }
     this.#changes.clear();
+  }
+
+  #share(Id: unknown): void {
+    if (typeof Id !== "string" || this.#changes.size === 0) return;
+    this.section.root.getDataModel().shareLine({ Id, values: this.#changes }, this.section.layoutId);
   }
 
   /** A line also looks to the header. */

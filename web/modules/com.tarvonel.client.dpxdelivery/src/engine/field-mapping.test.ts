@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
+import { AbstractApplication } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -10,6 +11,7 @@ const ROWS = [
   { Target: "Kind", Source: "Family" },
   { Target: "Price", Source: "List_Price", Other: "Standard_Price" },
   { Target: "Contact", Source: "Owner", Other: "Agent" },
+  { Target: "Caller", Source: "Hidden", Other: "Agent" },
   { Target: "Product", Source: "Id" },
   { Target: "Status", Fixed: "Open" },
   { Target: "Site", Fixed: "a0S1", referredName: "Van 1" },
@@ -20,6 +22,7 @@ const ROWS = [
   { Target: "Weight", Source: "Family" },
   { Target: "Promised", Fixed: "24/12/2026" },
   { Target: "Billable", Fixed: "Yes" },
+  { Target: "Author", Fixed: "KLOR.CURRENTUSER" },
 ];
 
 const layout = {
@@ -45,13 +48,16 @@ const layout = {
 
 it("fills fields from a chosen record, as editors and records take them", () => {
   KLOR.OrgNamespace = "ZAVAZ";
+  const getUserInfo = () => ({ UserId: "005", UserName: "Erik Lund" });
+  AbstractApplication.currentApp = Object.assign(new AbstractApplication(), { getUserInfo });
   DatetimeUtil.setTimezoneOffset("+05:00");
   const mappings = new DPXFieldMappingModel(layout);
   const shown = new Map<string, unknown>();
   const stored = new Map<string, unknown>();
-  const binding = (name: string) => ({ setValue: (value: unknown) => void shown.set(name, value) });
+  const binding = (name: string, rank: number) => ({ rank, setValue: (value: unknown) => void shown.set(name, value) });
   const types = {
     Contact: "reference",
+    Caller: "reference",
     Site: "reference",
     Product: "reference",
     Kind: "picklist",
@@ -79,15 +85,20 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Agent: "Bo",
     Agent__key: { key: "003", value: "Bo" },
   };
-  const bindings = { City: binding("City"), Contact: binding("Contact") };
+  const bindings = { City: binding("City", 2), Contact: binding("Contact", 1) };
   mappings.fill({ bindings, types, store: ({ name, pair }) => void stored.set(name, pair) }, "M1", chosen);
 
   const day = DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
   const same = (value: unknown) => ({ key: value, value });
-  expect(Object.fromEntries(shown)).toEqual({ City: "Oslo", Contact: { key: "003", value: "Bo" } });
+  const leadersFirst = [
+    ["Contact", { key: "003", value: "Bo" }],
+    ["City", "Oslo"],
+  ];
+  expect([...shown]).toEqual(leadersFirst);
   expect(Object.fromEntries(stored)).toEqual({
     Kind: same("Pump"),
     Price: same(0),
+    Caller: { key: "003", value: "Bo" },
     Product: { key: "01t1", value: "Pump P-1" },
     Status: same("Open"),
     Site: { key: "a0S1", value: "Van 1" },
@@ -98,6 +109,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Weight: same(""),
     Promised: same(""),
     Billable: same("true"),
+    Author: same("Erik Lund"),
   });
   expect(mappings.getFieldList("M1")).toEqual([
     "BillingCity",
@@ -106,6 +118,8 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     "List_Price",
     "Standard_Price",
     "Owner",
+    "Agent",
+    "Hidden",
     "Agent",
     "Id",
     "Closed",

@@ -27,7 +27,7 @@ export interface MappedField {
 
 /** The record that a choice fills, and the editors that show it. */
 export interface MappingTarget {
-  bindings: Readonly<Record<string, { setValue(value: unknown): void } | undefined>>;
+  bindings: Readonly<Record<string, { readonly rank: number; setValue(value: unknown): void } | undefined>>;
   types: FieldTypes[string];
   /** Takes over what no editor shows. */
   store(field: MappedField): void;
@@ -54,8 +54,11 @@ export class DPXFieldMappingModel extends BaseObject {
     return [...this.#sources(mapId).values()].flatMap(({ fields }) => fields);
   }
 
+  /** The fields that others depend on come first: these would drop what goes only with the new value of those. */
   fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
-    for (const [name, source] of this.#sources(mapId)) {
+    const rankOf = (name: string) => bindings[name]?.rank ?? 0;
+    const leadersFirst = [...this.#sources(mapId)].sort(([one], [other]) => rankOf(one) - rankOf(other));
+    for (const [name, source] of leadersFirst) {
       const type = types[name];
       const isReference = type === "reference";
       const pair = isReference
@@ -89,18 +92,17 @@ function sourcesIn({ objectMap }: FieldMapping): Map<string, Source> {
 
 /** An id may also come from a field that is no reference. */
 function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
-  const [first, ...others] = source.fields;
   const ofTechnician = source.fixed && mappedReference(source.fixed);
   if (ofTechnician) return ofTechnician;
   if (source.referredName) return { key: source.fixed, value: source.referredName };
-  if (!first || !(`${first}__key` in chosen)) return pairOf(valueFrom(chosen, source));
-  const pairs = [first, ...others].map((field) => chosen[`${field}__key`] as Pair | undefined);
-  const { key, value } = pairs.find((pair) => pair?.key) ?? { key: "", value: "" };
+  // the technician may not see the first field: of the next ones, too, the id is wanted and not the name
+  const pairs = source.fields.map((field) => (chosen[`${field}__key`] as Pair | undefined) ?? pairOf(chosen[field]));
+  const { key, value } = pairs.find((pair) => pair.key) ?? pairOf(source.fixed ?? "");
   return { key, value };
 }
 
 function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: string): unknown {
-  if (fixed) return mappedMoment(fixed, type) ?? copiedTo(type, fixed);
+  if (fixed) return copiedTo(type, mappedReference(fixed)?.value ?? mappedMoment(fixed, type) ?? fixed);
   const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
   return copiedTo(type, values.find((value) => !isEmpty(value)) ?? "");
 }

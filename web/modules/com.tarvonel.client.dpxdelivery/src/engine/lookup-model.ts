@@ -7,6 +7,7 @@ import type {
   LookupQuestion,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { Pair } from "./binding.ts";
+import { nameOf } from "./record-names.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 import { storedValue } from "./values.ts";
 
@@ -48,7 +49,7 @@ export class DPXPageLookupModel extends BaseObject {
     const number = ++this.#searches;
     let outcome: LookupAnswer | { error: unknown };
     try {
-      const question = this.#questionFor(search);
+      const question = await this.#questionFor(search);
       outcome = await request(root.getDeliveryEngine(), "DPXDELIVERY.GET_LOOKUPCONFIG", question);
       await root.describeObject(this.field.objectName);
     } catch (error) {
@@ -115,7 +116,8 @@ export class DPXPageLookupModel extends BaseObject {
     return this.field;
   }
 
-  #questionFor({ keyword, searchOperator, bOverrideRelatedLookup, ...others }: Search): LookupQuestion {
+  async #questionFor(search: Search): Promise<LookupQuestion> {
+    const { keyword, searchOperator, bOverrideRelatedLookup, ...others } = search;
     const { field } = this;
     const question: LookupQuestion = {
       ...others,
@@ -129,7 +131,7 @@ export class DPXPageLookupModel extends BaseObject {
     if (bOverrideRelatedLookup !== false || !field.lookupContext) return question;
     const value = field.owner.contextOf(field).record.getHeldValue(field.lookupContext);
     const isByName = field.lookupQueryField === "Name" && typeof value === "object" && value;
-    const context = isByName ? (value as Pair).value : storedValue(value);
+    const context = isByName ? await nameOf(value as Pair) : storedValue(value);
     // as long as the other field is empty, only records without a value are found
     return { ...question, LookupContext: context ?? "", LookupQueryField: field.lookupQueryField };
   }

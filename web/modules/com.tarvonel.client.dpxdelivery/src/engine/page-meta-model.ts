@@ -212,7 +212,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#rules.getComputedValues();
   }
 
-  checkBusinessRules(): Verdicts {
+  checkBusinessRules(): Promise<Verdicts> {
     return this.#rules.checkBusinessRules();
   }
 

@@ -4,6 +4,7 @@ import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import {
+  type ChangedLine,
   DPXPageModelBinding,
   DPXPageModelDetailBinding,
   type FlatLine,
@@ -90,6 +91,11 @@ export class DPXPageModel extends BoundRecord {
     return this.#isChanged || isTyped || sections.some(({ record }) => record.isOpen);
   }
 
+  /** Whether somebody is at work here, even if nothing has come of it yet. */
+  get isInUse(): boolean {
+    return this.hasUnsavedInput() || this.bindings.some((binding) => binding.isChoosing);
+  }
+
   /** The technician has set off something that changes the records in a while. */
   noteChange(): void {
     this.#isChanged = true;
@@ -149,6 +155,14 @@ export class DPXPageModel extends BoundRecord {
   setDetailValueToPath(path: string, { lines }: FlatLines): void {
     const section = this.getReferenceValueFromPath(path) as { lines: TransactionRecord[] } | undefined;
     if (section) updateLines(section.lines, lines);
+  }
+
+  /** Sections may overlap: a line that was changed in one of them changes in all. */
+  shareLine(change: ChangedLine, from: string): void {
+    for (const [alias, { lines }] of Object.entries(this.#data?.getRawValues().details ?? {})) {
+      const isShown = alias !== from && lines.some(({ Id }) => currentIdOf(Id) === currentIdOf(change.Id));
+      if (isShown) this.#sectionAt(`details.${alias}`)?.onLineChanged(change);
+    }
   }
 
   /** Puts what is shown beside what is stored, in place. */

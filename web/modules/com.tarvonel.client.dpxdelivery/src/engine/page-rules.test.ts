@@ -51,7 +51,7 @@ it("changes only what formulas find to be different", async () => {
   expect([Total, details!["DL_WO_EDIT_PARTS"]!.lines[1]!["Total"]]).toEqual([26.5, 6]);
 });
 
-it("rounds what formulas find as the server does", async () => {
+it("rounds what formulas find as the server does, before others add it up", async () => {
   const { data, model } = await openOrder({
     types,
     header: {},
@@ -59,12 +59,15 @@ it("rounds what formulas find as the server does", async () => {
       { Quantity: 1.25, Price: 9.99 },
       { Quantity: 1, Price: 1.005 },
       { Quantity: -1, Price: 2.675 },
+      { Quantity: 0.25, Price: 85.5 },
+      { Quantity: 0.25, Price: 85.5 },
     ],
-    rules: [LINE_TOTAL],
+    rules: [LINE_TOTAL, ORDER_TOTAL],
   });
   model.setData(data);
-  const totals = data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines.map(({ Total }) => Total);
-  expect(totals).toEqual([12.49, 1.01, -2.68]);
+  const { Total: sum, details } = data.getRawValues();
+  const totals = details!["DL_WO_EDIT_PARTS"]!.lines.map(({ Total }) => Total);
+  expect([...totals, sum]).toEqual([12.49, 1.01, -2.68, 21.38, 21.38, 53.58]);
 });
 
 it("changes nothing when a formula fails, until the technician has agreed", async () => {
@@ -95,6 +98,6 @@ it("checks each rule where it belongs", async () => {
   const rules = [limit("WO_PARTS", LINE), limit("Unknown", ORDER, "Field Update Rule")];
   const { page, model, data } = await openOrder({ types, header: { Total: 6 }, parts: [{ Total: 6 }], rules });
   model.setData(data);
-  const { warnings } = page.checkBusinessRules();
+  const { warnings } = await page.checkBusinessRules();
   expect(warnings.map(({ message }) => message)).toEqual(["Too many", "Parts: Too many"]);
 });

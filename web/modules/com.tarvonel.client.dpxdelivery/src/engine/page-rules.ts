@@ -19,7 +19,10 @@ import type {
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
+import { withNames } from "./record-names.ts";
 import { isSameValue, storedValue } from "./values.ts";
 
 /** The rules of an open page: what its records must not be like, and the formulas that fill some of their fields. */
@@ -54,11 +57,13 @@ export class PageRules {
     return this.#formulas.fields;
   }
 
-  checkBusinessRules(): Verdicts {
+  async checkBusinessRules(): Promise<Verdicts> {
     const pageModel = this.page.getDataModel().getData()!;
+    const layout = this.page.getRawPageMetaData();
+    const rules = ruleSets(layout.page, isBusinessRule);
     return new BusinessRuleValidator().evaluateBusinessRules({
-      rules: ruleSets(this.page.getRawPageMetaData().page, isBusinessRule),
-      data: pageModel.getRawValues(),
+      rules,
+      data: await withNames(pageModel.getRawValues(), layout, fieldsIn(rules)),
       fields: this.page.getFieldTypes(),
       pageModel,
       recordTypeMaps: this.page.getRecordTypeMaps(),
@@ -89,7 +94,10 @@ export class PageFormulas {
     const fields = fieldTypesOf(this.objects);
     const described = Object.entries(this.objects);
     const recordTypeMaps = Object.fromEntries(described.map(([name, object]) => [name, object?.recordTypeInfos]));
-    const request = { rules, data, fields, pageModel, recordTypeMaps };
+    // else each save would find another value in the record than the server keeps, and send it again
+    const decimalsOf = (objectName: string, field: string) =>
+      this.objects[objectName]?.fields.find(({ name }) => name === field)?.scale;
+    const request = { rules, data, fields, pageModel, recordTypeMaps, decimalsOf };
     const { response, errors, warnings } = this.#validator.evaluateFieldUpdateRules(request);
     if (errors.length === 0 && (warnings.length === 0 || isConfirmed)) this.#takeOver(data, response, fields);
     return { errors, warnings };
@@ -114,10 +122,7 @@ export class PageFormulas {
       const type = types[objectName]?.[field];
       // once a year an hour comes twice: a time that a formula only hands on would move to the first of them
       if (type === "datetime" && computed[field] === forFormulas(unwrap(record[field]), type)) continue;
-      const result = rounded(
-        results[field],
-        this.objects[objectName]?.fields.find(({ name }) => name === field)?.scale,
-      );
+      const result = results[field];
       const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
       const held = fieldvalue ? [fieldvalue.key, fieldvalue.value] : [record[field]];
       if (held.some((value) => isSameValue(value, result, type))) continue;
@@ -137,25 +142,28 @@ export function fieldTypesOf(objects: Readonly<Record<string, TransactionDescrib
   );
 }
 
-/** As the server stores it: else each save would find another value in the record, and send it again. */
-function rounded(value: unknown, decimals?: number): unknown {
-  if (typeof value !== "number" || decimals === undefined) return value;
-  const [digits, exponent = 0] = Math.abs(value).toString().split("e");
-  const shifted = Math.round(Number(`${digits}e${Number(exponent) + decimals}`));
-  return Math.sign(value) * Number(`${shifted}e${-decimals}`);
-}
-
 /** The rules of one kind, each where it belongs. */
 function ruleSets({ header, details, businessRules = [] }: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
   const sets: RuleSets & Record<"header", RuleSet> = {
     header: { key: "", id: packageField(header.headerLayout, "Page_Layout_ID__c"), rules: [] },
   };
+  const hasObjects = Boolean(getIdForTable(objectNameIn(header.headerLayout))); // only a device has
   for (const { dtlLayoutId, DetailLayout } of details) {
     const id = packageField(DetailLayout, "Page_Layout_ID__c")!;
-    sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), rules: [] };
+    const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // be it since the page was opened
+    sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), isHidden, rules: [] };
   }
   for (const rule of businessRules.filter(isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
   return sets;
+}
+
+/** What the conditions of rules compare. */
+function fieldsIn(sets: RuleSets): Set<string> {
+  const conditions = Object.values(sets).flatMap(({ rules }) =>
+    rules.flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails),
+  );
+  const names = conditions.flatMap((each) => [packageField(each, "Field_Name__c"), packageField(each, "Operand__c")]);
+  return new Set(names.map(String));
 }
 
 /** A rule may be of both kinds. */

@@ -26,9 +26,12 @@ export class DPXPagePicklistField extends DPXPageField {
     return Boolean(this.controllingPicklist);
   }
 
-  /** A field that depends on another one hears of a new record type from that. */
+  /** A field that depends on another one hears of a new record type from that, if the page knows it. */
   override resolveDependencies(): void {
-    this.follow(this.owner.getFieldInfo(this.controllingPicklist ?? Constants.RECORD_TYPE_ID));
+    const leaders = [this.controllingPicklist, Constants.RECORD_TYPE_ID].map((name) =>
+      this.owner.getFieldInfo(name ?? ""),
+    );
+    this.follow(leaders.find((leader) => leader));
   }
 
   /** Begins with the empty choice. A dependent field offers what goes with the given change of the other one. */

@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
+import { type DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type {
   DeletedLine,
   DPXDeliveryData,
@@ -11,7 +11,12 @@ import {
   storedPart,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
+import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/lost-texts";
 import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/row-as-read";
+import {
+  getIdForTable,
+  getTableForId,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DPXPageDetail } from "./page-detail.ts";
@@ -29,6 +34,8 @@ export interface UnsavedInput {
   header: ChangedRecord;
   /** By section. */
   lines: Record<string, ChangedRecord[]>;
+  /** By section: the field of its lines that points to the header. */
+  parentFields?: Record<string, string>;
   deleted: DeletedLine[];
 }
 
@@ -58,6 +65,9 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
     savedId: page.getDeliveryEngine().additionalInfo.savedId,
     header: changesOf(open ? header : { ...header, ...elsewhere }, computed),
     lines: Object.fromEntries(lines),
+    parentFields: Object.fromEntries(
+      page.getRawPageMetaData().response.stringMap.flatMap(({ key, value }) => (key in details ? [[key, value]] : [])),
+    ),
     deleted: data.getDeletedRecords(),
   };
 }
@@ -74,17 +84,41 @@ function changesOf(record: TransactionRecord, computed: object = {}): ChangedRec
   };
 }
 
-/**
- * Puts the input into the records of a page that has been opened again. Answers the sections that no longer have a line in
- * which something was changed.
- */
-export function resumeInput(page: DPXDeliveryData, { header, lines, deleted }: UnsavedInput): string[] {
-  const record = page.getRawValues();
+/** What somebody can write down again who has no such page any more. */
+export function textsIn({ header, lines }: UnsavedInput): string[] {
+  const records = [header, ...Object.values(lines).flat()];
+  return records.flatMap(({ values, before }) => lostTexts(values, Object.keys(before ?? values), () => false));
+}
+
+/** What has no place on the page any more. */
+export interface LostInput {
+  /** Those that no longer have a line in which something was changed. */
+  sections: string[];
+  /** What was typed in fields that the office has hidden or renamed. */
+  texts: string[];
+}
+
+/** Puts the input into the records of a page that has been opened again. */
+export function resumeInput(
+  data: DPXDeliveryData,
+  { header, lines, parentFields = {}, deleted }: UnsavedInput,
+  page: DPXPageMetaModel,
+): LostInput {
+  const record = data.getRawValues();
   const incomplete = new Set<string>();
+  const made = [record, ...linesOf(record)];
+  const texts = [header, ...Object.values(lines).flat()].flatMap(({ values, before }) => {
+    const objectName = values.attributes?.type ?? getTableForId(values.Id) ?? "";
+    if (!page.getObjectInfo(objectName) && getIdForTable(objectName)) return []; // its section is no longer on the page
+    const hasField = (name: string) => Boolean(page.getFieldInfoFromName(objectName, name));
+    // mappings also fill fields that the technician has never seen
+    const isMapped = (name: string) => made.some((each) => unwrap(each[name]) === unwrap(values[name]));
+    return lostTexts(values, Object.keys(before ?? values), (name) => hasField(name) || isMapped(name));
+  });
   putBack(record, header);
   for (const [alias, changed] of Object.entries(lines)) {
     const section = record.details?.[alias];
-    if (!section) continue; // the office has taken it off the page
+    if (!section) continue;
     // a page that makes lines out of others has just made them anew
     section.lines = section.lines.filter((line) => knownRow(line as RecordData));
     for (const line of changed) {
@@ -96,9 +130,43 @@ export function resumeInput(page: DPXDeliveryData, { header, lines, deleted }: U
   }
   for (const { alias, id } of deleted) {
     const found = lineIn(record.details?.[alias]?.lines, id);
-    if (found) page.deleteDetailRecords([{ rowIndex: record.details![alias]!.lines.indexOf(found) }], alias);
+    if (found) data.deleteDetailRecords([{ rowIndex: record.details![alias]!.lines.indexOf(found) }], alias);
   }
-  return [...incomplete];
+  for (const [alias, parentField] of Object.entries(parentFields)) {
+    const [changed, removed] = [lines[alias] ?? [], deleted.filter((line) => line.alias === alias)];
+    if (record.details?.[alias] || changed.length + removed.length === 0) continue;
+    keepUnseen(data, alias, changed, removed);
+    const { response } = page.getRawPageMetaData();
+    if (!response.stringMap.some(({ key }) => key === alias))
+      response.stringMap.push({ key: alias, value: parentField });
+  }
+  return { sections: [...incomplete], texts };
+}
+
+/** The office has taken the section off the page. What was done in it is saved with the rest, like fields that no page shows. */
+function keepUnseen(data: DPXDeliveryData, alias: string, changed: ChangedRecord[], removed: DeletedLine[]): void {
+  const record = data.getRawValues();
+  const unseen: TransactionRecord[] = [];
+  for (const line of changed) {
+    const { Id, attributes } = line.values;
+    const type = attributes?.type ?? getTableForId(Id);
+    const shown = lineIn(linesOf(record), Id);
+    if (shown) putBack(shown, line);
+    else if (!type || !getIdForTable(type))
+      continue; // hidden from the technician altogether
+    else if (!line.before) unseen.push(line.values);
+    else {
+      const stored: TransactionRecord = { Id, attributes: { type, url: "TODO" } };
+      rememberRow(stored as DataRecord, { Id, ...line.before } as StoredRow);
+      unseen.push(Object.assign(stored, line.values));
+    }
+  }
+  record.details = { ...record.details, [alias]: { lines: unseen } };
+  data.getDeletedRecords().push(...removed.filter(({ id }) => getTableForId(id)));
+}
+
+function linesOf({ details = {} }: TransactionRecord): TransactionRecord[] {
+  return Object.values(details).flatMap((section) => section.lines);
 }
 
 function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord | undefined {

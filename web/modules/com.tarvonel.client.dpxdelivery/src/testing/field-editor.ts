@@ -13,6 +13,8 @@ import {
 export class FieldEditor<Field extends DPXPageField = DPXPageField> {
   /** In the form in which the page takes it. */
   value: unknown;
+  /** Its list or calendar is open. */
+  isChoosing = false;
 
   constructor(readonly compositionMetamodel: Field) {
     compositionMetamodel.createBinding(

@@ -153,7 +153,7 @@ export class CreateEventView extends View {
       this.done({ refreshEvents: true });
       return;
     }
-    const text = escapeMarkup(answer.error ?? "");
+    const text = escapeMarkup(translate("TODO", answer.error ?? ""));
     this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
   }
 

@@ -1,5 +1,6 @@
 import { escapeMarkup, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { translate } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { userNow } from "#toolkit/calendar/days";
@@ -87,7 +88,10 @@ export abstract class CalendarView extends View {
   async showOutcome(change: Outcome<EventFailure | undefined>): Promise<void> {
     this.blockApplication();
     const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
-    if (failure) this.application.showMessage({ type: "ERROR", text: escapeMarkup(failure.error), buttons: ["OK"] });
+    if (failure) {
+      const text = escapeMarkup(translate("TODO", failure.error));
+      this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
+    }
     if (this.isDestroyed) return;
     this.onUpdateDateCompleted();
     this.unblockApplication();

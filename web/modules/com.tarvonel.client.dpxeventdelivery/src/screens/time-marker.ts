@@ -27,6 +27,7 @@ export class TimeMarker {
   /** Puts the line where it belongs, if today is shown, and brings it into view if wanted. */
   show(isWanted = false): void {
     this.stop();
+    if (this.calendar.isDestroyed) return;
     const { view } = this.calendar;
     if (!view.rendered) {
       view.on("painted", () => this.show(isWanted), undefined, { single: true });

@@ -38,9 +38,8 @@ function byName(fields: readonly FieldDescription[]): FieldDescriptions {
 
 function withReferences(fields: FieldDescriptions, objects: ReadonlyMap<string, FieldDescriptions>): FieldDescriptions {
   const extended = Object.entries(fields).map(([name, field]) => {
-    const referred = isReference(field) ? [field.referenceTo].flat() : [];
-    const found = referred.find((object) => objects.has(object ?? ""));
-    return [name, found ? { ...field, ...objects.get(found) } : field] as const;
+    const referred = isReference(field) ? [field.referenceTo].flat() : []; // an event's may be an order or an account
+    return [name, Object.assign({ ...field }, ...referred.map((object) => objects.get(object ?? "")))] as const;
   });
   return Object.fromEntries(extended);
 }

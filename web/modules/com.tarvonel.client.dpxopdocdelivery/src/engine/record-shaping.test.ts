@@ -23,7 +23,7 @@ const objects: [string, Partial<ObjectDescribe>][] = Object.entries({
   Line: [
     field("Id"),
     field("Kinds", kinds),
-    field("Product", { dataType: "reference", referenceTo: ["Unknown", "Product"] }),
+    field("Product", { dataType: "reference", referenceTo: ["Unknown", "User", "Product"] }),
     field("Spare", { dataType: "reference", referenceTo: ["Product"] }),
     field("Team", { dataType: "reference", referenceTo: ["Team"] }), // an object that the device doesn't have
     field("Secret", { accessible: false }),

@@ -1,7 +1,10 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageField } from "#lib/utils";
+import { Constants } from "../constants.ts";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import type { JSExpressionEngine } from "../engine/js-expression-engine.ts";
 import { asMarkup } from "../engine/safe-markup.ts";
+import { DPXOPDOCUtils } from "../utils.ts";
 import { isRecord, textOf } from "./values.ts";
 
 /** A checklist as it is stored with its answers: what belongs to a page of questions. */
@@ -25,7 +28,8 @@ const SEVERAL = ["multi-select picklist", "checkbox"];
 const WRAP = "word-wrap:break-word";
 
 /** A table of the questions and their answers, section by section. */
-export function writeChecklist(engine: DeliveryEngineImpl, answersText: unknown, checklistText: unknown): string {
+export function writeChecklist(jsee: JSExpressionEngine, answersText: unknown, checklistText: unknown): string {
+  const engine = jsee.owner;
   const answers = KLOR.toObject<Record<string, unknown>>(answersText);
   const { page, processTitle } = KLOR.toObject<Checklist>(checklistText);
   const title = `${word(engine, "DPX004_TAG009", "Checklist result for")} ${page.processTitle || processTitle || ""}`;
@@ -33,7 +37,7 @@ export function writeChecklist(engine: DeliveryEngineImpl, answersText: unknown,
     const name = `${word(engine, "DPX004_TAG010", "Section")}-${packageField(sectionDetail, "Title__c") ?? ""}`;
     const questions = (fields ?? []).flatMap(({ fieldDetail }) => questionIn(fieldDetail) ?? []);
     return `<tr><td align="left" bgcolor="#6E6E6E" style="${WRAP}"><b style="color:#FFFFFF">${asMarkup(name)}</b></td></tr>
-<tr><td style="${WRAP}">${TABLE}${headings(engine)}${questions.map((question) => row(engine, question, answers)).join("")}</table></td></tr>`;
+<tr><td style="${WRAP}">${TABLE}${headings(engine)}${questions.map((question) => row(jsee, question, answers)).join("")}</table></td></tr>`;
   });
   return `${TABLE}<tr><th align="left" bgcolor="#BDBDBD"><b>${asMarkup(title)}</b></th></tr>${sections.join("")}</table>`;
 }
@@ -50,20 +54,27 @@ function headings(engine: DeliveryEngineImpl): string {
   return `<tr>${heading(question)}${heading(answer, ' width="45%"')}</tr>`;
 }
 
-function row(engine: DeliveryEngineImpl, question: Question, answers: Record<string, unknown>): string {
+function row(jsee: JSExpressionEngine, question: Question, answers: Record<string, unknown>): string {
   const answer = answers[question.questionID] ?? ""; // a zero is an answer, too
-  const cells = [question.question, answer === "" ? "" : readable(engine, answer, question.responseType)];
+  const cells = [question.question, answer === "" ? "" : readable(jsee, answer, question.responseType)];
   return `<tr>${cells.map((text) => `<td align="left" width="50%" style="${WRAP}">${asMarkup(text)}</td>`).join("")}</tr>`;
 }
 
-function readable(engine: DeliveryEngineImpl, answer: unknown, responseType?: string | null): string {
-  const { date, time } = engine.getDisplayFormats();
+function readable(jsee: JSExpressionEngine, answer: unknown, responseType?: string | null): string {
+  const { date, time } = jsee.owner.getDisplayFormats();
   const kind = responseType?.toLowerCase() ?? "";
   if (kind === "datetime") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), `${date} ${time}`);
   if (kind === "date") return DatetimeUtil.getFormattedDatetime(onUsersClock(textOf(answer)), date);
+  if (kind === "number") return withDecimalSign(jsee, textOf(answer));
   if (Array.isArray(answer)) return answer.map(textOf).join(", ");
   if (SEVERAL.includes(kind)) return textOf(answer).replaceAll(";", ", ");
   return textOf(isRecord(answer) ? (answer["fieldvalue"] as { value?: unknown }).value : answer);
+}
+
+/** In groups of three, the digits of a year or a serial number would be hard to read. */
+function withDecimalSign(jsee: JSExpressionEngine, digits: string): string {
+  const separators = DPXOPDOCUtils.localeInfo.get(textOf(jsee.getProperty(Constants.LOCALE)));
+  return digits.replace(".", separators?.decimal ?? ".");
 }
 
 /** A day without a time is the same day everywhere. */

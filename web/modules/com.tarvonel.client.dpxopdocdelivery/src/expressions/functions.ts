@@ -1,4 +1,5 @@
 /** What expressions can call: `$F.IF(…)`, or `$IF(…)`. A function that throws leaves the place in the document empty. */
+import { isEmpty } from "#lib/utils";
 import { Constants } from "../constants.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "../engine/js-expression-engine.ts";
 import { DPXOPDOCUtils } from "../utils.ts";
@@ -37,7 +38,7 @@ const functions = new Map<string, TemplateFunction>(
     ROUND: (_, value, places) => round(numberOf(value), 10 ** numberOf(places)),
     SIGNATURE: ({ jsee }, ...place) => writeSignature(jsee.owner, ...place),
     SNUMBER: ({ jsee }, record, field, scale) => numberIn(jsee, record, textOf(field), scale),
-    CHECKLIST: ({ jsee }, answers, checklist) => writeChecklist(jsee.owner, answers, checklist),
+    CHECKLIST: ({ jsee }, answers, checklist) => writeChecklist(jsee, answers, checklist),
   } satisfies Record<string, TemplateFunction>),
 );
 
@@ -77,10 +78,13 @@ function sumOf(jsee: JSExpressionEngine, records: unknown, field: string): strin
   }
   const describe = records.length > 0 ? jsee.describeOf(memberOf(records[0], "aliasName"), field) : undefined;
   const isPicklist = /^(multi)?picklist$/.test(String(describe?.["dataType"]));
-  const total = records.reduce<number>((sum, record) => {
-    const value = memberOf(record, field);
-    return sum + (leadingNumber(isPicklist ? memberOf(value, "value") : value) || 0);
-  }, 0);
+  const values = records.map((record) => memberOf(record, field));
+  // what the technician may not see is empty, and no customer should sign that it comes to 0
+  if (!describe && values.length > 0 && values.every(isEmpty)) return "";
+  const total = values.reduce<number>(
+    (sum, value) => sum + (leadingNumber(isPicklist ? memberOf(value, "value") : value) || 0),
+    0,
+  );
   return describe ? fixed(total, describe["scale"]) : total;
 }
 

@@ -1,4 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { NUMBER_TYPES } from "#lib/utils";
+import { numberFormat } from "#toolkit/fields/number-format";
 import type { DPXSearchDetailFieldMetaModel } from "../engine.ts";
 import { translate } from "./translate.ts";
 
@@ -8,5 +10,7 @@ export function readable(field: DPXSearchDetailFieldMetaModel, value: string): s
   const { displayType } = field;
   if (displayType === "DATE") return DatetimeUtil.getFormattedDatetime(value, DatetimeUtil.getDefaultDateFormat());
   if (displayType === "DATETIME") return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(value));
+  // in groups of three, a year or a serial number would be hard to read
+  if (NUMBER_TYPES.includes(displayType.toLowerCase())) return value.replace(".", numberFormat.decimal);
   return field.labelOf(value);
 }

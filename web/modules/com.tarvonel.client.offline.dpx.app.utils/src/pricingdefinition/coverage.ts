@@ -15,6 +15,8 @@ declare module "#lib/utils" {
     Service_Contract__c: string | null;
     Entitled_By_Service__c: string | null;
     Entitled_Within_Threshold__c: string | null;
+    Work_Detail__c: string | null;
+    Inactive_Date__c: string | null;
   }
 }
 
@@ -29,7 +31,7 @@ const NOTHING: Coverage = { entries: [], parts: [], labour: [], expressions: [] 
 
 export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   const isActive = "ZAVAZ__Service_Order__c IN (?) AND ZAVAZ__Inactive_Date__c = ''";
-  const [entitlement] = await select(selections.entitlement, isActive, [order.ids]);
+  const entitlement = entitlementOf(await select(selections.entitlement, isActive, [order.ids]));
   const warranty = packageField(entitlement, "Warranty__c");
   if (warranty) {
     const data = await select(selections.warranty, "Id = ?", [warranty]);
@@ -47,6 +49,14 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   if (!contract) return { ...NOTHING, entries: [definition] };
   if (inCurrency.length === 0) setPackageField(contract, "Default_Travel_Price__c", null);
   return { entries: [definition, ...terms.entries], ...(await findBooks(contract)), expressions: terms.expressions };
+}
+
+/** The first that holds for the whole work order, and not for one of its products only. */
+function entitlementOf(found: Selected<"entitlement">[]): Selected<"entitlement"> | undefined {
+  const ofOrder = found.filter((each) => !packageField(each, "Work_Detail__c"));
+  const [first, ...others] = ofOrder.length > 0 ? ofOrder : found;
+  // where the office hides which ones are over, the last one is still on
+  return packageField(first, "Inactive_Date__c") === undefined ? (others.at(-1) ?? first) : first;
 }
 
 /** What a contract says of prices. */

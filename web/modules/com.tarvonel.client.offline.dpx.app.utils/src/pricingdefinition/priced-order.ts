@@ -17,6 +17,8 @@ export interface PricedOrder {
   serviced: SqlValue[];
   /** What each line on the page belongs to: the line of a serviced product, or nothing. */
   owners: Map<string, string>;
+  /** Lines that the technician has deleted on the page. */
+  deleted: string[];
 }
 
 export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): PricedOrder {
@@ -39,10 +41,13 @@ export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): Price
     serviced: named("Product__c", labour).flatMap((product) => product || orderProduct || []),
     owners: new Map(
       lines.flatMap((line) => {
-        const [lineId, owner] = ["Id", packageName("Work_Detail__c")].map((name) => storedValue(line, name));
-        return lineId && owner !== null ? [[currentIdOf(String(lineId)), currentIdOf(String(owner))]] : [];
+        const lineId = storedValue(line, "Id");
+        const owner = line.find((field) => field?.key === packageName("Work_Detail__c"))?.value;
+        // null where the technician has just taken the line from its product
+        return lineId && owner !== undefined ? [[currentIdOf(String(lineId)), currentIdOf(String(owner ?? ""))]] : [];
       }),
     ),
+    deleted: (detailRecords ?? []).flatMap((section) => (section?.deleteRecID ?? []).map(currentIdOf)),
   };
 }
 

@@ -4,7 +4,10 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import type { Selection } from "./selections.ts";
 
 /** How rows say that they still hold. */
-const IS_ACTIVE = /ZAVAZ__(Active__c = 'true'|Inactive_Date__c = '')/;
+const IS_ACTIVE = /(IsActive|ZAVAZ__Active__c) = 'true'|ZAVAZ__Inactive_Date__c = ''/;
+
+/** What a rate is for. Without it, an hourly one would be charged once. */
+const DECISIVE = ["ZAVAZ__Unit__c", "ZAVAZ__Rate_Type__c"];
 
 /** One for each "?"; a list stands for any of its values. */
 type Values = readonly (SqlValue | readonly SqlValue[])[];
@@ -21,8 +24,9 @@ export async function select<Selected extends object>(
   try {
     return await ask<Selected>(queryFor(columns.join(", ")), asked);
   } catch {
-    // fields that the office hides from technicians have no column here, and count as empty
-    return read<Selected>(queryFor("*"), asked);
+    // fields that the office hides from technicians have no column here; most count as empty
+    const needed = columns.filter((column) => DECISIVE.includes(column));
+    return read<Selected>(queryFor(["*", ...needed].join(", ")), asked);
   }
 }
 

@@ -41,6 +41,8 @@ export const selections = {
     "ZAVAZ__Service_Contract__c",
     "ZAVAZ__Entitled_By_Service__c",
     "ZAVAZ__Entitled_Within_Threshold__c",
+    "ZAVAZ__Work_Detail__c",
+    "ZAVAZ__Inactive_Date__c",
   ]),
   warranty: from("ZAVAZ__Warranty__c", [
     "Id",

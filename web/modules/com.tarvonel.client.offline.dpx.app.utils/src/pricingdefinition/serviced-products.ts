@@ -46,14 +46,17 @@ export async function coverServicedProducts(
   const linesOf = await readLines(order, products);
   const contracts = contractsOf(products, order.currency, linesOf);
   const [definitions, prices, warranties] = await Promise.all([
-    readDefinitions(products, contracts, profile),
+    readDefinitions(order, products, contracts, profile),
     readAgreedPrices(contracts, wanted),
     readWarranties(products, linesOf),
   ]);
   return [...markEntitled(products), ...prices.special, ...definitions, ...prices.books, ...warranties];
 }
 
-async function readServicedProducts({ ids }: PricedOrder, { recordTypes }: Profile): Promise<ServicedProduct[]> {
+async function readServicedProducts(
+  { ids, deleted }: PricedOrder,
+  { recordTypes }: Profile,
+): Promise<ServicedProduct[]> {
   const recordType = recordTypes.get("Products Serviced");
   if (!recordType) return [];
   // all columns, since not every org has one for the currency, nor shows technicians the others
@@ -61,7 +64,8 @@ async function readServicedProducts({ ids }: PricedOrder, { recordTypes }: Profi
     "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c IN (?)",
     [recordType, ids],
   );
-  return lines.map((line) => ({
+  const left = lines.filter(({ Id }) => !deleted.includes(currentIdOf(Id)));
+  return left.map((line) => ({
     ...line,
     warranty: packageField(line, "Product_Warranty__c"),
     contract: packageField(line, "Service_Maintenance_Contract__c"),
@@ -99,28 +103,32 @@ function markEntitled(products: ServicedProduct[]): PricingEntry[] {
     else if (warranty) logger().info(`${Id} has Warranty`);
   }
   const mark = (isEntitled: (product: ServicedProduct) => unknown) =>
-    products.map((product) => ({
-      key: product.Id,
-      value: isEntitled(product) ? ("true" as const) : ("false" as const),
-    }));
+    products.flatMap((product) => {
+      const value = isEntitled(product) ? ("true" as const) : ("false" as const);
+      return allIdsOf(product.Id).map((key) => ({ key, value }));
+    });
   return [
     { key: "LINEWARRANTYENTITLED", valueMap: mark(({ contract, warranty }) => !contract && warranty) },
     { key: "LINESCONTRACTENTITLED", valueMap: mark(({ contract }) => contract) },
   ];
 }
 
-/** The contracts that entitle the products; where none is on record and no check is wanted, all that they name. */
+/** The contracts on record for the products, or for their work order; where no check is wanted, all that the products name. */
 async function readDefinitions(
+  { ids }: PricedOrder,
   products: ServicedProduct[],
   contracts: CoveringContract[],
   { sparesEntitlementCheck }: Profile,
 ): Promise<PricingEntry[]> {
-  const entitlements = await read<{ contract: string | null }>(
-    `SELECT ZAVAZ__Service_Contract__c AS contract FROM ZAVAZ__Entitlement_History__c
-      WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Inactive_Date__c = ''`,
-    [products.map(({ Id }) => Id)],
+  const entitlements = await read<{ contract: string | null; product: string | null }>(
+    `SELECT ZAVAZ__Service_Contract__c AS contract, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Entitlement_History__c
+      WHERE (ZAVAZ__Work_Detail__c IN (?) OR ZAVAZ__Service_Order__c IN (?)) AND ZAVAZ__Inactive_Date__c = ''`,
+    [products.map(({ Id }) => Id), ids],
   );
-  const entitling = [...new Set(entitlements.flatMap(({ contract }) => contract || []))];
+  const named = contracts.map(({ id }) => id);
+  const entitling = entitlements.flatMap(({ contract, product }) =>
+    contract && (product || named.includes(contract)) ? contract : [],
+  );
   const isOnRecord = entitling.length > 0;
   if (isOnRecord) {
     logger().info("Obtain Entitlement History");
@@ -130,7 +138,7 @@ async function readDefinitions(
     logger().warning("can not obtain PSLine entitlement details");
     return [];
   }
-  const wanted = isOnRecord ? entitling : contracts.map(({ id }) => id);
+  const wanted = [...new Set([...entitling, ...(sparesEntitlementCheck ? named : [])])];
   if (wanted.length === 0) return [];
   const found = await select(selections.contract, "Id IN (?)", [wanted]);
   const valueMap = wanted.flatMap((id) => {

@@ -3,9 +3,11 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
 import { copiedTo, isDateWord } from "../utils/data/date-words.ts";
 import { nameOfRecord } from "../utils/data/read-record.ts";
+import { shareFields } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import { FieldSet } from "../utils/records/field-set.ts";
 import { logger } from "./logger.ts";
+import { spelled } from "./page-layout/field-names.ts";
 import { getTransaction, type ProcessComponent } from "./process-components.ts";
 import type { MappedInfo, MappedValue } from "./requests.ts";
 
@@ -33,13 +35,14 @@ export class GetDetailMappedInfo extends Operation<"DPXDELIVERY.GET_DETAIL_MAPPE
   }
 }
 
-async function readFixedValues({ value_mapping_id, object_mapping_id }: ProcessComponent): Promise<MappedValue[]> {
-  const ids = [value_mapping_id, object_mapping_id].filter((id) => id);
+async function readFixedValues(section: ProcessComponent): Promise<MappedValue[]> {
+  const ids = [section.value_mapping_id, section.object_mapping_id].filter((id) => id);
   const query = "SELECT * FROM SFObjectMappingComponent WHERE object_mapping_id IN (?) ORDER BY rowid";
   const rows = await execQuery<Row<"SFObjectMappingComponent">>({ query, queryBinds: [ids] });
+  const fields = await shareFields(section.target_object_name);
   return rows
-    .filter(({ source_field_name, mapping_value }) => !source_field_name && mapping_value) // the office may leave both empty
-    .map(({ target_field_name: key, mapping_value: value }) => ({ key, value }));
+    .filter((row) => !row.source_field_name && row.mapping_value && row.target_field_name) // the office may leave any of them empty
+    .map(({ target_field_name: name, mapping_value: value }) => ({ key: spelled(name, fields), value }));
 }
 
 function isLiteral(value: string): boolean {
@@ -49,12 +52,12 @@ function isLiteral(value: string): boolean {
 /** Leaves out fields that the technician may not see. */
 async function shownValues(objectName: string, values: MappedValue[]): Promise<MappedValue[]> {
   const fields = await FieldSet.getFieldSet(objectName);
-  const hidden = values.filter(({ key }) => !fields.getFieldType(key));
+  const hidden = values.filter(({ key }) => !fields.getConfiguredField(key));
   for (const { key } of hidden) logger().error(`User does not have permission to use: ${key}`);
   const shown = values.filter((each) => !hidden.includes(each));
   return Promise.all(
     shown.map(async ({ key: name, value }) => {
-      const { name: key, type } = fields.getField(name)!;
+      const { name: key, type } = fields.getConfiguredField(name)!;
       if (type === "boolean") return { key, value: copiedTo(type, value) };
       return { key, value: type === "reference" && key !== "RecordTypeId" ? await nameOfRecord(value) : value };
     }),

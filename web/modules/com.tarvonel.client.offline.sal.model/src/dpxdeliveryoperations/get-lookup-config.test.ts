@@ -89,8 +89,12 @@ it.each<[string, Partial<LookupQuestion>, string[]]>([
 });
 
 it("shows the first by name where there are more than it shows", async () => {
-  device.run("INSERT INTO Product2 (Id, Name) VALUES ('01t000000000999AAA', '1st Aid Kit')");
-  expect((await namesFor({ ObjectName: "Product2" }))[0]).toBe("1st Aid Kit");
+  device.run(
+    "INSERT INTO Product2 (Id, Name) VALUES ('01t000000000999AAA', '1st Aid Kit'), ('01t998', 'Äußerer Ring')",
+  );
+  const names = await namesFor({ ObjectName: "Product2" });
+  expect(names[0]).toBe("1st Aid Kit");
+  expect(names).toContain("Äußerer Ring");
 });
 
 it("lets several filters on one object hold until they are switched off", async () => {
@@ -134,6 +138,23 @@ it.each<[string, string, Partial<LookupQuestion>]>([
   device.run(insertInto(ObjectName, { Id: "a0W000000000099AAA", ...order }));
   device.run("INSERT OR REPLACE INTO SFRecordName (Id, Name) VALUES ('001000000000099AAA', 'Acme AG')");
   expect(await namesFor({ ObjectName, LookupRecordId: named_search, ...question })).toEqual(["WO-7"]);
+});
+
+it("brings the name of what stands for a chosen record, also where its rows don't show that", async () => {
+  const search = { search_sfid: "SRCH_OWNER", object_name: "Contact", default_lookup_column: "OWNERID" };
+  device.run(insertInto("SFNamedSearch", { ...search, no_of_lookup_records: "10" }));
+  for (const search_object_field_type of ["Result", "Search"] as const) {
+    device.run(
+      insertInto("SFNamedSearchComponent", {
+        named_search: "SRCH_OWNER",
+        field_name: "name",
+        search_object_field_type,
+      }),
+    );
+  }
+  const { namesearchinfo, data } = await lookUp({ LookupRecordId: "SRCH_OWNER", KeyWord: "Anna" });
+  expect(namesearchinfo.namedSearch[0]!.namedSearchHdr).toEqual({ ZAVAZ__Default_Lookup_Column__c: "OwnerId" });
+  expect(data.map(entriesOf)).toMatchObject([{ Name: "Anna Brandt", OwnerId: "Erik Lund" }]);
 });
 
 it("finds what belongs to a customer whom the server has just taken over from the device", async () => {

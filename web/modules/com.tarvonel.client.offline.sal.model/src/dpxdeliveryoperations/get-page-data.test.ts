@@ -106,13 +106,20 @@ describe("a page", () => {
     const data = await open("WO_VIEW", FULL_ORDER, {
       lookupDisplayFieldMap: {
         // technicians may not see the last field of each
-        head: { ZAVAZ__Company__c: "BillingCity", ZAVAZ__Site__c: "", ZAVAZ__Contact__c: "Nickname__c" },
+        head: {
+          ZAVAZ__Company__c: "BillingCity",
+          ZAVAZ__Component__c: "ZAVAZ__Product__c",
+          ZAVAZ__Site__c: "ZAVAZ__Parent__c",
+          ZAVAZ__Contact__c: "Nickname__c",
+        },
         details: { DL_WO_VIEW_PARTS: { ZAVAZ__Product__c: "Family", ZAVAZ__Account__c: "Nickname__c" } },
       },
     });
     const reference = (fieldapiname: string, fieldvalue: object) => ({ [fieldapiname]: { fieldapiname, fieldvalue } });
     expect(data.getRawValues()).toMatchObject({
       ...reference("ZAVAZ__Company__c", { key: "001000000000001AAA", value: "Kiel", hasViewDPX: true }),
+      ...reference("ZAVAZ__Component__c", { value: "Filling Machine FM-20" }), // not the id of that product
+      ...reference("ZAVAZ__Site__c", { value: "Northfield Plant" }), // which is part of no other
       ...reference("ZAVAZ__Contact__c", { value: "Anna Brandt" }),
       ...reference("ZAVAZ__Customer_Down__c", { key: "false", value: "false" }),
     });
@@ -132,6 +139,27 @@ describe("a page", () => {
       `SELECT ZAVAZ__Start_Date_and_Time__c AS start FROM ${LINE} WHERE Id = '${lineId(4)}'`,
     ) as [{ start: string }];
     expect(unwrap(labour![0]!["ZAVAZ__Start_Date_and_Time__c"])).toBe(start);
+  });
+
+  it("chooses lines by the names of their products, whatever it shows of these", async () => {
+    device.run("INSERT INTO SFExpression (expression_id) VALUES ('EXP_PUMPS')");
+    device.run(`INSERT INTO SFExpressionComponent (expression_id, sequence, source_field_name, field_type, operator, value)
+      VALUES ('EXP_PUMPS', '1', 'ZAVAZ__Product__c', 'reference', 'eq', 'Dosing Pump P-4')`);
+    device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_PUMPS' WHERE layout_id = 'DL_WO_VIEW_PARTS'");
+    const details = { DL_WO_VIEW_PARTS: { ZAVAZ__Product__c: "Family" } };
+    const [parts] = linesOf(await open("WO_VIEW", FULL_ORDER, { lookupDisplayFieldMap: { head: {}, details } }));
+    expect(parts!.map((line) => unwrap(line["ZAVAZ__Product__c"]))).toEqual(["Pumps"]);
+  });
+
+  it("has records that qualify by the names of their customers, whatever it shows of these", async () => {
+    device.run("INSERT INTO SFExpression (expression_id) VALUES ('EXP_DAIRY')");
+    device.run(`INSERT INTO SFExpressionComponent (expression_id, sequence, source_field_name, field_type, operator, value)
+      VALUES ('EXP_DAIRY', '1', 'ZAVAZ__Company__c', 'reference', 'eq', 'Northfield Dairy')`);
+    const head = { ZAVAZ__Company__c: "BillingCity" };
+    const page = await open("WO_VIEW", FULL_ORDER, { lookupDisplayFieldMap: { head, details: {} } });
+    const data = page.getRawValues() as Record<string, unknown>;
+    expect(unwrap(data["ZAVAZ__Company__c"])).toBe("Kiel");
+    expect(await Expressions.evaluate({ expressionId: "EXP_DAIRY", data })).toEqual([true]);
   });
 
   it("changes what was typed and nothing that a sync has brought meanwhile, also after a snippet", async () => {
@@ -360,4 +388,44 @@ it("lets an event take its days by the user's clock, and gives it times when the
       Location: "Plant",
     },
   ]);
+});
+
+it("lets an event keep whole days also where clocks skip the midnight at which it begins", async () => {
+  DatetimeUtil.setTimezone("Africa/Cairo");
+  const training = "00U000000000006EAA";
+  device.run(`UPDATE Event SET IsAllDayEvent = 'true', StartDateTime = '2027-04-30 00:00:00',
+    EndDateTime = '2027-04-30 00:00:00' WHERE Id = '${training}'`);
+  const data = await open("EVT_004", training);
+  data.getRawValues()["EndDateTime"] = "2027-05-01 21:00:00"; // the midnight after the next day
+  const metadata = (await ask(GetPageLayout, { processId: "EVT_004" })) as PageLayoutDocument;
+  await ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId: "EVT_004" } });
+  expect(device.read(`SELECT IsAllDayEvent, StartDateTime, EndDateTime FROM Event WHERE Id = '${training}'`)).toEqual([
+    { IsAllDayEvent: "true", StartDateTime: "2027-04-30 00:00:00", EndDateTime: "2027-05-01 00:00:00" },
+  ]);
+});
+
+it.each([
+  ["Europe/London", "00:00:00"],
+  ["America/New_York", "05:00:00"],
+])("lets an event of whole days in %s last longer with each save of a page that stays open", async (zone, midnight) => {
+  DatetimeUtil.setTimezone(zone);
+  const training = "00U000000000006EAA";
+  const day = "2027-01-05 00:00:00";
+  device.run(`UPDATE Event SET IsAllDayEvent = 'true', StartDateTime = '${day}', EndDateTime = '${day}'
+    WHERE Id = '${training}'`);
+  const data = await open("EVT_004", training);
+  const metadata = (await ask(GetPageLayout, { processId: "EVT_004" })) as PageLayoutDocument;
+  const event = data.getRawValues();
+  const stored = async () => {
+    await ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId: "EVT_004" } });
+    const query = `SELECT IsAllDayEvent, StartDateTime, EndDateTime FROM Event WHERE Id = '${training}'`;
+    return Object.values(device.read(query)[0]!);
+  };
+  for (const last of ["06", "07"]) {
+    event["EndDateTime"] = `2027-01-0${Number(last) + 1} ${midnight}`;
+    expect(await stored()).toEqual(["true", day, `2027-01-${last} 00:00:00`]);
+  }
+  event["IsAllDayEvent"] = "false";
+  expect(await stored()).toEqual(["false", `2027-01-05 ${midnight}`, `2027-01-08 ${midnight}`]);
+  expect(device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
+import { shareFields } from "../utils/meta-data/describes.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
 import {
   FROM_PROCESSES,
@@ -63,10 +64,15 @@ function readStartable(recordId: string): PromiseLike<Checklist[]> {
   return execQuery<Checklist>({ query, queryBinds: [getTableForId(recordId)] });
 }
 
-function readAnswered(recordId: string): PromiseLike<Checklist[]> {
+/** The office may hide what says how far they are. */
+async function readAnswered(recordId: string): Promise<Checklist[]> {
   const column = (name: string) => `answered.${sqlName(packageName(name))}`;
-  const query = `SELECT ${PROCESS_COLUMNS}, answered.Id AS targetId, ${column("Status__c")} AS status,
-      ${column("Completed_On__c")} AS completionDate ${FROM_PROCESSES}
+  const fields = await shareFields(packageName("Checklist__c"));
+  const isHidden = (name: string) => fields.length > 0 && !fields.some((field) => field.name === packageName(name));
+  if (["What_Id__c", "ChecklistProcessID__c"].some(isHidden)) return []; // nobody can tell whose they are
+  const shown = (name: string) => (isHidden(name) ? "''" : column(name));
+  const query = `SELECT ${PROCESS_COLUMNS}, answered.Id AS targetId, ${shown("Status__c")} AS status,
+      ${shown("Completed_On__c")} AS completionDate ${FROM_PROCESSES}
     JOIN ${sqlName(packageName("Checklist__c"))} AS answered
       ON ${column("ChecklistProcessID__c")} = SFProcess.process_id
     WHERE component_type = 'TARGET' AND ${column("What_Id__c")} IN (?) ORDER BY answered.rowid`;

@@ -118,6 +118,18 @@ describe("the layout of a page", () => {
     expect(error).toContain("busy");
   });
 
+  it("finds the fields that rules, formulas and lookups read and write in another letter case", async () => {
+    const { page } = await layoutOf("WO_EDIT");
+    device.run(`UPDATE SFExpressionComponent SET source_field_name = lower(source_field_name),
+      value = CASE parameter_type WHEN 'Field Value' THEN lower(value) ELSE value END,
+      formula = replace(formula, 'Estimated_Line', 'ESTIMATED_line')`);
+    device.run(`UPDATE SFObjectMappingComponent SET target_field_name = lower(target_field_name),
+      source_field_name = lower(source_field_name), preference_2 = lower(preference_2)`);
+    forget("WO_EDIT");
+    const { businessRules, lstObjectMapInfo } = (await layoutOf("WO_EDIT")).page;
+    expect([businessRules, lstObjectMapInfo]).toEqual([page.businessRules, page.lstObjectMapInfo]);
+  });
+
   it("is there for a page that has next to nothing", async () => {
     const page_data = JSON.stringify({
       header: { headerLayout: {}, sections: [{ fields: null }] },
@@ -209,6 +221,22 @@ describe("the checklists of a record", () => {
     ]);
   });
 
+  it.each([
+    ["how far they are", "ZAVAZ__Status__c", 5],
+    ["when they were completed", "ZAVAZ__Completed_On__c", 5],
+    ["which record they are for", "ZAVAZ__What_Id__c", 2],
+  ])("are there also where the office hides %s", async (_, field, count) => {
+    const rename = (from: string, to: string) => {
+      device.run(`ALTER TABLE ZAVAZ__Checklist__c RENAME COLUMN ${from} TO ${to}`);
+      device.run(`UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '"${from}"', '"${to}"')
+        WHERE object_name = 'ZAVAZ__Checklist__c'`);
+    };
+    rename(field, "Hidden__c");
+    const { error, checklists } = await listOf("a0W000000000001EAA");
+    rename("Hidden__c", field);
+    expect([error, checklists.length]).toEqual([undefined, count]);
+  });
+
   it("leave out those that the record doesn't qualify for", async () => {
     device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_CLOSED' WHERE Id = 'C_CL_VAN'");
     expect((await listOf("a0W000000000001EAA")).checklists).toHaveLength(2);
@@ -228,14 +256,14 @@ it("tells a page the fixed values of new lines: names in place of ids, and words
     ZAVAZ__Product__c: "01t000000999999AAA",
     ZAVAZ__Use_Price_From_Pricebook__c: "TRUE",
     Hidden__c: "nobody may see this",
+    Line_Type__c: "nor this, which only sounds like a field of the package",
   };
   for (const [field, value] of Object.entries(mappings)) {
     device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, source_field_name, target_field_name, mapping_value)
       VALUES ('MAP_NEW_PART', '', '${field}', '${value}')`);
   }
-  device.run(
-    "INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name) VALUES ('MAP_NEW_PART', 'Name')",
-  );
+  device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, mapping_value)
+    VALUES ('MAP_NEW_PART', 'Name', NULL), ('MAP_NEW_PART', NULL, 'for no field')`);
   const { mappedLiterals, mappedValues } = await ask(GetDetailMappedInfo, {
     processId: "WO_EDIT",
     alias: "DL_WO_EDIT_PARTS",

@@ -5,8 +5,11 @@ import { getUserInfo } from "../utils/colleagues.ts";
 import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { DeleteRequest } from "../utils/data/delete-record.ts";
 import { newIdFor } from "../utils/data/local-ids.ts";
+import { knownRow } from "../utils/data/row-as-read.ts";
 import { isAsRead, type WriteRequest } from "../utils/data/write-record.ts";
 import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
+import { getIdForTable, getTableForId } from "../utils/meta-data/object-maps.ts";
+import { isLocalId } from "../utils/sync-data/change.ts";
 import { completeTimes } from "./page-data/event-times.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
 
@@ -27,6 +30,8 @@ export interface PageRecords {
   /** New ones, and those that have changed. */
   lines: PageLine[];
   removed: RemovedLine[];
+  /** What was changed in lines that the office has hidden since the page was opened: nobody can store it any more. */
+  hidden: Pick<PageLine | RemovedLine, "request" | "place">[];
 }
 
 export interface PageLine {
@@ -58,12 +63,11 @@ interface Section {
 export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocument): Promise<PageRecords> {
   const record = data.getRawValues();
   const type = record.attributes?.type ?? "";
-  const sections = sectionsOf(data, layout);
+  const all = sectionsOf(data, layout);
+  const sections = all.filter(({ objectName }) => getIdForTable(objectName));
   const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
   const header = { data: headerValues(record, type), type };
-  const removed = sections.flatMap((section) =>
-    section.removed.map((entry) => ({ entry, request: { Id: entry.id }, place: section.title })),
-  );
+  const removed = sections.flatMap(removedFrom);
   const removedIds = removed.map(({ entry }) => entry.id);
   return {
     describes,
@@ -72,7 +76,35 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
       .flatMap((section) => linesOf(section, header.data, describes))
       .filter(({ request }) => !removedIds.includes(request.data.Id!)), // a line may stand in two sections
     removed,
+    hidden: all
+      .filter((section) => !sections.includes(section))
+      .flatMap((section) => [
+        ...changedBlindly(section, formulaFields(layout)),
+        ...removedFrom(section).filter(({ entry }) => !isLocalId(entry.id)),
+      ]),
   };
+}
+
+function removedFrom({ removed, title }: Section): RemovedLine[] {
+  return removed.map((entry) => ({ entry, request: { Id: entry.id }, place: title }));
+}
+
+/** Without a describe, which would say what the values mean. */
+function changedBlindly({ lines, objectName: type, title }: Section, computed: readonly unknown[]): PageLine[] {
+  return lines.flatMap((record, index) => {
+    const known = knownRow(record as RecordData);
+    const isChanged = (name: string) =>
+      !computed.includes(name) && String(storedPart(record[name]) ?? "") !== String(known![name] ?? "");
+    if (known && !Object.keys(known).some(isChanged)) return [];
+    return { request: { data: { ...record }, type }, place: `${title} ${index + 1}` };
+  });
+}
+
+/** Nobody has typed what stands there. */
+function formulaFields({ page: { businessRules = [] } }: PageLayoutDocument): unknown[] {
+  return businessRules
+    .flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails)
+    .map((detail) => packageField(detail, "Formula__c") && packageField(detail, "Field_Name__c"));
 }
 
 function sectionsOf(data: DPXDeliveryData, { page, response }: PageLayoutDocument): Section[] {
@@ -82,7 +114,8 @@ function sectionsOf(data: DPXDeliveryData, { page, response }: PageLayoutDocumen
     const parentColumn = response.stringMap.find(({ key }) => key === alias)?.value;
     if (!parentColumn) throw new Error(`The process has no lines ${alias}`);
     const section = page.details.find(({ dtlLayoutId }) => dtlLayoutId === alias);
-    const objectName = lines[0]?.attributes?.type || packageField(section?.DetailLayout, "Object_Name__c") || "";
+    const shownObject = packageField(section?.DetailLayout, "Object_Name__c");
+    const objectName = lines[0]?.attributes?.type || shownObject || getTableForId(removed[0]?.id) || "";
     return {
       title: packageField(section?.DetailLayout, "Name__c") || objectName,
       objectName,
@@ -106,8 +139,7 @@ async function describeAll(objectNames: string[]): Promise<Describes> {
 }
 
 function headerValues(record: TransactionRecord, type: string): RecordData {
-  completeTimes(record, type);
-  const values = valuesOf(record, type);
+  const values = completeTimes(valuesOf(record, type), type);
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
   return values;

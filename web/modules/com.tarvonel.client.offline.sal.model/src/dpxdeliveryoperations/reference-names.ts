@@ -1,7 +1,9 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
-import { nameStatement } from "../utils/data/record-names.ts";
+import { columnOfRecord } from "../utils/data/referred-records.ts";
 import type { PlannedWrite } from "../utils/data/write-intent.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
+import { getNameField, getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import type { Describes } from "./page-records.ts";
 
 /**
@@ -21,7 +23,15 @@ export function namesOfReferences(
       const { fieldvalue } = (record?.[name] ?? {}) as Partial<WrappedValue>;
       const Name = String(fieldvalue?.value ?? "").trim();
       // lines show an id with a blank where they have found no name
-      return Name && Name !== fieldvalue!.key ? nameStatement({ Id: String(values[name]), Name }) : [];
+      return Name && Name !== fieldvalue!.key ? noteName(String(values[name]), Name) : [];
     });
   });
+}
+
+/** Of a record that is on the device, the page may show another field in the place of its name. */
+function noteName(Id: string, shown: string): string {
+  const table = getTableForId(Id);
+  const isHere = table && isTableInDatabase(table);
+  const name = isHere ? `NULLIF(${columnOfRecord(table, getNameField(table), sqlLiteral(Id))}, '')` : "NULL";
+  return `INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT ${sqlLiteral(Id)}, IFNULL(${name}, ${sqlLiteral(shown)})`;
 }

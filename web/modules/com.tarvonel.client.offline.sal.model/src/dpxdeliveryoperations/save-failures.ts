@@ -4,8 +4,13 @@ import { getNameField } from "../utils/meta-data/object-maps.ts";
 import type { Describes, PageRecords } from "./page-records.ts";
 
 /** Tells the technician which records are not saved, and why. */
-export function failureText({ lines, removed, describes }: PageRecords, failures: BundleOutcome["failures"]): string {
-  const places = new Map<RecordRequest, string>([...lines, ...removed].map(({ request, place }) => [request, place]));
+export function failureText(
+  { lines, removed, hidden, describes }: PageRecords,
+  failures: BundleOutcome["failures"],
+): string {
+  const places = new Map<RecordRequest, string>(
+    [...lines, ...removed, ...hidden].map(({ request, place }) => [request, place]),
+  );
   const reasons = [...failures].flatMap(([request, reason]) => {
     if (reason === null) return [];
     const place = places.get(request) ?? labelOf(request, describes);

@@ -292,8 +292,15 @@ describe("a save", () => {
     const nameless = { key: "a0I000000000008AAA", value: "a0I000000000008AAA " };
     linesOf(page)[0]!["ZAVAZ__Component__c"] = { fieldapiname: "ZAVAZ__Component__c", fieldvalue };
     linesOf(page)[1]!["ZAVAZ__Component__c"] = { fieldapiname: "ZAVAZ__Component__c", fieldvalue: nameless };
+    // the office lets pages show customers by their city
+    const customer = { Id: "001000000000001AAA", Name: "Northfield Dairy" };
+    device.fill("Account", [customer]);
+    page.getRawValues()["ZAVAZ__Company__c"] = { fieldvalue: { key: customer.Id, value: "Kiel" } };
     await save(page);
-    expect(device.read("SELECT * FROM SFRecordName")).toEqual([{ Id: "a0I000000000009AAA", Name: "Mixer 9" }]);
+    expect(device.read("SELECT * FROM SFRecordName")).toEqual([
+      customer,
+      { Id: "a0I000000000009AAA", Name: "Mixer 9" },
+    ]);
   });
 });
 
@@ -368,7 +375,14 @@ describe("what a new order changes in the records that it is made from", () => {
     device.read<{ value: unknown }>(`SELECT ZAVAZ__${field}__c AS value FROM ${ORDER} WHERE Id = '${KNOWN}'`)[0]!.value;
 
   it.each<[string, Partial<Row<"SFSourceUpdate">>[], unknown]>([
-    ["a fixed value", [{ source_field_name: "ZAVAZ__City__c", display_value: "Done" }], "Done"],
+    [
+      "a fixed value, and not the unknown one of a field that the technician may not see",
+      [
+        { source_field_name: "ZAVAZ__City__c", display_value: "Done" },
+        { source_field_name: "ZAVAZ__City__c", target_field_name: "Hidden__c" },
+      ],
+      "Done",
+    ],
     [
       "a value of the new order",
       [{ source_field_name: "ZAVAZ__City__c", target_field_name: "zavaz__CITY__c" }],
@@ -390,6 +404,11 @@ describe("what a new order changes in the records that it is made from", () => {
       "a moment",
       [{ source_field_name: "ZAVAZ__Scheduled_Date_Time__c", display_value: "Now" }],
       expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/),
+    ],
+    [
+      "the moment at which a day begins",
+      [{ source_field_name: "ZAVAZ__Scheduled_Date_Time__c", display_value: "2026-12-24" }],
+      "2026-12-24 00:00:00",
     ],
   ])("is %s", async (_, rows, expected) => {
     for (const row of rows) update("FOLLOW", "HEAD", row);
@@ -418,6 +437,10 @@ describe("what a new order changes in the records that it is made from", () => {
     device.run("DROP TRIGGER refuse_source");
     for (const _ of [1, 2]) expect((await save(page, { processId: "FOLLOW" })).error).toBeUndefined();
     expect([order("Latitude"), quantities()]).toEqual([6, [2, 3, null, 2, 9, 3]]);
+
+    linesOf(page)[0]![quantity] = "5"; // the technician corrects it: that is no 7
+    await save(page, { processId: "FOLLOW" });
+    expect(quantities()).toEqual([5, 3, null, 5, 9, 3]);
   });
 
   it("is counted once when the source gets another id between two saves, while a copied value follows the page", async () => {

@@ -5,6 +5,7 @@ import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import { getConsole } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
+import { noteCountsOf } from "../utils/data/source-update.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
 import { type BundleOutcome, writeTogether } from "../utils/data/write-together.ts";
 import { getProcess } from "../utils/meta-data/processes.ts";
@@ -12,6 +13,7 @@ import { writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { type WebServiceInfo, webServiceStatements } from "../utils/sync-data/web-service-log.ts";
 import { logger } from "./logger.ts";
+import { takeTimes } from "./page-data/event-times.ts";
 import type { EventRecord } from "./page-layout.ts";
 import { type PageRecords, recordsOf } from "./page-records.ts";
 import { namesOfReferences } from "./reference-names.ts";
@@ -20,6 +22,8 @@ import type { SaveState } from "./save-state.ts";
 import { type ChangedSource, changeSource, changeSources, type Given } from "./source-object-update.ts";
 
 type Save = Ask<"DPXDELIVERY.SAVE_TARGETRECORD">;
+
+const HIDDEN = "You may no longer see this, so your change can't be stored";
 
 /** What the saves of a page have changed in its sources. */
 const givenToSources = new WeakMap<DPXDeliveryData, Given>();
@@ -51,11 +55,18 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
       },
     });
 
+    const { header } = records;
+    if (!outcome.failures.has(header)) takeTimes(data, header.data, header.type);
     forgetRemoved(data, records, outcome);
     rememberSources(data, sources, outcome);
+    for (const change of outcome.updateRecords) {
+      const source = sources.find(({ request }) => request.data.Id === change.Id);
+      if (source) await noteCountsOf(source.request.data, change);
+    }
     await withFallback(writeSyncRecords(outcome), () => {}); // the writes have left their notes for later
     const state = stateOf(requests[0]!, metadata.response.dpxProcessType, outcome);
-    if (outcome.failures.size > 0) return { ...state, error: failureText(records, outcome.failures) };
+    const failures = new Map([...outcome.failures, ...records.hidden.map(({ request }) => [request, HIDDEN] as const)]);
+    if (failures.size > 0) return { ...state, error: failureText(records, failures) };
     this.#finish(save);
     return state;
   }

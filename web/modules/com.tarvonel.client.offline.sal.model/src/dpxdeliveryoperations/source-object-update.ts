@@ -1,4 +1,5 @@
 /** What a process changes in the records that its own are made from. */
+import { withFallback } from "#lib/utils";
 import type { TransactionRecord } from "../impl/page-data.ts";
 import { type RecordData, storedPart } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
@@ -9,6 +10,7 @@ import type { WriteRequest } from "../utils/data/write-record.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
+import { FieldSet } from "../utils/records/field-set.ts";
 import { OfflineRecord } from "../utils/records/record.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
@@ -27,6 +29,11 @@ export interface ChangedSource {
   request: WriteRequest;
   given: Given;
 }
+
+const OPPOSITES: Partial<Record<SourceUpdate["action"], SourceUpdate["action"]>> = {
+  Increase: "Decrease",
+  Decrease: "Increase",
+};
 
 /**
  * Changes the sources of records as the process wants it, and answers what is to be written of them. Each change comes once,
@@ -51,15 +58,31 @@ export async function changeSources(
     sources.map(({ request }) => new Promise<void>((go) => recordIn(request.data).onReady(() => go()))),
   );
 
+  const types = [...new Set(descendants.map(({ record }) => record.attributes?.type ?? ""))];
+  const fieldSets = new Map(
+    await Promise.all(
+      types.map(async (type) => [type, await withFallback(FieldSet.getFieldSet(type), () => undefined)] as const),
+    ),
+  );
+  const isHidden = (record: TransactionRecord, field: string) =>
+    getFieldValue(record, field) === undefined &&
+    !fieldSets.get(record.attributes?.type ?? "")?.getConfiguredField(field);
+
   for (const [place, update] of updates.entries()) {
     for (const { record, sourceId, isHeader = false } of descendants) {
       const source = sources.find(({ request }) => currentIdOf(request.data.Id) === currentIdOf(sourceId));
       if (!source || isHeader !== (update.component_type === "TARGET")) continue;
       const key = `${allIdsOf(record.Id!).at(-1)} ${place}`; // a sync may have given the record another id
       const { action, target_field_name: copied } = update;
-      const value = action === "Set" && copied ? storedPart(getFieldValue(record, copied)) : undefined;
-      if (others.includes(source.request) && earlier.has(key) && earlier.get(key) === value) continue;
-      changeSource(record, recordIn(source.request.data), update);
+      if (copied && isHidden(record, copied)) continue; // nobody here knows what it holds
+      const value = copied ? storedPart(getFieldValue(record, copied)) : undefined;
+      const isGiven = others.includes(source.request) && earlier.has(key);
+      if (isGiven && earlier.get(key) === value) continue;
+      const changed = recordIn(source.request.data);
+      const takingBack = OPPOSITES[action];
+      if (isGiven && takingBack)
+        changeSource({ [copied]: earlier.get(key) }, changed, { ...update, action: takingBack });
+      changeSource(record, changed, update);
       source.given.set(key, value);
     }
   }
@@ -76,7 +99,7 @@ export function changeSource(
   if (copied && !from) return;
   changeField(source, update, (type) => {
     if (copied) return copiedTo(type, storedPart(getFieldValue(from!, copied)));
-    return isDateWord(text) ? meaningFor(type, text) : text;
+    return isDateWord(text) ? meaningFor(type, text) : copiedTo(type, text);
   });
 }
 

@@ -5,6 +5,7 @@ import { changedValues, type RecordData } from "../utils/data/column-values.ts";
 import type { StoredRow } from "../utils/data/compare-rows.ts";
 import { knownRow, rememberRow } from "../utils/data/row-as-read.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
+import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 
 /**
@@ -20,6 +21,8 @@ export async function takeNews(
   await renew(shown, latest, computed);
   const removed = new Set(page.getDeletedRecords().map(({ id }) => currentIdOf(id)));
   for (const [alias, { lines }] of Object.entries(shown.details ?? {})) {
+    // hidden since: that none are read says nothing
+    if (lines.length > 0 && !getIdForTable(lines[0]!.attributes?.type ?? "")) continue;
     const news = new Map(latest.details?.[alias]?.lines.map((line) => [currentIdOf(line.Id!), line]));
     for (const line of [...lines]) {
       const id = currentIdOf(line.Id ?? "");

@@ -1,4 +1,5 @@
 import { packageName } from "#lib/utils";
+import { shareFields } from "../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
 import { selectFrom, sqlName } from "../utils/statements.ts";
@@ -30,10 +31,12 @@ export async function readEvents(relatedId?: string): Promise<StoredEvent[]> {
 
 async function readFrom(objectName: string, relatedId?: string): Promise<StoredEvent[]> {
   if (!isTableInDatabase(objectName)) return []; // the technician may not have the right to see such events
+  const field = fieldOf(objectName, "WhatId");
+  if (relatedId !== undefined && !(await shareFields(objectName)).some(({ name }) => name === field)) return []; // nor this
   const query =
     relatedId === undefined
       ? `SELECT * FROM ${sqlName(objectName)}`
-      : selectFrom(objectName, { [fieldOf(objectName, "WhatId")]: allIdsOf(relatedId) });
+      : selectFrom(objectName, { [field]: allIdsOf(relatedId) });
   const rows = await execQuery<StoredEvent>({ query });
   const events = rows.map((row) => {
     const DrivingTime = (row[packageName("Driving_Time__c")] ?? "") as string;

@@ -1,4 +1,5 @@
 import type { SpecialField, TemplateField } from "../dpxopdocdeliveryoperations/requests.ts";
+import { relatedField, type SortCriterion } from "./sort-records.ts";
 
 /** What a template shows of the records that it knows by one name. */
 export interface AliasPlan {
@@ -19,8 +20,8 @@ export interface Reference {
   references: Reference[];
 }
 
-/** Sorts the fields of a template by the records that hold them. */
-export function planAlias(fields: readonly TemplateField[]): AliasPlan {
+/** Sorts the fields of a template by the records that hold them. Records may be in the order of a field that nobody sees. */
+export function planAlias(fields: readonly TemplateField[], criteria: readonly SortCriterion[]): AliasPlan {
   const columns = new Set(fields.flatMap(({ FN }) => FN ?? []));
   const references: Reference[] = [];
   const times = new Map<string, SpecialField["Info"]>();
@@ -32,6 +33,10 @@ export function planAlias(fields: readonly TemplateField[]): AliasPlan {
     if (isTime(RTYP)) times.set(`${RLN}.${RFN}`, RTYP);
     if (RTYP !== "reference" || !RLN2 || !ROBJ2 || !RFN2) continue;
     findOrAdd(related.references, { field: RFN, member: RLN2, table: ROBJ2 }, RFN2);
+  }
+  for (const criterion of criteria) {
+    const [relation, field] = relatedField(criterion) ?? [];
+    if (field) references.find(({ member }) => member === relation)?.columns.push(field);
   }
   return { columns: [...columns, "Id"], references, times: [...times].map(([Key, Info]) => ({ Key, Info })) };
 }

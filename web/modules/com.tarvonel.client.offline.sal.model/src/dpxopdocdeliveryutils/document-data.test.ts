@@ -70,14 +70,36 @@ it("reads records with those that they refer to, and the technician's times and 
   expect((await read(SECOND))[0]!.Records).toMatchObject([{ Order: { Id: SECOND, Company: { Name: "Not here" } } }]);
 });
 
+it("reads what each of two fields shows, also when both lead to the same record", async () => {
+  const [contact, order] = ["003000000000001AAA", "a0W000000000003AAA"];
+  device.fill("Contact", [{ Id: contact, AccountId: "001000000000001AAA" }]);
+  device.fill(ORDER, [{ Id: order, ZAVAZ__Contact__c: contact, ZAVAZ__Site__c: contact }]);
+  const account = { RFN: "AccountId", RTYP: "reference", RLN2: "Account", ROBJ2: "Account" };
+  const lead = (FN: string, RLN: string, RFN2: string) => ({
+    FN,
+    TYP: "reference",
+    RLN,
+    ROBJ: "Contact",
+    ...account,
+    RFN2,
+  });
+  describe({ alias: "WO", object_name: ORDER, header_ref_fld: "Id" }, [
+    lead("ZAVAZ__Contact__c", "Caller", "Name"),
+    lead("ZAVAZ__Site__c", "Host", "Id"),
+  ]);
+  const [caller, host] = [{ Account: { Name: "O'Neill" } }, { Account: { Id: "001000000000001AAA" } }];
+  expect((await read(order))[0]!.Records).toMatchObject([{ Caller: caller, Host: host }]);
+});
+
 it("shows the lines that qualify, in their order", async () => {
   const [price, type] = ["ZAVAZ__Actual_Price2__c", "ZAVAZ__Line_Type__c"];
   const lines = [
     { Name: "b", [price]: 9, [type]: "Parts" },
-    { Name: "A", [price]: 10, [type]: "Parts" },
+    { Name: "Ä", [price]: 10, [type]: "Parts" },
     { Name: "c", [price]: 10, [type]: "Parts" },
     { Name: "d", [price]: 10, [type]: "Labor" },
     { Name: "e", [type]: "Parts" },
+    { Name: "", [price]: 9, [type]: "Parts" }, // new, without a number of its own so far
   ].map((line, index) => ({ Id: `a0L00000000000${index}AAA`, ZAVAZ__Service_Order__c: FIRST, ...line }));
   device.fill(LINE, lines);
   device.fill("SFExpression", [{ expression_id: "EXP_PARTS" }]);
@@ -91,10 +113,29 @@ it("shows the lines that qualify, in their order", async () => {
   const detail = { alias: "PARTS", object_name: LINE, header_ref_fld: "ZAVAZ__Service_Order__c" };
   describe(detail, [{ FN: "Name", TYP: "string" }], component);
   const [parts] = await read();
-  expect(parts!.Records.map(({ Name }) => Name)).toEqual(["e", "A", "c", "b"]);
+  expect(parts!.Records.map(({ Name }) => Name)).toEqual(["e", "Ä", "c", "b", ""]);
   expect(parts!.Records[0]).toEqual({ Name: "e", Id: "a0L000000000004AAA" });
   device.run("UPDATE SFProcessComponent SET expression_id = ''");
-  expect((await read())[0]!.Records.map(({ Name }) => Name)).toEqual(["e", "A", "c", "d", "b"]);
+  expect((await read())[0]!.Records.map(({ Name }) => Name)).toEqual(["e", "Ä", "c", "d", "b", ""]);
+});
+
+it("sorts also by what the template doesn't show of related records", async () => {
+  const [owner, account] = ["005000000000001AAA", "001000000000004AAA"];
+  device.fill("Account", [{ Id: account, Name: "Abel" }]);
+  device.fill("Contact", [
+    { Id: "003000000000001AAA", OwnerId: owner, AccountId: "001000000000001AAA" },
+    { Id: "003000000000002AAA", OwnerId: owner, AccountId: account },
+  ]);
+  const lstSortingRec = [
+    { queryField: "Account.Name", fieldAPIName: "AccountId", sortingOrder: "ASC", dataType: "REFERENCE" },
+  ];
+  describe(
+    { alias: "PEOPLE", object_name: "Contact", header_ref_fld: "OwnerId" },
+    [{ FN: "AccountId", TYP: "reference", RLN: "Account", ROBJ: "Account", RFN: "OwnerId", RTYP: "string" }],
+    { advanced_options: JSON.stringify({ lstSortingRec }) },
+  );
+  const [people] = await read(owner);
+  expect(people!.Records.map(({ AccountId }) => AccountId)).toEqual([account, "001000000000001AAA"]);
 });
 
 it("takes the latest of a template's files, and says so when there is none", async () => {
@@ -107,6 +148,8 @@ it("takes the latest of a template's files, and says so when there is none", asy
   file("new.html", "2026-03-05 10:00:00");
   file("old.html", "2026-03-05 09:00:00");
   expect(await ask(GetTemplate, REPORT)).toEqual({ Template: "new.html" });
+  device.files.delete("{DownloadDirectory}/new.html"); // a sync has told of it, and was cut off before it came
+  expect(await ask(GetTemplate, REPORT)).toEqual({ Template: "old.html" });
   device.files.clear();
   expect(await ask(GetTemplate, REPORT)).toBe(false);
   expect(await ask(GetTemplate, { processId: "Nothing" })).toBe(false);

@@ -44,13 +44,14 @@ function readComponents(process_id: string): PromiseLike<Component[]> {
 
 async function readAlias(detail: Detail, recordId: string, component?: Component): Promise<AliasData> {
   const { Id, alias, object_name, header_ref_fld, fields } = detail;
-  const plan = planAlias(KLOR.toObject<TemplateFields | null>(fields)?.Metadata ?? []);
+  const criteria = criteriaIn(component?.advanced_options);
+  const plan = planAlias(KLOR.toObject<TemplateFields | null>(fields)?.Metadata ?? [], criteria);
   const query = selectFrom<string>(object_name, { [header_ref_fld]: allIdsOf(recordId) });
   const rows = await withFallback(execQuery<DocumentRecord>({ query }), () => []);
   const expressionId = component?.expression_id;
   const records = expressionId ? await qualifying(rows, expressionId, object_name) : rows;
   await attachRelated(records, plan.references);
-  const sorted = sortRecords(records, criteriaIn(component?.advanced_options));
+  const sorted = sortRecords(records, criteria);
   return {
     Key: alias,
     Records: expressionId ? sorted.map((record) => only(record, shownMembers(plan, object_name))) : sorted,

@@ -8,19 +8,23 @@ import { selectFrom } from "../utils/statements.ts";
 import { findDocumentProcess } from "./document-process.ts";
 import { logger } from "./logger.ts";
 
-/** Reads the markup of a process's template; false without one. */
+/** Reads the markup of a process's template; false without one. While its latest file is on its way, the one before it holds. */
 export async function readTemplate(processId: string): Promise<DocumentTemplate | false> {
   const process = await findDocumentProcess(processId);
   if (!process?.templateId) return missing(`Unable to retrieve o/p doc template for process.id: ${processId}`);
-  const file = await findTemplateFile(process.templateId);
-  if (!file) return missing(`Unable to retrieve o/p doc template  file path for process.id: ${processId}`);
-  try {
-    const { data: Template } = await Facade.createFileRequest().execute({ operation: "READ", file });
-    return { Template };
-  } catch (reason) {
-    logger().error(` __readTemplate  Failed. Error Info : ${reason}`);
-    return missing(`Read template failed for process.id: ${processId}`);
+  const files = await findTemplateFiles(process.templateId);
+  if (files.length === 0) {
+    return missing(`Unable to retrieve o/p doc template  file path for process.id: ${processId}`);
   }
+  for (const file of files) {
+    try {
+      const { data: Template } = await Facade.createFileRequest().execute({ operation: "READ", file });
+      return { Template };
+    } catch (reason) {
+      logger().error(` __readTemplate  Failed. Error Info : ${reason}`);
+    }
+  }
+  return missing(`Read template failed for process.id: ${processId}`);
 }
 
 function missing(reason: string): false {
@@ -28,17 +32,17 @@ function missing(reason: string): false {
   return false;
 }
 
-/** The latest of the files that hang at the template. */
-async function findTemplateFile(templateId: string): Promise<string | undefined> {
+/** The files that hang at the template, the latest first. */
+async function findTemplateFiles(templateId: string): Promise<string[]> {
   try {
     const files = await execQuery<Row<"SFAttachments">>({
       query: selectFrom("SFAttachments", { parent_id: templateId }),
     });
     const time = (file: Row<"SFAttachments">) => DatetimeUtil.parseGMTDate(file.last_modified_date).getTime() || 0;
-    return files.toSorted((a, b) => time(b) - time(a))[0]?.file_path;
+    return files.toSorted((a, b) => time(b) - time(a)).map(({ file_path }) => file_path);
   } catch (reason) {
     logger().error(` __getTemplateLocation Failed. Error : ${reason}`);
-    return undefined;
+    return [];
   }
 }
 

@@ -12,7 +12,7 @@ import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { Data } from "../utils.ts";
 import { documentFileName } from "./file-names.ts";
 import { IS_UNBOUND } from "./signatures.ts";
-import { withoutPage, wrapDocument } from "./wrap-document.ts";
+import { withoutPage, withPicturesAround, wrapDocument } from "./wrap-document.ts";
 
 /** Milliseconds that a PDF may take. */
 const PATIENCE = 120_000;
@@ -41,9 +41,13 @@ async function keepForServer({ processId, recordId, htmlContent }: Finished, sto
   const time = DatetimeUtil.getFormattedDatetime(new Date(), "YYYYMMDDHHmmss");
   const name = documentFileName([processId, recordId, time], "html");
   const file = `{UploadDirectory}/${name}`;
-  const data = withoutPage(wrapDocument(htmlContent));
+  const markup = withoutPage(wrapDocument(htmlContent));
+  const write = (data: string) =>
+    Facade.createFileRequest().execute({ operation: "WRITE", file, data, isQuillsheet: true });
   try {
-    await Facade.createFileRequest().execute({ operation: "WRITE", file, data, isQuillsheet: true });
+    await write(markup);
+    const { data: info } = await Facade.createFileRequest().execute({ operation: "INFO", file });
+    await write(withPicturesAround(info.FilePath, markup)); // the customer may want to see it before it goes up
     const Id = `qvt_local_${timeForId()}`;
     await store(() => [
       // the column that tells when the server has got it stays NULL

@@ -14,7 +14,9 @@ type Related = Partial<DocumentRecord>;
 export async function attachRelated(records: readonly Related[], references: readonly Reference[]): Promise<void> {
   const found = await readRelated(records, references);
   for (const { field, member } of references) {
-    for (const record of records) record[member] = found.get(record[field]) ?? {};
+    // two fields may refer to one record, and each show something else of what that refers to
+    const own = new Map([...found].map(([id, record]) => [id, { ...record }]));
+    for (const record of records) record[member] = own.get(record[field]) ?? {};
   }
   for (const { member, references: further } of references) {
     const related = new Set(records.map((record) => record[member] as Related));

@@ -1,4 +1,6 @@
 import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
+import { compareNames } from "../utils/alphabetical-order.ts";
+import { numberedLast } from "../utils/records/numbered-last.ts";
 
 /** By what the records of a document are sorted. */
 export interface SortCriterion {
@@ -22,15 +24,19 @@ export function sortRecords(records: readonly DocumentRecord[], criteria: readon
   });
 }
 
-function valueFor(
-  { fieldAPIName, queryField, queryfield = queryField, dataType }: SortCriterion,
-  record: DocumentRecord,
-): unknown {
-  const [relation = "", ...field] = (queryfield ?? "").split(".");
-  const isRelated = dataType === "REFERENCE" && field.length > 0;
-  const value = isRelated
-    ? (record[relation] as Partial<DocumentRecord> | undefined)?.[field.join(".")]
-    : record[fieldAPIName ?? relation];
+/** The relation and the field of a criterion that looks at a related record. */
+export function relatedField({ queryField, queryfield = queryField, dataType }: SortCriterion): string[] | undefined {
+  const [, ...names] = /^([^.]+)\.(.+)$/.exec(queryfield ?? "") ?? [];
+  return dataType === "REFERENCE" && names.length > 0 ? names : undefined;
+}
+
+function valueFor(criterion: SortCriterion, record: DocumentRecord): unknown {
+  const { fieldAPIName, queryField, queryfield = queryField } = criterion;
+  const [relation, field] = relatedField(criterion) ?? [];
+  const own = fieldAPIName ?? queryfield ?? "";
+  const value = relation
+    ? (record[relation] as Partial<DocumentRecord> | undefined)?.[field!]
+    : numberedLast(own, record[own]);
   return typeof value === "string" ? value.toLowerCase() : (value ?? undefined);
 }
 
@@ -38,5 +44,7 @@ function compare(a: unknown, b: unknown, isAscending: boolean): number {
   if (a === b) return 0;
   if (a === undefined) return -1;
   if (b === undefined) return 1;
-  return (a as string) < (b as string) === isAscending ? -1 : 1;
+  const areTexts = typeof a === "string" && typeof b === "string";
+  const isBefore = areTexts ? compareNames(a, b) < 0 : (a as number) < (b as number);
+  return isBefore === isAscending ? -1 : 1;
 }

@@ -29,9 +29,9 @@ export function joinCriteria(
   return inOrder.map((condition) => `(${condition})`).join(" AND ") || undefined;
 }
 
-/** Puts each condition in the place of its number. */
+/** Puts each condition in the place of its number. What can't be decided, as of an empty field, is false, and "NOT" of it true. */
 export function joinByLogic(logic: string, conditionOf: (number: number) => string): string {
   if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
-  const joined = logic.replace(/\d+/g, (number) => `(${conditionOf(Number(number))})`);
+  const joined = logic.replace(/\d+/g, (number) => `IFNULL((${conditionOf(Number(number))}), 0)`);
   return `CASE WHEN ${joined} THEN 1 END`; // where a parenthesis too many can't reach beyond the criteria
 }

@@ -5,7 +5,7 @@ import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sq
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { sqlName } from "../utils/statements.ts";
-import { isText, literally, matchesPattern } from "../utils/text-patterns.ts";
+import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
 import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
 import { idMeantBy, valueMeantBy } from "./operand.ts";
 
@@ -105,9 +105,8 @@ function match(criterion: Criterion, before: string, after: string): string {
   return criterion.where((column) => matchesPattern(textIn(criterion, column), pattern));
 }
 
-/** The database itself writes a 9 as "9.0". */
 function textIn({ isNumber }: Criterion, column: string): string {
-  return isNumber ? `printf('%.15g', ${column})` : column;
+  return isNumber ? numberAsText(column) : column;
 }
 
 /** The operand is one of what the field holds: items with commas, or choices with semicolons between them. */

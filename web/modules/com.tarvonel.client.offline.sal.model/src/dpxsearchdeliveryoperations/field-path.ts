@@ -1,8 +1,8 @@
 /** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
-import { packageField } from "#lib/utils";
-import { columnOfRecord, referredTable } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
+import { NUMBER_TYPES, packageField } from "#lib/utils";
 import { type Choice, choicesOf } from "../dpxsearchutils/choices.ts";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import { columnOfRecord, referredTable } from "../utils/data/referred-records.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { sqlName } from "../utils/statements.ts";
@@ -12,6 +12,7 @@ export interface FieldPath {
   lookups: { field: string; table: string }[];
   field: string;
   choices?: Choice[];
+  isNumber?: boolean;
 }
 
 /** What the device knows of records that it doesn't hold. */
@@ -37,8 +38,9 @@ export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescr
 /** From the record that has the field. A reference leads on to the name of another record. */
 export function namedPathTo(row: SearchFieldRow): FieldPath {
   const field = packageField(row, "Field_Name__c") ?? "";
-  if (packageField(row, "Display_Type__c")?.toLowerCase() !== "reference") {
-    return { lookups: [], field, choices: choicesOf(row) };
+  const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
+  if (type !== "reference") {
+    return { lookups: [], field, choices: choicesOf(row), isNumber: NUMBER_TYPES.includes(type) };
   }
   const named = packageField(row, "Object_Name__c") ?? "";
   // an owner may be a queue, too, which no device knows; of other records it may know the names only

@@ -1,5 +1,6 @@
 import { labelIn } from "../dpxsearchutils/choices.ts";
-import { isText, literally, matchesPattern } from "../utils/text-patterns.ts";
+import { getUserInfo } from "../utils/colleagues.ts";
+import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
 import { type FieldPath, whereField } from "./field-path.ts";
 import type { MatchOperator } from "./requests.ts";
 
@@ -17,8 +18,12 @@ const MATCHES: Record<MatchOperator, (column: string, keyword: string) => string
 export function holdsKeyword(fields: readonly FieldPath[], keyword: string, operator: MatchOperator): string {
   if (keyword === "" && operator === "Contains") return "1";
   const matches = MATCHES[operator] ?? MATCHES["Ends With"];
-  const holds = ({ choices = [] }: FieldPath) => {
-    return (column: string) => [column, ...labelIn(column, choices)].map((text) => matches(text, keyword)).join(" OR ");
+  const number = keyword.replace(String(getUserInfo()["DecimalSeparator"] || "."), ".");
+  const holds = ({ choices = [], isNumber }: FieldPath) => {
+    const wanted = isNumber ? number : keyword;
+    const written = (column: string) => (isNumber && operator !== "Exact Match" ? numberAsText(column) : column);
+    return (column: string) =>
+      [written(column), ...labelIn(column, choices)].map((text) => matches(text, wanted)).join(" OR ");
   };
   return fields.map((field) => whereField(field, holds(field))).join(" OR ") || "1";
 }

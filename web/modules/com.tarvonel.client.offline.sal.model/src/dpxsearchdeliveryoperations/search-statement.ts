@@ -1,13 +1,14 @@
 /** Writes the statement that finds the records of one searched object, and how many there are. */
 import { packageField } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { columnOfRecord } from "../dpxdeliveryoperations/lookup/criteria/columns.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { logger } from "../dpxsearchutils/logger.ts";
+import { inAlphabet } from "../utils/alphabetical-order.ts";
+import { columnOfRecord } from "../utils/data/referred-records.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { sqlName } from "../utils/statements.ts";
 import { joinCriteria } from "./criteria.ts";
-import { type FieldPath, NAMES, pathTo, referenceAt, shownAt, valueAt } from "./field-path.ts";
+import { type FieldPath, NAMES, pathTo, referenceAt, shownAt } from "./field-path.ts";
 import { holdsKeyword } from "./keyword.ts";
 import { sortedFields, sortKey } from "./order.ts";
 import type { SearchQuestion } from "./requests.ts";
@@ -36,10 +37,10 @@ export function searchStatement(
   ];
   const sorted = sortedFields(object, chosen).flatMap(({ row, direction }) => {
     const path = findPath(row, describe);
-    return path ? { key: sortKey(row, valueAt(path)), direction } : [];
+    return path ? { key: sortKey(row, shownAt(path)), direction } : [];
   });
   const sortKeys = sorted.map(({ key }, at) => `${key} AS key${at}`);
-  const order = sorted.map(({ direction }, at) => `key${at} COLLATE NOCASE ${direction}`);
+  const order = sorted.map(({ direction }, at) => `${inAlphabet(`key${at}`)} ${direction}`);
   const inOrder = order.length > 0 ? `ORDER BY ${order.join(", ")}` : "";
 
   return `SELECT ${["MAIN.Id AS Id", CONFLICT, "total", ...shownColumns(fields, describe)].join(", ")} FROM (

@@ -141,3 +141,15 @@ it("remembers deleted lines that the database still has", () => {
   expect(data.getDeletedRecords()).toEqual([{ alias: "parts", id: "a0L3" }]);
   expect(data.getValueFromPath("details.parts.lines")).toHaveLength(1);
 });
+
+it("takes a deleted line out of all sections that show it, and deletes it once", () => {
+  const data = new DPXDeliveryData(pageData());
+  data.addNewDetailRecords([{ sobjectinfo: { Id: "a0L3" } }], "parts");
+  data.addNewDetailRecords([{ sobjectinfo: {} }, { sobjectinfo: { Id: "a0L3" } }], "all lines");
+  const told: unknown[] = [];
+  data.bind("DETAIL_RECORDS_DELETED", ({ data }) => told.push(data));
+  data.deleteDetailRecords([{ rowIndex: data.getRawValues().details!["parts"]!.lines.length - 1 }], "parts");
+  expect(data.getValueFromPath("details.all lines.lines")).toHaveLength(1);
+  expect(told.at(-1)).toEqual({ lines: [{ rowIndex: 1 }], bindingPath: "details.all lines" });
+  expect(data.getDeletedRecords()).toEqual([{ alias: "parts", id: "a0L3" }]);
+});

@@ -4,6 +4,7 @@ import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data
 import { pairsOf, storedPair } from "../targetrecord/pairs.ts";
 import type { Pair, SaveRequest } from "../targetrecord/save-request.ts";
 import { registerJSCache, shareFromJSCache } from "../utils/cache/memory-cache.ts";
+import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { typedValue } from "./field-types.ts";
 import {
   type Bubble,
@@ -142,13 +143,26 @@ export class DPXDeliveryData extends EventDispatcher {
 
   /** Positions count as they are after the earlier deletions of the same call. */
   deleteDetailRecords(records: { rowIndex: number }[], alias: string): void {
-    const bindingPath = `details.${alias}`;
     const lines = this.#linesOf(alias);
-    for (const { rowIndex } of records) {
-      const [line] = lines.splice(rowIndex, 1);
-      if (line?.Id) this.__deletedRecords.push({ alias, id: line.Id });
+    const gone = records.flatMap(({ rowIndex }) => lines.splice(rowIndex, 1)[0]?.Id ?? []);
+    this.__deletedRecords.push(...gone.map((id) => ({ alias, id })));
+    this.#tellOfDeleted(alias, records);
+    for (const id of gone) this.#dropElsewhere(alias, id);
+  }
+
+  /** Sections may overlap. */
+  #dropElsewhere(alias: string, id: string): void {
+    for (const [other, { lines }] of Object.entries(this.#record.details ?? {})) {
+      const rowIndex = lines.findIndex((line) => currentIdOf(line.Id) === currentIdOf(id));
+      if (other === alias || rowIndex < 0) continue;
+      lines.splice(rowIndex, 1);
+      this.#tellOfDeleted(other, [{ rowIndex }]);
     }
-    this.triggerEvent(new Event("DETAIL_RECORDS_DELETED", this, { lines: records, bindingPath }));
+  }
+
+  #tellOfDeleted(alias: string, lines: { rowIndex: number }[]): void {
+    const data = { lines, bindingPath: `details.${alias}` };
+    this.triggerEvent(new Event("DETAIL_RECORDS_DELETED", this, data));
   }
 
   /** The page completes the new lines and then calls back. */

@@ -107,6 +107,8 @@ export class PlatformSpecifics extends RecordOpener {
     processId: string,
     callback: (qualification: Qualification) => void,
   ): void {
+    // a record that is still to be made can't meet a condition
+    if (!recordId && !record) return void callback({ isDPXProcess: true, isQualified: true, errorMessage: "" });
     const defaultMessage = () => translate("IPAD023_TAG005", NOT_QUALIFIED);
     qualify({ recordId, record, processId, defaultMessage }, callback);
   }

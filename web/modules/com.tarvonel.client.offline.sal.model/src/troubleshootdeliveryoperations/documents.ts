@@ -4,6 +4,7 @@ import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.m
 import { getSyncManager } from "../utils/colleagues.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
 import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
+import { literally, matchesPattern } from "../utils/text-patterns.ts";
 import type { Failure, ProductDocument } from "./requests.ts";
 import { answerOf, isConnected } from "./server.ts";
 
@@ -58,9 +59,10 @@ export class GetProductManual extends FindDocuments {
 export class GetAllDocuments extends Operation<All> {
   /** One that is on the device may help with several products: its row names the last one, its keywords name them all. */
   protected override perform({ parentId, productName, offlineRecordsOnly }: Ask<All>): Outcome<ProductDocument[]> {
-    const queryBinds = [parentId, productName];
+    const queryBinds = [parentId];
+    const namesProduct = matchesPattern("Keywords", `%${literally(productName)}%`);
     const query = `SELECT * FROM ${TABLE}
-      WHERE (parentId = ? OR online = 'false' AND instr(lower(Keywords), lower(?)) > 0)
+      WHERE (parentId = ? OR online = 'false' AND ${namesProduct})
       ${offlineRecordsOnly ? "AND online = 'false'" : ""} ORDER BY docType, Id`;
     return execQuery<ProductDocument>({ query, queryBinds });
   }

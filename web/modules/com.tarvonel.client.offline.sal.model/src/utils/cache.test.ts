@@ -45,6 +45,14 @@ it.each<[unknown, unknown]>([
   if (value) expect(Cache.readFromSynchronousDBCache("settings", "key")).toEqual(expected);
 });
 
+it("keeps what is written while a sync has the table read anew", async () => {
+  Cache.writeToSynchronousDBCache("settings", "key", "old");
+  const reading = Cache.initializeSynchronousDbCache();
+  Cache.writeToSynchronousDBCache("settings", "key", "new");
+  await reading;
+  expect(Cache.readFromSynchronousDBCache("settings", "key")).toBe("new");
+});
+
 it("answers reads and writes also when there is no table", async () => {
   device.run("DROP TABLE ClientCache");
   await Cache.writeToDBCache("key", "value");

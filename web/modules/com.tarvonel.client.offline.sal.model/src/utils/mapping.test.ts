@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
 import { Data, OfflineRecord } from "../utils.ts";
+import { mappedMoment } from "./data/mapping-words.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const TODAY = new Date().toISOString().slice(0, 10);
@@ -29,6 +30,7 @@ it("fills new records with fixed values first, then with copied ones and their n
     { target_field_name: "zavaz__CITY__c", source_field_name: "Nothing", preference_2: "Town" },
     { target_field_name: "iD", source_field_name: "Id" },
     { target_field_name: "Zip", source_field_name: "Town" },
+    { target_field_name: "State__c", source_field_name: "Town" }, // the customer's own, which the technician may not see
     { target_field_name: "ZAVAZ__Latitude__c", source_field_name: "Town" },
     { target_field_name: "ZAVAZ__Actual_Resolution__c", source_field_name: "Town" },
     { target_field_name: "ZAVAZ__SLA_Clock_Paused__c", source_field_name: "Answer" },
@@ -53,7 +55,7 @@ it("fills new records with fixed values first, then with copied ones and their n
   });
   const record = target.sobjectinfo;
   expect(record["ZAVAZ__Company__c"]).toMatchObject({ fieldvalue: { key: "001000000000001AAA", value: "Acme" } });
-  expect(record["ZAVAZ__Site__c"]).toMatchObject({ fieldvalue: { value: "Acme" } });
+  expect(record["ZAVAZ__Site__c"]).toMatchObject({ fieldvalue: { key: "001000000000001AAA", value: "Acme" } });
   expect(unwrap(record["OwnerId"])).toBe("Ann");
   expect(unwrap(record["ZAVAZ__Scheduled_Date_Time__c"])).toBe(`${TODAY} 00:00:00`);
   expect(record["ZAVAZ__Actual_Resolution__c"]).toBeUndefined();
@@ -67,6 +69,25 @@ it("fills new records with fixed values first, then with copied ones and their n
   expect(device.read(`${stored} FROM ${ORDER}`)).toEqual([
     { site: "001000000000001AAA", choice: "Today", no: "false", yes: "true" },
   ]);
+});
+
+it("leaves alone what would come from a field that the technician may not see", async () => {
+  const copy = (target_field_name: string, source_field_name: string) => ({ target_field_name, source_field_name });
+  const rows = [copy("ZAVAZ__City__c", "Hidden__c"), copy("ZAVAZ__Zip__c", "ZAVAZ__Country__c")];
+  device.fill(
+    "SFObjectMappingComponent",
+    rows.map((row) => ({ object_mapping_id: "own", mapping_value: "", ...row })),
+  );
+  const sobjectinfo = new OfflineRecord({ ZAVAZ__City__c: "Rome", ZAVAZ__Zip__c: "00184" }, ORDER);
+  await Data.executeObjectMapping({ targetData: { sobjectinfo }, sourceData: sobjectinfo, objectMappingId: "own" });
+  expect([sobjectinfo["ZAVAZ__City__c"], sobjectinfo["ZAVAZ__Zip__c"]]).toEqual(["Rome", ""]);
+});
+
+it("takes now for the minute that screens show, so that work may end in the minute in which it began", () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2026-12-24T16:49:20Z") });
+  const begin = mappedMoment("Now", "datetime");
+  vi.useRealTimers();
+  expect(begin).toBe("2026-12-24 16:49:00");
 });
 
 it("gives a line its own copy of a reference in the header, and goes on without a describe", async () => {
@@ -96,6 +117,7 @@ it("writes back into the source record what a process changes there", async () =
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
   update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
+  update("Order_Status__c", "Set", "Hidden"); // the customer's own, which the technician may not see
   update("ZAVAZ__Actual_Resolution__c", "Set", "24/12/2026");
   update("ZAVAZ__Actual_Resolution__c", "Increase", "30");
   const data = await Data.getRecord({ Id: "a0W000000000001AAA" });

@@ -4,6 +4,7 @@
  * character, or as a letter and its mark. Both are found. So is "Straße" by those who write "Strasse", and the other way round.
  */
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { inLatinDigits } from "#toolkit/fields/number-format";
 
 /** "%" and "_" are jokers, unless a backslash protects them. */
 export function matchesPattern(column: string, pattern: string): string {
@@ -33,15 +34,20 @@ export function isText(column: string, text: string): string {
   return `(${globs.join(" OR ")})`;
 }
 
+/** The database itself writes a 9 as "9.0". What is empty stays empty. */
+export function numberAsText(column: string): string {
+  return `IIF(${column} <> '', printf('%.15g', ${column}), NULL)`;
+}
+
 const JOKERS: Record<string, string> = { "%": "*", _: "?" };
 
 function isAscii(text: string): boolean {
   return !/[\u0080-\uffff]/.test(text);
 }
 
-/** The one that is written with fewer characters comes first. */
+/** The one that is written with fewer characters comes first. Arabic keyboards have digits that no order's number has. */
 function formsOf(text: string): string[] {
-  return [...new Set([text.normalize("NFC"), text.normalize("NFD")])];
+  return [...new Set([text.normalize("NFC"), text.normalize("NFD"), inLatinDigits(text)])];
 }
 
 /** Goes through a pattern by its characters; a protected one is a token together with its backslash. */

@@ -51,6 +51,13 @@ it("calls each service of a save once, however often the save comes before the s
     { event_type: "After Save/Update", sync_type: "", action_time: "2" },
     { event_type: "After Save/Insert", sync_type: "successive", action_time: "2" },
   ]);
+
+  // the last sync has called one of the two, and the other one has failed
+  const stock = { eventType: "After Save/Update", methodName: "Stock.notify", callType: "WEBSERVICE" } as const;
+  const both = info("After Save/Update");
+  await SyncData.writeSyncWebServiceRecords({ wsInfo: { ...both, actions: [...both.actions, stock] } });
+  const services = "SELECT method_name AS name FROM DpxWebServiceActionsLog WHERE event_type = 'After Save/Update'";
+  expect(device.read(services)).toEqual([{ name: "Orders.notify" }, { name: "Stock.notify" }]);
 });
 
 it("tells a service about the transaction, unless the server has another state of it", async () => {

@@ -344,6 +344,21 @@ it.each([
   expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
 });
 
+it("says so when a photo can't go up since the office hides files, and sends it once the org takes it", async () => {
+  org.switches.mishaps.push({ kind: "forbidden", on: "Attachment" });
+  await syncRecords("CONFIG");
+  device.run("DROP TABLE Attachment"); // as on a device that has never heard of files
+  await device.readMetadata();
+  photograph("hidden", "hidden.jpg", "x");
+  await sync();
+  expect(device.read("SELECT Id FROM ClientSyncConflict")).toHaveLength(1);
+  org.switches.mishaps.length = 0;
+  await sync();
+  expect(await onServer("hidden.jpg")).toEqual(["x"]);
+  expect(device.read("SELECT Id FROM ClientSyncConflict UNION SELECT Id FROM ClientSyncLog")).toEqual([]);
+  await syncRecords("CONFIG"); // brings the table back
+});
+
 it("removes a refused photo that the technician gives up", async () => {
   photograph("unwanted", "unwanted.jpg", "unwanted");
   org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"' });

@@ -51,8 +51,7 @@ export class SyncAttachments extends SyncEvent {
     if (this.#totalCount === 0) {
       const counts = await Promise.all([
         this.#count(this._getAttachmentCountQuery()),
-        this.#count(`SELECT count(1) FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment)
-          AND ${IS_LOCAL} AND parent_id NOT LIKE '%local%'`),
+        this.#count(`SELECT count(1) FROM SFAttachments WHERE ${IS_LOCAL} AND parent_id NOT LIKE '%local%'`),
         this.#count("SELECT count(1) FROM QuillsheetHTML"),
         this.#count(`SELECT json_array_length(value) FROM ClientCache WHERE key = '${MISSING_PICTURES}'`),
       ]);

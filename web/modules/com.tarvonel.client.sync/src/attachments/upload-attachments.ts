@@ -127,13 +127,16 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       );
     const target = `{DownloadDirectory}/${targetFile}`;
     SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
+    const isShown = this._isTableInDatabase("Attachment"); // who may not look at files may still add some
     const noted = await readRows(this, {
       queryArray: [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have told of it
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
         update("SFAttachments", { Id, ...(isMoved && { file_path: target }) }, { Id: localId }),
         insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // deleted here while it was on its way
-        `DELETE FROM Attachment WHERE Id = ${sqlLiteral(Id)} AND Id NOT IN (SELECT Id FROM SFAttachments)`,
+        ...(isShown
+          ? [`DELETE FROM Attachment WHERE Id = ${sqlLiteral(Id)} AND Id NOT IN (SELECT Id FROM SFAttachments)`]
+          : []),
         noteAsTaken(Id),
         deleteFrom("ClientSyncLog", { Id: localId }),
         deleteFrom("ClientSyncConflict", { Id: localId }),

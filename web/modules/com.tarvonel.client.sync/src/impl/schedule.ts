@@ -1,4 +1,5 @@
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { BEGINNING } from "../syncevent/sync-times.ts";
 import { readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
 const SCHEDULED = ["ONECALLSYNC", "CONFIG_SYNC_REMINDER", "PURGE", "LOCATION"] as const;
@@ -35,10 +36,10 @@ export class SyncSchedule {
   }
 
   /** Without an interval the work is never due. */
-  reset(type: ScheduledType): void {
+  reset(type: ScheduledType, isDueNow = false): void {
     const interval = this.#intervalOf(type);
     if (interval > 0) {
-      const time = new Date(Date.now() + interval);
+      const time = new Date(Date.now() + (isDueNow ? 0 : interval));
       this.#times[type] = time;
       Cache.writeToDBCache(keyOf(type), time.toISOString());
     } else {
@@ -47,8 +48,10 @@ export class SyncSchedule {
     }
   }
 
-  resetAll(): void {
+  async resetAll(): Promise<void> {
     for (const type of SCHEDULED) this.reset(type);
+    // until the next data sync, price lists that the configuration has just brought are empty
+    if ((await Cache.readFromDBCache("LAST_SYNC_TIME_PRICE")) === BEGINNING) this.reset("ONECALLSYNC", true);
   }
 
   /** A setting that is no number says nothing. */

@@ -180,7 +180,7 @@ export class SyncImpl extends InformedSync {
   }
 
   resetScheduledSyncTimes(): void {
-    this.#schedule.resetAll();
+    void this.#schedule.resetAll();
   }
 
   scheduleBackgroundSync(): void {

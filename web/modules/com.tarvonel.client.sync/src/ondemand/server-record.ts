@@ -1,5 +1,6 @@
 /** A record that is not kept on the device: how the server is asked for it, and what comes with it. */
 import { KLOR } from "#lib/utils";
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
@@ -45,7 +46,8 @@ export function readServerRecord(reply: ServerReply | null): ServerRecord {
     const prices = items.filter(({ key }) => key === "PRICING_DATA").flatMap((entry) => entry.valueMap ?? []);
     for (const { key = "", valueMap: listed } of prices) {
       const records = (listed ?? []).flatMap(({ value }) => recordIn(value));
-      if (records.length > 0) found.prices.push({ name: key, records });
+      // the server also sends what the office hides from technicians, and that has no table here
+      if (records.length > 0 && MetaData.isTableInDatabase(key)) found.prices.push({ name: key, records });
     }
   }
   return found;

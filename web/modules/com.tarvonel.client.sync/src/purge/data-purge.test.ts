@@ -143,6 +143,15 @@ describe("files", () => {
     expect([...device.files.keys()]).toEqual([photo]);
   });
 
+  it("of manuals go when none lists them any more, as after a reset, but not while they are being downloaded", async () => {
+    const [manual, forgotten] = ["0151", "0152"].map((id) => `{TroubleshootDocumentDirectory}/${id}_Manual.pdf`);
+    for (const file of [manual!, forgotten!]) device.files.set(file, "");
+    const listed = { Id: "0151", Name: "Manual", Type: "pdf", online: "true" };
+    device.run(insertInto<string>("Product_Troubleshoot_Documents", listed));
+    await purge();
+    expect([...device.files.keys()]).toEqual([photo, manual]);
+  });
+
   it.each([0, 1, 2, 3])("stay while they are being attached, %i steps later", async (steps) => {
     let hasEnded = false;
     const purged = purge().then(() => {

@@ -1,10 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/new-files";
 import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/product-document-file";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 
-const FOLDERS = ["{DownloadDirectory}", "{UploadDirectory}"];
+const FOLDERS = ["{DownloadDirectory}", "{UploadDirectory}", "{TroubleshootDocumentDirectory}"];
 
 /** The paths of all files that the device needs. */
 const NAMED_FILES = [
@@ -19,6 +20,17 @@ const NAMED_FILES = [
 const DOCUMENTS = "SELECT '{DownloadDirectory}/' || Id || '_' || DeveloperName || '.' || Type AS path FROM Document";
 const HAS_DOCUMENTS = "SELECT name FROM sqlite_master WHERE type = 'table' AND name = 'Document'";
 
+/** The database itself takes "Ö" and "ö" for different letters. */
+const MARKED_NAMES = "SELECT DISTINCT Name FROM Product2 WHERE Name GLOB '*[^ -~]*'";
+
+interface ProductDocument {
+  Id: string;
+  Name: string;
+  Type: string;
+  parentId: string;
+  Keywords?: string | null;
+}
+
 /** Deletes the files that no row names. Unless all rows can be read, and none is just being added, none is deleted. */
 export async function purgeFiles(step: SyncEvent): Promise<void> {
   // a file is there before its row
@@ -26,7 +38,10 @@ export async function purgeFiles(step: SyncEvent): Promise<void> {
   if (areFilesBeingAdded()) return;
   const tables = await readRows(step, { query: HAS_DOCUMENTS });
   if (!tables) return;
-  const named = new Set<string>();
+  // listed before they are downloaded
+  const manuals = await readRows<ProductDocument>(step, { query: "SELECT * FROM Product_Troubleshoot_Documents" });
+  if (!manuals) return;
+  const named = new Set(manuals.map(productDocumentFile));
   for (const query of tables.length > 0 ? [DOCUMENTS, ...NAMED_FILES] : NAMED_FILES) {
     const rows = await readRows<{ path: string }>(step, { query });
     if (!rows) return;
@@ -35,22 +50,39 @@ export async function purgeFiles(step: SyncEvent): Promise<void> {
   await Promise.all(found.filter((file) => !named.has(file)).map((file) => deleteFile(step, file)));
 }
 
-/** Deletes downloaded documents that help with none of the products that the device still has. */
+/** Deletes downloaded documents that help with no product that the device still has, or has work on. */
 export async function purgeProductDocuments(step: SyncEvent): Promise<void> {
-  const rows = await step._initSQLServiceRequest<{ Id: string; Name: string; Type: string }>({
-    query: `SELECT Id, Name, Type FROM Product_Troubleshoot_Documents
+  const documents = await step._initSQLServiceRequest<ProductDocument>({
+    query: `SELECT Id, Name, Type, parentId, Keywords FROM Product_Troubleshoot_Documents
       WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)
         AND NOT EXISTS (SELECT 1 FROM Product2 WHERE instr(lower(Keywords), lower(Product2.Name)) > 0)`,
   });
-  for (const row of rows) void deleteFile(step, productDocumentFile(row));
+  if (documents.length === 0) return;
+  const marked = await readRows<{ Name: string }>(step, { query: MARKED_NAMES });
+  if (!marked) return;
+  const names = marked.map(({ Name }) => inSmallLetters(Name));
+  const isKeyword = (name: string, { Keywords }: ProductDocument) => inSmallLetters(Keywords ?? "").includes(name);
+  // the office may let devices hold only the products that technicians sell, and not the machines that they repair
+  const [orders, product] = ["Service_Order", "Product"].map((name) => sqlName(KLOR.getCustomObjectName(name)));
+  const repaired = await readRows<{ id: string }>(step, { query: `SELECT DISTINCT ${product} AS id FROM ${orders}` });
+  if (!repaired) return;
+  const unused = documents.filter(
+    (document) =>
+      !repaired.some(({ id }) => id === document.parentId) && !names.some((name) => isKeyword(name, document)),
+  );
+  for (const document of unused) void deleteFile(step, productDocumentFile(document));
   await step._deleteRecord(
     "Product_Troubleshoot_Documents",
-    rows.map(({ Id }) => Id),
+    unused.map(({ Id }) => Id),
   );
 }
 
 export async function deleteFile(step: SyncEvent, file: string): Promise<void> {
   if (file) await step._initNativeServiceRequest("File", { operation: "DELETE", file });
+}
+
+function inSmallLetters(text: string): string {
+  return text.normalize("NFC").toLowerCase().replaceAll("ß", "ss");
 }
 
 async function filesIn(step: SyncEvent, folder: string): Promise<string[]> {

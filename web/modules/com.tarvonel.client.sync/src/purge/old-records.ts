@@ -1,13 +1,12 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
-import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
+import { IN_WORK, IS_LOCAL } from "./pending-work.ts";
 
 /** What the device needs whatever its age, and what goes together with the record that it belongs to. */
 const EXCLUDED = ["Attachment", "Document", "Pricebook2", "RecordType", "User", "Task"];
@@ -27,23 +26,28 @@ const EXCLUDED_OF_PACKAGE = [
   "SM_IB_Attributes_Template_Instance",
 ];
 
-/** What follows the kind of a draft in its key: the id of the record, and then perhaps more. */
-const ABOUT = `SELECT substr(key, instr(substr(key, ${DRAFT.length + 1}), '.') + ${DRAFT.length + 1}) || '.' AS about
-  FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
-
-/** Ids of records with work that isn't finished: what was typed and never saved, or signed, can be reached only through them. */
-const IN_WORK = `${PENDING_IDS} UNION SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})
-  UNION SELECT record_id FROM QuillsheetHTML WHERE record_id <> ''
-  UNION SELECT record_id FROM QuillsheetSignature WHERE record_id <> ''`;
+/** What a contract says of prices. */
+const TERMS = [
+  "Service_Contract_Services",
+  "Pricing_Rule",
+  "Travel_Policy",
+  "Mileage_Tiers",
+  "Zone_Pricing",
+  "Parts_Pricing",
+  "Parts_Discount",
+  "Labor_Pricing",
+  "Expense_Pricing",
+];
 
 /** Deletes records that have not changed for so many days, that the server no longer lists, and that nobody is working on. */
 export async function purgeOldRecords(step: SyncEvent, days: number): Promise<void> {
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const named = await selectNamed(step);
-  const own = await readRows<{ name: string; field: string; owner: string }>(step, { query: selectOwnLines() });
-  if (named === undefined || !own) return; // nobody knows what is needed
-  const belongings = [{ name: lines, field: orders, owner: orders }, ...own];
+  const own = await readRows<Belonging>(step, { query: selectOwnLines() });
+  const coverage = await readRows<Belonging>(step, { query: selectCoverage() });
+  if (named === undefined || !own || !coverage) return; // nobody knows what is needed
+  const belongings = [{ name: lines, field: orders, owner: orders }, ...own, ...coverage];
   // orders go before their lines, and may themselves belong to a case
   const afterOrders = belongings.map(({ name }) => name).filter((name) => name !== orders);
   const tables = await step._initSQLServiceRequest<{ object_name: string }>({
@@ -66,13 +70,41 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
   }
 }
 
-/** Selects the records of appointments, and of checklists that are being answered: these are of no use without them. */
+/** The objects whose records are of no use without their owner, or the owner without them. */
+interface Belonging {
+  name: string;
+  field: string;
+  owner: string;
+}
+
+/**
+ * Selects what covers an order, down to the terms of its contract: without it the order would be charged in full. The server
+ * lists it for orders that it lists, and not for those that were fetched on demand.
+ */
+function selectCoverage(): string {
+  const coverage = [
+    ["Entitlement_History", "Service_Order", "Service_Order"],
+    ["Custom_Coverage", "Included_Service", "Service_Contract_Services"],
+    ...TERMS.map((name) => [name, "Service_Contract", "Service_Contract"]),
+  ].map((names) => `(${sqlLiteral(names.map(KLOR.getCustomObjectName))})`);
+  return `SELECT column1 AS name, column2 AS field, column3 AS owner FROM (VALUES ${coverage})
+    WHERE field IN (SELECT name FROM pragma_table_info(column1))
+      AND owner IN (SELECT name FROM sqlite_master WHERE type = 'table')`;
+}
+
+/**
+ * Selects the records of appointments, and of checklists that are being answered: these are of no use without them. Also
+ * warranties and contracts that cover an order.
+ */
 async function selectNamed(step: SyncEvent): Promise<string | undefined> {
-  const [checklists, whatId, events] = ["Checklist", "What_Id", "KLOR_Event"].map(KLOR.getCustomObjectName) as string[];
+  const [checklists, whatId, events, history] = ["Checklist", "What_Id", "KLOR_Event", "Entitlement_History"].map(
+    KLOR.getCustomObjectName,
+  ) as string[];
   const fields = [
     [checklists, whatId],
     [events, KLOR.getCustomFieldName("WhatId")],
     ["Event", "WhatId"],
+    ...["Warranty", "Service_Contract", "Entitled_By_Service"].map((name) => [history, KLOR.getCustomObjectName(name)]),
   ].map((field) => `(${sqlLiteral(field as string[])})`);
   const known = await readRows<{ object: string; field: string }>(step, {
     query: `SELECT tables.name AS object, columns.name AS field

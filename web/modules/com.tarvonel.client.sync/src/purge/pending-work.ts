@@ -1,7 +1,18 @@
+import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+
 /** Ids of records, and of those that they belong to, of which the technician has something that the server lacks. */
 export const PENDING_IDS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
   .flatMap((table) => ["Id", "parent_id"].map((column) => `SELECT ${column} FROM ${table} WHERE ${column} <> ''`))
   .join(" UNION ");
+
+/** What follows the kind of a draft in its key: the id of the record, and then perhaps more. */
+const ABOUT = `SELECT substr(key, instr(substr(key, ${DRAFT.length + 1}), '.') + ${DRAFT.length + 1}) || '.' AS about
+  FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
+
+/** Ids of records with work that isn't finished: what was typed and never saved, or signed, can be reached only through them. */
+export const IN_WORK = `${PENDING_IDS} UNION SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})
+  UNION SELECT record_id FROM QuillsheetHTML WHERE record_id <> ''
+  UNION SELECT record_id FROM QuillsheetSignature WHERE record_id <> ''`;
 
 /** The record was made on the device. */
 export const IS_LOCAL = "(Id LIKE 'local\\_%' ESCAPE '\\' OR Id LIKE '%\\_local\\_%' ESCAPE '\\')";

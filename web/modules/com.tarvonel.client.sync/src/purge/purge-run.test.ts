@@ -74,14 +74,68 @@ it("takes an order that was fetched on demand with its lines, or leaves both", a
   ]);
 });
 
+it("keeps what covers an order as long as the order itself, which would be charged in full without it", async () => {
+  const [HISTORY, WARRANTY, CONTRACT, PRICE] = [
+    "Entitlement_History",
+    "Warranty",
+    "Service_Contract",
+    "Parts_Pricing",
+  ].map((name) => `ZAVAZ__${name}__c`) as [string, string, string, string];
+  const columns = {
+    [HISTORY]: [ORDER, WARRANTY, CONTRACT],
+    [WARRANTY]: [],
+    [CONTRACT]: [],
+    [PRICE]: [CONTRACT],
+  };
+  for (const [table, references] of Object.entries(columns)) {
+    device.device.run(`CREATE TABLE ${table} (${["Id", "LastModifiedDate", ...references].join(", ")})`);
+    device.device.run(insertInto("SFObjectDescribe", { object_name: table, object_describe: "{}", label: table }));
+  }
+  const OLD = "2020-01-01 08:00:00";
+  for (const [name, LastModifiedDate] of [
+    ["gone", OLD],
+    ["here", new Date().toISOString().slice(0, 10)],
+  ] as const) {
+    const add = (table: string, Id: string, references = {}) =>
+      device.device.run(insertInto<string>(table, { Id: `${Id} ${name}`, LastModifiedDate: OLD, ...references }));
+    add(ORDER, "order", { LastModifiedDate });
+    add(WARRANTY, "warranty");
+    add(CONTRACT, "contract");
+    add(PRICE, "price", { [CONTRACT]: `contract ${name}` });
+    add(HISTORY, "by warranty", { [ORDER]: `order ${name}`, [WARRANTY]: `warranty ${name}`, [CONTRACT]: "" });
+    add(HISTORY, "by contract", { [ORDER]: `order ${name}`, [WARRANTY]: "", [CONTRACT]: `contract ${name}` });
+  }
+  // the terms of what covers an order go after it
+  for (let purges = 0; purges < 3; purges++) await device.sync([...STEPS], "PURGE");
+  expect(Object.keys(columns).flatMap(idsIn)).toEqual([
+    "by warranty here",
+    "by contract here",
+    "warranty here",
+    "contract here",
+    "price here",
+  ]);
+});
+
 it("keeps a manual for the other machines that it helps with", async () => {
   const [product] = device.read<{ Name: string }>("SELECT Name FROM Product2 LIMIT 1");
   const manual = { Name: "Manual", Type: "pdf", online: "false", parentId: "01t000000000999AAA" };
-  for (const [Id, Keywords] of Object.entries({ helps: `old, ${product!.Name}`, idle: "old" })) {
+  device.device.run("INSERT INTO Product2 (Id, Name) VALUES ('01t000000000998AAA', 'Ölpumpe')");
+  const keywords = { helps: `old, ${product!.Name}`, "helps, too": "old, ölpumpe", idle: "old" };
+  for (const [Id, Keywords] of Object.entries(keywords)) {
     device.device.run(insertInto<string>("Product_Troubleshoot_Documents", { Id, Keywords, ...manual }));
   }
   await device.sync([...STEPS], "PURGE");
-  expect(idsIn("Product_Troubleshoot_Documents")).toEqual(["helps"]);
+  expect(idsIn("Product_Troubleshoot_Documents")).toEqual(["helps", "helps, too"]);
+});
+
+it("keeps the manual of a machine that is to be repaired where devices hold no machines among their products", async () => {
+  const machine = "ZAVAZ__Product__c";
+  const [order] = device.read<{ Id: string }>(`SELECT ${machine} AS Id FROM ${ORDER} WHERE ${machine} <> '' LIMIT 1`);
+  device.device.run(`DELETE FROM Product2 WHERE Id = '${order!.Id}'`);
+  const manual = { Id: "manual", Name: "Manual", Keywords: "", online: "false", parentId: order!.Id };
+  device.device.run(insertInto<string>("Product_Troubleshoot_Documents", manual));
+  await device.sync([...STEPS], "PURGE");
+  expect(idsIn("Product_Troubleshoot_Documents")).toEqual(["manual"]);
 });
 
 const ASKED = ["EVENT_SYNC", "GET_UPDATE", "DOWNLOAD_CREITERIA_SYNC", "ADV_DOWNLOAD_CRITERIA", "PRICE_CALC_DATA"];

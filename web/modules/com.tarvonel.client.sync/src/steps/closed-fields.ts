@@ -3,6 +3,11 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import {
+  CLOSED,
+  type ClosableField,
+  closedFields,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { LogRow } from "../syncevent/change-log.ts";
 import { isSame } from "../syncevent/server-changes.ts";
@@ -10,13 +15,15 @@ import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import type { InsertedRecord } from "../upload/remote-ids.ts";
 
-const CLOSED = "The office no longer takes what you have typed in these fields:";
+/** What the device has to remember of closed fields until everything has gone up. It may go off before that. */
+interface Note {
+  /** By key prefix. */
+  fields: Record<string, ClosableField[]>;
+  /** What new records held in them before they went up, by the device's ids. */
+  unsent: Record<string, FieldValues>;
+}
 
-/** By key prefix, since the application has started. */
-const closedLately = new Map<string, ObjectDescribe["fields"]>();
-
-/** What new records held in fields that were closed before they went up, by the device's ids. */
-const unsentValues = new Map<string, FieldValues>();
+const NOTE = "CLOSED_FIELDS";
 
 /**
  * The office may make a field read-only, or hide it, while an edit of it waits for upload. That goes up without the field:
@@ -24,44 +31,67 @@ const unsentValues = new Map<string, FieldValues>();
  */
 export async function tellOfClosedFields(step: SyncEvent, before: ObjectDescribe, now: ObjectDescribe): Promise<void> {
   const keyPrefix = String(before["keyPrefix"]);
-  const closed = closedFields([...(closedLately.get(keyPrefix) ?? []), ...before.fields], now);
-  closedLately.set(keyPrefix, closed);
+  const { fields, unsent } = await readNote(step);
+  const closed = closedFields([...(fields[keyPrefix] ?? []), ...before.fields], now);
+  if (closed.length === 0 && !fields[keyPrefix]) return;
   await tellOfEdits(step, keyPrefix, closed);
-  await noteUnsentValues(step, before, closedFields(before.fields, now));
+  for (const { Id, field, value } of await valuesOfNewRecords(step, before, closedFields(before.fields, now))) {
+    unsent[Id] = { ...unsent[Id], [field]: value };
+  }
+  fields[keyPrefix] = closed.map(({ name, label, type, updateable }) => ({ name, label, type, updateable }));
+  await writeNote(step, { fields, unsent });
 }
 
 /** A page that was open when the news came still takes input in such a field. */
 export async function tellOfLateEdits(step: SyncEvent): Promise<void> {
-  for (const [keyPrefix, closed] of closedLately) await tellOfEdits(step, keyPrefix, closed);
+  const { fields } = await readNote(step);
+  for (const [keyPrefix, closed] of Object.entries(fields)) await tellOfEdits(step, keyPrefix, closed);
 }
 
 /** New records have gone up without what they held in such fields. It waits like an edit, until the technician has read of it. */
 export async function tellOfUnsentValues(step: SyncEvent, inserted: readonly InsertedRecord[]): Promise<void> {
-  const updateRecords = inserted.flatMap(({ localId, serverId: Id }) => {
-    const values = unsentValues.get(localId);
-    return values ? { Id, newValues: { ...values, Id } } : [];
-  });
-  if (updateRecords.length === 0) return;
+  const { fields, unsent } = await readNote(step);
+  const incomplete = inserted.filter(({ localId }) => unsent[localId]);
+  if (incomplete.length === 0) return;
+  const updateRecords: { Id: string; newValues: FieldValues }[] = [];
+  for (const { object, localId, serverId: Id } of incomplete) {
+    const [row = {}] = await step._getRecordsByIds<FieldValues>(object, [Id]);
+    const closed = new Set(fields[Id.slice(0, 3)]?.map(({ name }) => name));
+    // a field that is open again may have gone up, perhaps with other words
+    const missing = Object.entries(unsent[localId]!).filter(([name]) => closed.has(name) || !row[name]);
+    if (missing.length > 0) updateRecords.push({ Id, newValues: { ...Object.fromEntries(missing), Id } });
+    delete unsent[localId];
+  }
   await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
+  await writeNote(step, { fields, unsent });
   await tellOfLateEdits(step);
 }
 
-async function noteUnsentValues(step: SyncEvent, { name }: ObjectDescribe, closed: ObjectDescribe["fields"]) {
+async function readNote(step: SyncEvent): Promise<Note> {
+  return { fields: {}, unsent: {}, ...KLOR.toObject<Partial<Note>>((await step._getCache(NOTE)) || "{}") };
+}
+
+function writeNote(step: SyncEvent, note: Note): Promise<void> {
+  return step._setCache(NOTE, JSON.stringify(note));
+}
+
+async function valuesOfNewRecords(step: SyncEvent, { name }: ObjectDescribe, closed: readonly ClosableField[]) {
   // nobody can tell whether an empty box was meant
   const fields = closed.filter(({ type }) => type !== "boolean").map((field) => field.name);
-  if (fields.length === 0) return;
+  if (fields.length === 0) return [];
+  const [waiting, typedMeanwhile] = ["ClientSyncLog", "ClientSuccSyncLog"].map(
+    (log) => `SELECT Id FROM ${log} WHERE operation = 'insert'`,
+  );
   const rows = await step._initSQLServiceRequest<FieldValues>({
-    query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (SELECT Id FROM ClientSyncLog WHERE operation = 'insert')`,
+    query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (${waiting} UNION ${typedMeanwhile})`,
   });
   const filled = rows.flatMap((row) =>
     fields.filter((field) => row[field]).map((field) => ({ Id: String(row["Id"]), field, value: row[field] })),
   );
-  for (const { Id, field, value } of await typedOf(filled)) {
-    unsentValues.set(Id, { ...unsentValues.get(Id), [field]: value });
-  }
+  return typedOf(filled);
 }
 
-async function tellOfEdits(step: SyncEvent, keyPrefix: string, closed: ObjectDescribe["fields"]): Promise<void> {
+async function tellOfEdits(step: SyncEvent, keyPrefix: string, closed: readonly ClosableField[]): Promise<void> {
   if (closed.length === 0) return;
   const labels = new Map(closed.map(({ name, label }) => [name, label]));
   const waiting = ["ClientSyncLog", "ClientSuccSyncLog"].map(
@@ -108,11 +138,6 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
     await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
     await tellOfEdits(step, keyPrefix, closed);
   }
-}
-
-function closedFields(before: ObjectDescribe["fields"], now: ObjectDescribe): ObjectDescribe["fields"] {
-  const open = new Set(now.fields.filter(({ updateable }) => updateable).map(({ name }) => name));
-  return before.filter(({ name, updateable }) => updateable && !open.has(name));
 }
 
 /** Where the server has sent back what was there before, or nothing. */

@@ -188,9 +188,11 @@ it.each([
     "UPDATE SFObjectDescribe SET object_describe = '{}' WHERE object_name = 'ZAVAZ__Service_Order_Line__c'",
     "ZAVAZ__Service_Pricebook_Entry__c",
   ],
-])("brings older prices, too, with %s", async (_, forget, prices) => {
+])("brings older prices, too, with %s, and soon", async (_, forget, prices) => {
   for (const statement of [forget, `DELETE FROM ${prices}`]) device.run(statement);
   await sync("CONFIG");
+  const untilNextSync = () => Number(device.synchronizer.getScheduledSyncTime("ONECALLSYNC")) - Date.now();
+  await expect.poll(untilNextSync).toBeLessThanOrEqual(0);
   await sync("ONECALLSYNC");
   expect(column(`SELECT Id FROM ${prices}`)).not.toEqual([]);
 });

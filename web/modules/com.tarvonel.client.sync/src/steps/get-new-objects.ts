@@ -1,38 +1,103 @@
+/**
+ * Steps that bring the records of objects that the technician may see from now on: data syncs only bring what changes. They ask
+ * as the first sync does, and take nothing else that the device has.
+ */
 import { KLOR } from "#lib/utils";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
 import { BEGINNING } from "../syncevent/sync-times.ts";
+import type { SyncEvent } from "../syncevent.ts";
+import { askForDeletions } from "../upload/untold-deletions.ts";
+import { SyncGetChecklistData } from "./checklists.ts";
 import { fetchNextTime } from "./fetch-updated-records.ts";
+import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
+import { SyncGetEvents } from "./get-events.ts";
+import { HIDDEN } from "./local-data.ts";
 
-/** Brings the records of objects that the technician may see from now on: data syncs only bring what changes. */
 export class SyncGetNewObjects extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
-    const tables = Object.keys(this._tempTableCreated()).filter((table) => !this._isTableInDatabase(table));
-    const seenAgain = await this.#objectsSeenAgain();
-    if (tables.length + seenAgain.length === 0) return;
+    const news = await findNews(this);
+    if (!news) return;
     await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING); // prices may be worked out from them, too
-    const missed: ObjectRequest[] = [];
+    await askForDeletions(this, news.seenAgain); // the server tells nobody of what they may not see
+    const found: ObjectRequest[] = [];
     await this._syncGetDownloadCriteria({
       eventName: "DOWNLOAD_CREITERIA_SYNC",
-      handler: (requests) => {
-        missed.push(...requests.filter(({ value }) => seenAgain.includes(value)));
-        return this._commonSyncObjectRecords(
-          requests.filter(({ value }) => tables.includes(value)),
-          "insert",
-        );
-      },
+      handler: async (requests) => found.push(...requests),
     });
-    await fetchNextTime(this, missed);
-  }
-
-  /** Objects that were hidden from the technician for a while. Their records are still here, as they were before that. */
-  async #objectsSeenAgain(): Promise<string[]> {
-    if (!this._tempTableCreated("SFObjectDescribe")) return [];
-    const query = `SELECT object_name FROM ${this._getTempTableName("SFObjectDescribe")}
-      WHERE object_name NOT IN (SELECT object_name FROM SFObjectDescribe)`;
-    const rows = await this._initSQLServiceRequest<{ object_name: string }>({ query });
-    return rows.map(({ object_name }) => object_name).filter((table) => this._isTableInDatabase(table));
+    await bring(this, news, found);
   }
 }
 
-KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetNewObjects", SyncGetNewObjects);
+export class SyncGetNewEvents extends SyncGetEvents {
+  protected override async perform(): Promise<void> {
+    const news = await findNews(this);
+    if (!news) return;
+    await bring(this, news, this._resultToObjectReqs(await this._syncGetEvents({ eventName: "EVENT_SYNC" })));
+  }
+}
+
+export class SyncGetNewObjectsByAdvCriteria extends SyncGetAdvDownloadCriteria {
+  protected override async perform(): Promise<void> {
+    const news = await findNews(this);
+    if (!news) return;
+    const found: ObjectRequest[] = [];
+    await this._syncGetAdvDownloadCriteria({
+      insertHandler: async (requests) => found.push(...requests),
+      deleteHandler: async () => {},
+    });
+    await bring(this, news, found);
+  }
+}
+
+export class SyncGetNewChecklists extends SyncGetChecklistData {
+  protected override async perform(): Promise<void> {
+    const news = await findNews(this);
+    const checklists = KLOR.getCustomObjectName("Checklist");
+    if (news && [...news.tables, ...news.seenAgain].includes(checklists)) {
+      await bring(this, news, [await this._syncGetChecklistData()]);
+    }
+  }
+}
+
+interface News {
+  /** Tables that this run has made. */
+  tables: string[];
+  /** Objects that were hidden from the technician for a while. Their records are still here, as they were before that. */
+  seenAgain: string[];
+}
+
+async function findNews(step: SyncEvent): Promise<News | undefined> {
+  const tables = Object.keys(step._tempTableCreated()).filter((table) => !step._isTableInDatabase(table));
+  const seenAgain = await objectsSeenAgain(step);
+  return tables.length + seenAgain.length > 0 ? { tables, seenAgain } : undefined;
+}
+
+async function objectsSeenAgain(step: SyncEvent): Promise<string[]> {
+  if (!step._tempTableCreated("SFObjectDescribe")) return [];
+  const seenIn = (table: string) => `SELECT object_name FROM ${table} WHERE object_describe ->> '${HIDDEN}' IS NULL`;
+  const query = `${seenIn(step._getTempTableName("SFObjectDescribe"))}
+    AND object_name NOT IN (${seenIn("SFObjectDescribe")})`;
+  const rows = await step._initSQLServiceRequest<{ object_name: string }>({ query });
+  return rows.map(({ object_name }) => object_name).filter((table) => step._isTableInDatabase(table));
+}
+
+async function bring(step: SyncEvent, { tables, seenAgain }: News, found: readonly ObjectRequest[]): Promise<void> {
+  const added = found.filter(({ value }) => tables.includes(value));
+  await step._commonSyncObjectRecords(added, "insert");
+  const missed: ObjectRequest[] = [];
+  for (const { value, values } of found) {
+    if (tables.includes(value) || !step._isTableInDatabase(value)) continue;
+    // the server may choose others through the new ones, such as an order through its appointment
+    const rows = seenAgain.includes(value) ? [] : await step._getRecordsByIds<{ Id: string }>(value, values, "Id");
+    const known = new Set(rows.map(({ Id }) => Id));
+    missed.push({ value, values: values.filter((id) => !known.has(id)) });
+  }
+  await fetchNextTime(step, missed);
+}
+
+const api = KLOR.Package("com.tarvonel.client.sync.api");
+api.Class("SyncGetNewObjects", SyncGetNewObjects);
+api.Class("SyncGetNewEvents", SyncGetNewEvents);
+api.Class("SyncGetNewObjectsByAdvCriteria", SyncGetNewObjectsByAdvCriteria);
+api.Class("SyncGetNewChecklists", SyncGetNewChecklists);

@@ -15,13 +15,19 @@ beforeAll(async () => {
   await device.open();
 });
 
-function run(type: SyncType): Promise<unknown> {
-  const ended = device.hears("SYNC_STOPPED");
-  device.manager.startSync({ type });
-  return ended;
+/** One that is due may have begun by itself: then this one goes after it. */
+async function run(type: SyncType): Promise<void> {
+  for (let hasBegun = false; !hasBegun; ) {
+    const ended = device.hears("SYNC_STOPPED");
+    hasBegun = Boolean(device.manager.startSync({ type }));
+    await ended;
+  }
 }
 
 type Fields = { name: string; type: string }[];
+
+/** The server knows new records by the ids that the device has given them. */
+let made = 6;
 
 /** A configuration sync while the org describes the fields of work orders in this way. */
 async function configureWith(describe: (fields: Fields) => Fields): Promise<void> {
@@ -85,21 +91,26 @@ it.each([
   ["read-only", "on a page that was still open then", (field: Fields[number]) => ({ ...field, updateable: false })],
   ["read-only", "in a new record", (field: Fields[number]) => ({ ...field, updateable: false })],
   ["hidden", "in a new record", () => []],
+  ["hidden", "in a new record that was saved during a sync", () => []],
 ])("says what was typed in a field that the office has made %s, %s", async (_, moment, close) => {
   const edited = "a0W000000000001EAA";
   const city = "ZAVAZ__City__c";
   const new_values = JSON.stringify({ Id: edited, [city]: "Oslo" });
   const edit = insertInto("ClientSyncLog", { Id: edited, operation: "update", record_type: "master", new_values });
-  const isNew = moment === "in a new record";
+  const isNew = moment.startsWith("in a new record");
+  const isLate = moment.endsWith("during a sync");
   if (isNew) {
-    const created = { Id: "a0W_local_1_7", [city]: "Oslo", ZAVAZ__Company__c: "001000000000001AAA" };
+    const created = { Id: `a0W_local_1_${++made}`, [city]: "Oslo", ZAVAZ__Company__c: "001000000000001AAA" };
     device.run(insertInto<string>(ORDERS, created));
-    device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", record_type: "master" }));
+    const entry = { Id: created.Id, operation: "insert", record_type: "master" } as const;
+    if (isLate) device.run(insertInto("ClientSuccSyncLog", { ...entry, change_type: "client" }));
+    else device.run(insertInto("ClientSyncLog", entry));
   }
   if (moment === "before the news came") device.run(edit);
   await configureWith((fields) => fields.flatMap((field) => (field.name === city ? close(field) : field)));
   if (moment === "on a page that was still open then") device.run(edit);
   await run("ONECALLSYNC");
+  if (isLate) await run("ONECALLSYNC");
   expect(device.read("SELECT Id, error_type, error_message FROM ClientSyncConflict")).toEqual([
     {
       Id: isNew ? expect.stringMatching(/^a0W0/) : edited,
@@ -111,6 +122,21 @@ it.each([
   await run("ONECALLSYNC");
   expect(device.read("SELECT Id FROM ClientSyncLog UNION ALL SELECT Id FROM ClientSyncConflict")).toEqual([]);
   await run("CONFIG");
+});
+
+it("leaves what was typed over a new record's value alone once its field is open again", async () => {
+  const city = "ZAVAZ__City__c";
+  const created = { Id: `a0W_local_1_${++made}`, [city]: "Narvik", ZAVAZ__Company__c: "001000000000001AAA" };
+  device.run(insertInto<string>(ORDERS, created));
+  device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", record_type: "master" }));
+  await configureWith((fields) => fields.filter(({ name }) => name !== city));
+  await run("CONFIG");
+  device.run(`UPDATE ${ORDERS} SET ${city} = 'Voss' WHERE Id = '${created.Id}'`);
+  await run("ONECALLSYNC");
+  await run("ONECALLSYNC");
+  expect(device.read(`SELECT ${city} AS city FROM ${ORDERS} WHERE ${city} IN ('Narvik', 'Voss')`)).toEqual([
+    { city: "Voss" },
+  ]);
 });
 
 it("says so also when the server has closed the field, and the device doesn't know it yet", async () => {
@@ -162,28 +188,41 @@ it("knows each record type once after a configuration sync, and asks for no layo
   expect(device.read("SELECT object_name FROM SFObjectLayoutDescribe WHERE object_name = 'User'")).toEqual([]);
 });
 
-it("brings the records of an object that technicians have not seen before", async () => {
-  const STOCK = "ZAVAZ__Product_Stock__c";
-  const stock = () => device.read(`SELECT Id FROM ${STOCK}`);
-  const before = stock();
-  device.run(`DROP TABLE ${STOCK}`);
-  device.run(`DELETE FROM SFObjectDescribe WHERE object_name = '${STOCK}'`);
-  device.restart();
-  await device.open();
-  await device.readMetadata();
-  await run("CONFIG");
-  expect(stock()).toEqual(before);
-});
+it.each(["ZAVAZ__Product_Stock__c", "Task", "ZAVAZ__KLOR_Event__c", "ZAVAZ__Checklist__c", "ZAVAZ__Warranty__c"])(
+  "brings the records of %s, which technicians have not seen before, and those that the org chooses through them",
+  async (object) => {
+    const records = () => device.read(`SELECT Id FROM ${object} UNION SELECT Id FROM Contact ORDER BY Id`);
+    const before = records();
+    expect(device.read(`SELECT Id FROM ${object}`)).not.toEqual([]);
+    device.run("DELETE FROM Contact");
+    device.run(`DROP TABLE ${object}`);
+    device.run(`DELETE FROM SFObjectDescribe WHERE object_name = '${object}'`);
+    device.restart();
+    await device.open();
+    await device.readMetadata();
+    await run("CONFIG");
+    await run("ONECALLSYNC");
+    expect(records()).toEqual(before);
+  },
+);
 
-it("does without an object that the technician may no longer see, and brings what was missed when they see it again", async () => {
-  const PLACES = "ZAVAZ__Sub_Location__c";
-  const names = () => device.read(`SELECT Name FROM ${PLACES} ORDER BY Id`);
+it.each([
+  ["does without an object that the technician may no longer see", false],
+  ["sends what waits for upload of an object that they may no longer see", true],
+])("%s, and brings what was missed when they see it again", async (_, isEdited) => {
+  const names = () => device.read("SELECT Name FROM Contact ORDER BY Id");
   const before = names();
-  org.switches.mishaps = [{ kind: "forbidden", on: PLACES }];
+  const { Id } = device.read<{ Id: string }>("SELECT Id FROM Contact ORDER BY Id")[0]!;
+  const edit = { Id, operation: "update", record_type: "master", new_values: JSON.stringify({ Id, ...before[0] }) };
+  if (isEdited) device.run(insertInto("ClientSyncLog", edit as never));
+  org.switches.mishaps = [{ kind: "forbidden", on: "Contact" }];
   await run("CONFIG");
   org.switches.mishaps = [];
   expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
-  device.run(`UPDATE ${PLACES} SET Name = 'As it was'`); // the server told others of the change
+  if (isEdited) await run("ONECALLSYNC");
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+  device.run("UPDATE Contact SET Name = 'As it was'"); // the server told others of the change
+  device.run(insertInto<string>("Contact", { Id: "003000000000099AAA", Name: "Deleted meanwhile" }));
   await run("CONFIG");
   org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }];
   await run("ONECALLSYNC"); // in vain

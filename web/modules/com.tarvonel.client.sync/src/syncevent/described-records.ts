@@ -13,6 +13,8 @@ export type SyncRecord = Record<string, unknown>;
 export interface ReducedDescribe {
   name: string;
   fields: { name: string; type: string; updateable: boolean }[];
+  /** Ids of the record types that the org knows. */
+  recordTypes?: string[];
 }
 
 const BY_NAME = "DescribeObjectByName";
@@ -44,7 +46,8 @@ export class StepDescribedRecords extends StepServerRequests {
       .find((found) => found?.["keyPrefix"] === keyPrefix);
     if (!describe) return null;
     const fields = (describe.fields ?? []).map(({ name, type, updateable }) => ({ name, type, updateable }));
-    const reduced = { name: describe.name, fields } as ReducedDescribe;
+    const recordTypes = describe.recordTypeInfos?.map(({ recordTypeId }) => recordTypeId);
+    const reduced = { name: describe.name, fields, recordTypes } as ReducedDescribe;
     Cache.writeToJSCache(BY_KEY, keyPrefix, reduced);
     return reduced;
   }

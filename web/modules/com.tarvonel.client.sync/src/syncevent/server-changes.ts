@@ -12,9 +12,15 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { comparable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/compare-rows";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/disputes";
+import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import {
+  countedBetween,
+  countFrom,
+  readCounts,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { translate } from "../syncutils/translate.ts";
 import type { Operation } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
@@ -32,6 +38,8 @@ interface Edit {
   news: FieldValues;
   /** What others have answered meanwhile in a checklist that is answered here, too. */
   answers: Answers;
+  /** The server may have taken it already. */
+  isOnItsWay: boolean;
 }
 
 /** A change that waits for upload begins at what the server has by now, also when the technician has gone on with it. */
@@ -64,7 +72,7 @@ export class StepServerChanges extends StepRecordDownloads {
   /** Somebody else may have changed the very fields that wait for upload: then the technician has to decide. */
   async _findConflicts(this: SyncEvent, records: SyncRecord[]): Promise<void> {
     await this.#beginAtOwnForm(records);
-    const edits = await this.#editsOf(records);
+    const edits = await this.#countOn(await this.#editsOf(records));
     const changed = edits.filter(({ news }) => Object.keys(news).length > 0);
     const computed = changed.length > 0 ? await readComputedFields() : [];
     const isTyped = (Id: string, field: string) =>
@@ -84,6 +92,34 @@ export class StepServerChanges extends StepRecordDownloads {
     await this.#takeAnswers(edits);
     const others = edits.filter(({ Id }) => !disputed.has(Id));
     await this.#beginAt(records, others);
+  }
+
+  /** Where others have counted, too, what processes have counted here comes on top. Answers the edits without that. */
+  async #countOn(edits: Edit[]): Promise<Edit[]> {
+    const changed = edits.filter(({ news }) => Object.keys(news).length > 0);
+    if (changed.length === 0) return edits;
+    const counts = await readCounts(changed.map(({ Id }) => Id));
+    const statements: string[] = [];
+    const counted = edits.map((edit) => {
+      const { Id, log, old, news } = edit;
+      // what is on its way may be among what has come; what was typed during a sync goes on from there
+      const begun = edits.some((other) => other.Id === Id && (other.isOnItsWay || other !== edit));
+      const sums = Object.entries(news).flatMap(([field, value]) => {
+        const by = begun ? undefined : countedBetween(counts.get(Id)?.[field], old[field], edit.new[field]);
+        return by === undefined ? [] : [[field, Number(value || 0) + by] as const];
+      });
+      if (sums.length === 0) return edit;
+      const values = Object.fromEntries(sums);
+      const table = getTableForId(Id)!;
+      statements.push(
+        `UPDATE ${log} SET new_values = json_patch(new_values, ${sqlLiteral(JSON.stringify(values))}) WHERE Id = ${sqlLiteral(Id)}`,
+        update<string>(table, values, { Id }),
+        countFrom(Id, counts.get(Id)!, values),
+      );
+      return { ...edit, news: Object.fromEntries(Object.entries(news).filter(([field]) => !(field in values))) };
+    });
+    if (statements.length > 0) await SyncData.writeSyncRecords({ alongside: () => statements });
+    return counted;
   }
 
   /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
@@ -116,7 +152,11 @@ export class StepServerChanges extends StepRecordDownloads {
     const values = own.map((record) => {
       return Object.fromEntries(Object.keys(taken[String(record["Id"])]!).map((field) => [field, record[field]]));
     });
-    for (const record of own) noteOwnForm(record); // whole, since the office's rules may fill other fields in answer
+    const held = this._getState("HELD_BEFORE") ?? {};
+    for (const record of own) {
+      const id = String(record["Id"]);
+      noteOwnForm({ ...answerTo(taken[id]!, record, held[id]), Id: id });
+    }
     if (values.length > 0) await this._beginEditsAt(values);
   }
 
@@ -155,12 +195,13 @@ export class StepServerChanges extends StepRecordDownloads {
       AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`;
     const columns = "Id, old_values, new_values";
     const rows = await this._initSQLServiceRequest<Row<"ClientSyncLog"> & { log: Log }>({
-      query: `SELECT ${columns}, 'ClientSyncLog' AS log FROM ClientSyncLog WHERE ${where}
-        UNION ALL SELECT ${columns}, 'ClientSuccSyncLog' FROM ClientSuccSyncLog WHERE ${where}`,
+      query: `SELECT ${columns}, sent, 'ClientSyncLog' AS log FROM ClientSyncLog WHERE ${where}
+        UNION ALL SELECT ${columns}, '', 'ClientSuccSyncLog' FROM ClientSuccSyncLog WHERE ${where}`,
     });
     const edits = rows.map((row) => {
       const { oldValues, newValues } = SyncData.parseSyncRecord(row);
-      return { Id: row.Id, log: row.log, old: oldValues ?? {}, new: newValues ?? {} };
+      const isOnItsWay = row.sent === "true";
+      return { Id: row.Id, log: row.log, old: oldValues ?? {}, new: newValues ?? {}, isOnItsWay };
     });
     const byId = new Map(records.map((record) => [record["Id"], record]));
     return edits.map((edit) => {
@@ -168,6 +209,15 @@ export class StepServerChanges extends StepRecordDownloads {
       return { ...edit, ...newsIn(byId.get(edit.Id)!, edit, ofRecord) };
     });
   }
+}
+
+/** The office's rules may fill other fields in answer to a save. What stood there before may be somebody else's. */
+function answerTo(sent: SyncRecord, record: SyncRecord, held: SyncRecord = {}): SyncRecord {
+  const isAnswer = ([field, value]: [string, unknown]) =>
+    !(field in held) ||
+    !isSame(held[field], value) ||
+    (field in sent && String(sent[field] ?? "") !== String(held[field] ?? ""));
+  return Object.fromEntries(Object.entries(record).filter(isAnswer));
 }
 
 type Versions = Pick<Edit, "old" | "new">;

@@ -25,7 +25,11 @@ interface Purpose {
 }
 
 /** The values of a local row as the server takes them. */
-export function valuesForServer(row: SyncRecord, { name, fields }: ReducedDescribe, purpose: Purpose): SyncRecord {
+export function valuesForServer(
+  row: SyncRecord,
+  { name, fields, recordTypes }: ReducedDescribe,
+  purpose: Purpose,
+): SyncRecord {
   const { isInsert, isOld = false, changed, remoteIds = {} } = purpose;
   const described = new Map(fields.map((field) => [field.name, field]));
   const values: SyncRecord = {};
@@ -34,6 +38,8 @@ export function valuesForServer(row: SyncRecord, { name, fields }: ReducedDescri
     if (!field || (!field.updateable && field.type !== "id" && field.type !== "reference")) continue;
     if (isInsert && EMPTY_ON_INSERT.includes(value)) continue;
     if (column === "CurrencyIsoCode" && !value) continue; // the server refuses an empty one
+    // and a type that the office has removed, but without one it chooses its own
+    if (isInsert && column === "RecordTypeId" && recordTypes && !recordTypes.includes(String(value))) continue;
     const isUntouched = changed && !isOld && !(column in changed);
     const isUncertain = field.type === "encryptedstring" || (NUMBER_TYPES.includes(field.type) && !value);
     if (!(isUntouched && isUncertain)) values[column] = valueForServer(value, field.type, isOld, remoteIds);

@@ -58,17 +58,16 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
     });
   }
 
-  /** Orders on a case's page bring what is theirs, too: without their lines they would save sums of nothing. */
-  async #fetch(recordId: string, objectName: string): Promise<ServerRecord> {
+  /** Orders and cases on its page bring what is theirs, too: without their lines they would save sums of nothing. */
+  async #fetch(recordId: string, objectName: string, known = new Set([recordId])): Promise<ServerRecord> {
     const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
     const found = readServerRecord(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }));
     found.lines.push(...(await fetchOwnLines(recordId, objectName)));
-    if (objectName !== "Case") return found;
-    const orders = KLOR.getCustomObjectName("Service_Order");
-    const ids = found.lines.flatMap(({ name, records }) =>
-      name === orders ? records.map(({ Id }) => String(Id)) : [],
-    );
-    const whole = await Promise.all(ids.map((id) => this.#fetch(id, orders)));
+    const owners = found.lines.filter(({ name }) => [KLOR.getCustomObjectName("Service_Order"), "Case"].includes(name));
+    const listed = owners.flatMap(({ name, records }) => records.map(({ Id }) => ({ name, id: String(Id) })));
+    const unknown = listed.filter(({ id }) => !known.has(id));
+    for (const { id } of unknown) known.add(id);
+    const whole = await Promise.all(unknown.map(({ name, id }) => this.#fetch(id, name, known)));
     found.lines.unshift(...whole.flatMap(({ lines }) => lines));
     found.prices.push(...whole.flatMap(({ prices }) => prices));
     return found;

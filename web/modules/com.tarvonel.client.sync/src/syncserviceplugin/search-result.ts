@@ -83,7 +83,10 @@ export class SearchResult extends RequestBase<OnlineResult> {
 export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: SearchDetail): FoundRecord {
   const values = new Map<string, FoundField>();
   let ownId: string | undefined;
-  for (const entry of valueMap ?? []) {
+  const entries = valueMap ?? [];
+  // an answer with every field in its place also tells which of two lookups to one object is empty
+  const isWhole = entries.length === fields.length && fields.every((field, at) => field.fieldName === entries[at]!.key);
+  for (const [at, entry] of entries.entries()) {
     const key = entry.key ?? "";
     const reference = referenceOf(entry);
     if (!reference && !entry.value) continue; // a lookup that leads nowhere looks like a field of the record itself
@@ -91,8 +94,9 @@ export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: Searc
     if (key === "Name" && isOwn) ownId = reference;
     const table = reference && !isOwn && MetaData.getTableForId(reference);
     const lookedUp = fields.filter((field) => table && nameInReply(field) === `${table}_${key}`).map(fieldKey);
-    // lookups to one object take turns: the answer doesn't name them
-    const result = lookedUp.find((name) => !values.has(name)) ?? lookedUp[0] ?? key;
+    // else lookups to one object take turns: the answer doesn't name them
+    const next = lookedUp.find((name) => !values.has(name)) ?? lookedUp[0] ?? key;
+    const result = isWhole ? fieldKey(fields[at]!) : next;
     if (!values.has(result)) values.set(result, { key: result, value: entry.value, value1: reference });
   }
   const shown = fields.flatMap((field) => {

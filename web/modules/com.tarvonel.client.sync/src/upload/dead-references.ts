@@ -1,12 +1,17 @@
+import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isAlsoMadeElsewhere } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/dependent-records";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { NEEDED } from "./forget-records.ts";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { deleteHere, TO_SEND } from "./forget-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import { renamingInValues } from "./remote-ids.ts";
 import type { SyncDataEvent } from "./sync-data-event.ts";
 
-/** What refers to a new record that is deleted by now goes without it: the server would refuse it for good. */
+/**
+ * What refers to a new record that is deleted by now goes without it: the server would refuse it for good. New lines go with
+ * their header, also those that a page has saved in the moment in which it was deleted.
+ */
 export async function emptyDeadReferences(step: SyncDataEvent, references: ReferenceMap): Promise<void> {
   const ids = Object.keys(references);
   const dead: string[] = [];
@@ -16,12 +21,25 @@ export async function emptyDeadReferences(step: SyncDataEvent, references: Refer
     const own = JSON.stringify(ids.filter((id) => id.startsWith(prefix)));
     const rows = await step._initSQLServiceRequest<{ id: string }>({
       query: `SELECT value AS id FROM json_each(${sqlLiteral(own)})
-        WHERE value NOT IN (SELECT Id FROM ${sqlName(object.name)}) AND coalesce(value IN (${NEEDED}), 0) = 0`,
+        WHERE value NOT IN (SELECT Id FROM ${sqlName(object.name)}) AND coalesce(value IN (${TO_SEND}), 0) = 0`,
     });
     dead.push(...rows.map(({ id }) => id));
   }
   if (dead.length === 0) return;
+  await deleteHere(step, await newLinesOf(step, dead, references));
   await step._updateUnsyncableRecords(Object.fromEntries(dead.map((id) => [id, ""])), references);
   const queryArray = dead.flatMap((localId) => renamingInValues({ localId, serverId: "" }));
   await step._initSQLServiceRequest({ queryArray, doRollBack: true });
+}
+
+/** Lines that are saved on pages of their own are logged without their header. */
+async function newLinesOf(step: SyncDataEvent, headerIds: string[], references: ReferenceMap): Promise<string[]> {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName);
+  const referring = headerIds.flatMap((id) => references[id]!.flatMap((item) => ("recId" in item ? item : [])));
+  const ofOrders = referring.filter(({ object, field }) => object === lines && field === orders);
+  const rows = await step._initSQLServiceRequest<{ Id: string }>({
+    query: `SELECT Id FROM ClientSyncLog
+      WHERE Id IN (${sqlLiteral(referring.map(({ recId }) => recId))}) AND parent_id IN (${sqlLiteral(headerIds)})`,
+  });
+  return [...new Set([...ofOrders.map(({ recId }) => recId), ...rows.map(({ Id }) => Id)])].filter(isLocalId);
 }

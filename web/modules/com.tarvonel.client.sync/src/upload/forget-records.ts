@@ -5,15 +5,21 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
-import { IS_LOCAL } from "../purge/pending-work.ts";
+import { IN_WORK, IS_LOCAL } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import { readRows } from "./read-rows.ts";
 
-/** Ids of records, and of those that they belong to, for which something goes to the server that still needs them. */
-export const NEEDED = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
-  .flatMap((table) => ["Id", "parent_id"].map((column) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`))
-  .join(" UNION ");
+const idsToSend = (column: "Id" | "parent_id") =>
+  ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
+    .map((table) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`)
+    .join(" UNION ");
+
+/** Ids of records of which something goes to the server. */
+export const TO_SEND = idsToSend("Id");
+
+/** These, and the ids of those that they belong to. */
+const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")}`;
 
 const DELETED = "Somebody has deleted this record. Your changes can only be kept once the office has restored it.";
 
@@ -40,19 +46,46 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
       error_message: translate("TODO", DELETED),
     });
   }
-  await forgetRecords(
-    step,
-    objectName,
-    ids.filter((id) => !needed.includes(id)),
-  );
+  const gone = ids.filter((id) => !needed.includes(id));
+  await forgetRecords(step, objectName, gone);
+  await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, gone));
 }
 
-/** Deletes records that the server has no more, and everything that was still to be done with them. */
-export async function forgetRecords(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
+/**
+ * Deletes what the office's criteria no longer choose for the technician. The server still has it, so what they have done on
+ * it goes up as ever: such a record stays, with all its lines, until a purge takes it.
+ */
+export async function takeAway(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
+  if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  const ofOrder = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${IN_WORK})`;
+  const needed = objectName === lines ? `${IN_WORK} UNION ${ofOrder}` : IN_WORK;
+  const listed = `Id IN (${sqlLiteral(ids)})`;
+  const queryArray = [
+    `DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND Id NOT IN (${needed})`,
+    `SELECT Id FROM (${needed}) WHERE ${listed}`,
+  ];
+  const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
+  if (!left) return;
+  const stays = new Set(left.map(({ Id }) => Id));
+  const gone = ids.filter((id) => !stays.has(id));
+  await forgetRecords(step, objectName, gone);
+  await takeAway(step, lines, await linesOf(step, gone));
+}
+
+/** Lines of work orders can't be without them, whether the server says so or not. */
+export async function linesOf(step: SyncEvent, orderIds: readonly string[]): Promise<string[]> {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  if (orderIds.length === 0 || !step._isTableInDatabase(lines)) return [];
+  const query = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${sqlLiteral(orderIds)})`;
+  return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
+}
+
+/** Forgets everything that was still to be done with records that have just been deleted. Who saves one now brings it back. */
+async function forgetRecords(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0) return;
-  await step._deleteRecord(objectName, ids);
   if (objectName === "Attachment") await forgetFiles(step, ids);
-  await settle(step, ids, true);
+  await settle(step, ids, objectName);
   await step._deleteRecentItems(ids);
   await step._deleteWebserviceActionsLog(ids);
 }
@@ -87,10 +120,18 @@ async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Prom
   return (await step._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
 }
 
-/** Both sides agree on these records: nothing waits any more, and there is nothing to decide. */
-export async function settle(step: SyncEvent, ids: readonly string[], isAlsoWaiting = false): Promise<void> {
+/**
+ * Both sides agree on these records: nothing waits any more, and there is nothing to decide. Of those that have just been
+ * deleted from a table, what somebody has saved there since still waits.
+ */
+export async function settle(step: SyncEvent, ids: readonly string[], deletedFrom?: string): Promise<void> {
   if (ids.length === 0) return;
-  const tables = ["ClientSyncLog", "ClientSyncConflict", ...(isAlsoWaiting ? ["ClientSuccSyncLog"] : [])];
-  const queryArray = tables.map((table) => deleteFrom<string>(table, { Id: ids }));
+  const queryArray = ["ClientSyncLog", "ClientSyncConflict"].map((table) => deleteFrom<string>(table, { Id: ids }));
+  if (deletedFrom) {
+    const isGone = step._isTableInDatabase(deletedFrom)
+      ? `Id NOT IN (SELECT Id FROM ${sqlName(deletedFrom)})`
+      : "1 = 1";
+    queryArray.push(`${deleteFrom("ClientSuccSyncLog", { Id: ids })} AND ${isGone}`);
+  }
   await step._initSQLServiceRequest({ queryArray, doRollBack: true });
 }

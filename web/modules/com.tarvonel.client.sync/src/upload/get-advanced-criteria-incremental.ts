@@ -1,10 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { PENDING_IDS } from "../purge/pending-work.ts";
 import { SyncGetAdvDownloadCriteria } from "../steps/get-advanced-criteria.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
-import { forgetRecords } from "./forget-records.ts";
-import { readRows } from "./read-rows.ts";
+import { takeAway } from "./forget-records.ts";
 
 /** Brings up to date what the org's advanced criteria choose, and the files that belong to it. */
 export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
@@ -31,14 +29,10 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
     await this._updateLocalAttachments(attachments);
   }
 
-  /** Records that the technician is working on stay. */
   async #delete(ids: string[]): Promise<void> {
     const object = await this._describeObjectByKeyPrefix(ids[0]!.slice(0, 3));
-    const pending = await readRows<{ Id: string }>(this, { query: PENDING_IDS });
-    if (!object || !pending) return this.__logger.debug(`Unable to describe Object by key: ${ids[0]!.slice(0, 3)}`);
-    const busy = new Set(pending.map(({ Id }) => Id));
-    const unwanted = ids.filter((id) => !busy.has(id));
-    await forgetRecords(this, object.name, unwanted);
+    if (object) await takeAway(this, object.name, ids);
+    else this.__logger.debug(`Unable to describe Object by key: ${ids[0]!.slice(0, 3)}`);
   }
 }
 

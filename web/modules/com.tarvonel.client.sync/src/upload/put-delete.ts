@@ -5,10 +5,13 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { toStoredTime } from "../sqlschema.ts";
 import type { Operation, SyncConflict } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import { recordsIn } from "../syncevent/record-downloads.ts";
+import { absentFrom, recordsIn } from "../syncevent/record-downloads.ts";
 import { translate } from "../syncutils/translate.ts";
 import { forgetFiles, settle } from "./forget-records.ts";
 import { type Responder, SyncDataEvent } from "./sync-data-event.ts";
+
+/** Under this key the cache holds the deletions about which the technician has been asked, and hasn't decided. */
+const ASKED = "ASKED_DELETIONS";
 
 /** What the server says of each object, and its refusals: by their text the ids that they concern. */
 type Answer = Record<string, { Sucess?: string | string[] }> & { ERROR?: unknown };
@@ -39,7 +42,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       await this._deleteRecord(objectName, ids);
       if (objectName === "Attachment") await forgetFiles(this, ids);
       else await this._deleteRecentItems(ids);
-      await settle(this, ids, true);
+      await settle(this, ids, objectName);
     }
     await this._handleServerErrors(answer.ERROR, "delete");
     // what somebody else has deleted, too, is settled already
@@ -56,29 +59,36 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
     const [user, time] = [this._getUserId(), (await this._getLastSyncTime("UPDATE")) ?? ""];
     const isNews = ({ LastModifiedById, LastModifiedDate }: SyncRecord) =>
       user && LastModifiedById !== user && String(toStoredTime(LastModifiedDate)) >= time;
-    const unasked =
-      "SELECT Id FROM ClientSyncLog WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncConflict)";
-    const deleted = await this._initSQLServiceRequest<{ Id: string }>({ query: unasked });
-    const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id));
+    const text = translate("TODO", "Somebody has changed this record, which you have deleted");
+    const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
+    const known = await this._getSyncConflicts("delete");
+    // who has deleted a record in dispute hasn't been asked about that yet
+    const asked = new Set(KLOR.toObject<string[]>((await this._getCache(ASKED)) || "[]"));
+    const isAsked = (row?: SyncConflict) => row && !(isUndecided(row) && !asked.has(row.Id));
+    const query = "SELECT Id FROM ClientSyncLog WHERE operation = 'delete'";
+    const deleted = await this._initSQLServiceRequest<{ Id: string }>({ query });
+    const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && !isAsked(known[id]));
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = await this._describeObjectByKeyPrefix(prefix);
       if (!object || object.name === "Attachment") continue;
       for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
         const reply = await this._commonSyncObjectRecordBatch(object.name, batch);
-        for (const record of recordsIn(reply[0]).filter(isNews)) {
-          const text = translate("TODO", "Somebody has changed this record, which you have deleted");
+        await this._deleteSyncConflict(absentFrom(reply, object.name).filter((id) => known[id]));
+        for (const record of recordsIn(reply[0]).filter((each) => known[String(each["Id"])] || isNews(each))) {
           await this._insertUpdateSyncConflict({
             Id: String(record["Id"]),
             operation: "delete",
             error_type: "conflict",
             error_message: `${text} (${record[MetaData.getNameField(object.name)]})`, // nothing else here knows its name any more
           });
+          asked.add(String(record["Id"]));
         }
       }
     }
     const conflicts = Object.values(await this._getSyncConflicts("delete"));
-    const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
-    return new Set(conflicts.filter(isUndecided).map(({ Id }) => Id));
+    const undecided = conflicts.filter(isUndecided).map(({ Id }) => Id);
+    if (asked.size > 0) await this._setCache(ASKED, JSON.stringify(undecided.filter((id) => asked.has(id))));
+    return new Set(undecided);
   }
 
   /** Where the server has refused a deletion, the technician may have decided that the record shall stay. */

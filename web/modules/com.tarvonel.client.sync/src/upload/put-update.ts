@@ -1,16 +1,19 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { answersField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/answers";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { readCounts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import type { ValueMapEntry } from "../api.ts";
 import { tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
-import type { ObjectRequest } from "../syncevent/record-downloads.ts";
+import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
 import { disputedIn } from "../syncevent/server-changes.ts";
 import { settle } from "./forget-records.ts";
 import { readRows } from "./read-rows.ts";
@@ -59,8 +62,24 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const overrides = this.#requestFor(await this.#changesOf(insisted), "CLIENT_OVERRIDE", [stamp]);
     if (updates) this._setState("ONE_CALL_SYNC.PUT_UPDATE", { request: updates, syncEvent: this });
     if (overrides) this._setState("ONE_CALL_SYNC.CLIENT_OVERRIDES", { request: overrides, syncEvent: this });
+    await this.#noteHeldBefore();
     await this.#markAsSent(true);
     await this.#takeServerVersions(decided("SERVER_OVERRIDE"));
+  }
+
+  /** On an open page they may go on with what somebody else has changed: it comes back together with what they send. */
+  async #noteHeldBefore(): Promise<void> {
+    const ids = [...this.#sent.keys()].filter(SyncData.isRecordOpen);
+    const held = { ...this._getState("HELD_BEFORE") };
+    for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
+      const { name } = (await this._describeObjectByKeyPrefix(prefix))!;
+      for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
+        const reply = await this._commonSyncObjectRecordBatch(name, batch);
+        const records = this._convertRecordFieldTypes(name, recordsIn(reply[0]));
+        for (const record of records) held[String(record["Id"])] = record;
+      }
+    }
+    this._setState("HELD_BEFORE", held);
   }
 
   /** What the technician insists on: the fields that they have changed, and no others. */
@@ -102,16 +121,24 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
   }
 
   async _handlePutUpdateErrors({ CONFLICT, ERROR }: Answer): Promise<void> {
-    const settled = await this.#settleComputed(disputedIn(CONFLICT));
+    const settled = await this.#settleNeedless(disputedIn(CONFLICT));
+    if (settled.length > 0) this._setState("HAS_SETTLED_RECORDS", true);
     await this._handleServerErrors(CONFLICT, "update", true);
     await this._deleteSyncConflict(settled);
     await this._handleServerErrors(ERROR, "update");
   }
 
-  /** The server doesn't know which values nobody has typed. Answers the records in which nothing else is in dispute. */
-  async #settleComputed(disputed: readonly string[]): Promise<string[]> {
+  /**
+   * The server doesn't know which values nobody has typed, and that people answer a checklist's questions side by side.
+   * Answers the records in which nothing else is in dispute.
+   */
+  async #settleNeedless(disputed: readonly string[]): Promise<string[]> {
     const computed = disputed.length > 0 ? await readComputedFields() : [];
-    const ids = disputed.filter((id) => computed.some(({ recordId }) => recordId === id));
+    const counted = await readCounts(disputed);
+    const isMerging = this._getState("IsFieldMergeEnabled");
+    const hasAnswers = (id: string) => isMerging && answersField() in (this.#sent.get(id) ?? {});
+    const isComputed = (id: string) => counted.has(id) || computed.some(({ recordId }) => recordId === id);
+    const ids = disputed.filter((id) => hasAnswers(id) || isComputed(id));
     for (const id of ids) {
       const object = await this._describeObjectByKeyPrefix(id.slice(0, 3));
       await this._commonSyncObjectRecords([{ value: object!.name, values: [id] }], "update.incremental");

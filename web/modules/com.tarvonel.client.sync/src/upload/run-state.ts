@@ -44,10 +44,14 @@ declare module "../api.ts" {
     PUT_INSERT_TIME?: string;
     /** Formulas have found something else in what others have done, and the upload runs once more. */
     HAS_COMPUTED_ANEW?: true;
+    /** Whether the server has refused records only for values that nobody has typed: the rest of them has yet to go up. */
+    HAS_SETTLED_RECORDS?: true;
     /** By object: what the server has taken, to be downloaded again. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
     /** By id: the changed values that the server has taken, or may have taken when its answer got lost. */
     TAKEN_UPDATES?: Record<string, SyncRecord>;
+    /** By id: what the server held of records that are open here, before the technician's changes went up. */
+    HELD_BEFORE?: Record<string, SyncRecord>;
     /** What the log said of the changes that the server has taken. */
     TAKEN_CHANGES?: LogRow[];
   }

@@ -7,7 +7,7 @@ import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import { SyncEvent } from "../syncevent.ts";
-import { deleteHere, settle } from "./forget-records.ts";
+import { deleteHere, linesOf, settle } from "./forget-records.ts";
 import {
   completeRecords,
   noteReferences,
@@ -136,8 +136,9 @@ export class SyncDataEvent extends SyncEvent {
         restored.push(...(await this._processTXFetchResult(object!.name, "update.incremental", reply, options)));
         const query = givenUp(absentFrom(reply, object!.name));
         const gone = (await this._initSQLServiceRequest<{ Id: string }>({ query })).map(({ Id }) => Id);
-        await deleteHere(this, gone);
-        await settle(this, gone); // the server needs not hear of it
+        const all = [...(await linesOf(this, gone)), ...gone];
+        await deleteHere(this, all);
+        await settle(this, all); // the server needs not hear of it
       }
     }
     return restored;

@@ -1,14 +1,12 @@
 import { KLOR } from "#lib/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { selectOwnLines } from "../ondemand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import { absentFrom } from "../syncevent/record-downloads.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { takeDeletions } from "./forget-records.ts";
-
-/** Two weeks, in milliseconds: orgs forget sooner or later what was deleted before that. */
-const TOLD_FOR = 14 * 86_400_000;
 
 /**
  * After a long holiday the server no longer tells of everything that was deleted meanwhile. A line that the office has taken
@@ -16,7 +14,7 @@ const TOLD_FOR = 14 * 86_400_000;
  */
 export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
   const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
-  if (!(Date.parse(String(now)) - Date.parse(String(last)) > TOLD_FOR)) return;
+  if (!isLongAgo(String(last), String(now))) return;
   const own = await step._initSQLServiceRequest<{ name: string }>({ query: selectOwnLines() });
   const objects = new Set([
     ...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName),
@@ -24,7 +22,12 @@ export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
     "Task",
     ...own.map(({ name }) => name),
   ]);
-  for (const object of [...objects].filter((name) => step._isTableInDatabase(name))) {
+  await askForDeletions(step, [...objects]);
+}
+
+/** Deletes which of the device's records of these objects the server has no more. */
+export async function askForDeletions(step: SyncEvent, objects: readonly string[]): Promise<void> {
+  for (const object of objects.filter((name) => step._isTableInDatabase(name))) {
     const query = `SELECT Id FROM ${sqlName(object)} WHERE NOT ${IS_LOCAL}`;
     for (const batch of batchesOf(await step._initSQLServiceRequest<{ Id: string }>({ query }))) {
       const ids = batch.map(({ Id }) => Id);

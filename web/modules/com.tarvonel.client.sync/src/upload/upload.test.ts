@@ -17,6 +17,8 @@ import { RUNS, UPLOAD } from "../syncservice/runs.ts";
 import { Office } from "../testing/office.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import "../upload.ts";
+import { SyncGetDeleteEvents } from "./get-delete-events.ts";
+import { SyncPutDelete } from "./put-delete.ts";
 import { SyncPutInsert } from "./put-insert.ts";
 import { SyncPutUpdate } from "./put-update.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
@@ -196,6 +198,25 @@ it.each([
   expect([...conflicts(), ...unsent()]).toEqual([]);
 });
 
+it("asks where a colleague's word has come while the technician went on with a page that they had saved before", async () => {
+  device.set("IPAD018_SET016", "true");
+  SyncData.addOpenRecords("page", [KNOWN]);
+  const record = await Data.getRecord({ Id: KNOWN });
+  const save = async (field: string, value: string) => {
+    record.setValue(field, value);
+    const { change } = await record.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  };
+  await save("City", "Oslo");
+  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
+  await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+  await save("Visit_Note", "Use the gate");
+  await device.sync();
+  SyncData.removeOpenRecords("page");
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Ring twice" }]);
+  expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
+});
+
 /** As somebody at the office does it. */
 async function sendFromOffice(eventName: "PUT_UPDATE" | "PUT_DELETE", field: Entry): Promise<void> {
   const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
@@ -212,14 +233,19 @@ describe("a record that somebody deletes while the technician changes it", () =>
     await device.sync();
   });
 
+  const linesHere = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
+
   it("stays until they have decided, and then goes with all that hangs on it", async () => {
+    await device.save(LINE, { Id: "a0L000000000001EAA", ZAVAZ__Work_Description__c: "Bring oil" }, KNOWN);
+    await device.sync();
+    expect(linesHere().length).toBeGreaterThan(1);
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
     expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([
       { error_message: expect.stringContaining("Somebody has deleted this record") },
     ]);
     decide("SERVER_OVERRIDE");
     await device.sync();
-    expect([...ordersHere(`Id = '${KNOWN}'`), ...conflicts(), ...unsent()]).toEqual([]);
+    expect([...ordersHere(`Id = '${KNOWN}'`), ...linesHere(), ...conflicts(), ...unsent()]).toEqual([]);
   });
 
   it("stays, and they are asked again, when they type on while it is being given up", async () => {
@@ -236,6 +262,15 @@ describe("a record that somebody deletes while the technician changes it", () =>
   });
 });
 
+it("takes away the lines of an order that somebody has deleted, except where something waits for upload", async () => {
+  const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Service_Order__c = '${KNOWN}'`);
+  const Id = "a0L000000000001EAA";
+  expect(lines().length).toBeGreaterThan(1);
+  await sendFromOffice("PUT_DELETE", { value: KNOWN });
+  await duringSync(() => device.save(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" }));
+  expect([lines(), conflicts()]).toMatchObject([[{ Id }], [{ Id, operation: "update", override_flag: "" }]]);
+});
+
 it("says so when somebody has deleted what is open on the screen, and typed on there", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
   await sendFromOffice("PUT_DELETE", { value: KNOWN });
@@ -243,6 +278,33 @@ it("says so when somebody has deleted what is open on the screen, and typed on t
   record.setValue("City", "Oslo");
   const { change } = await record.writeRecord();
   await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  await device.sync();
+  expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
+  expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update" }]);
+});
+
+it("says so, too, when that is saved in the very moment in which the sync takes the record away", async () => {
+  const record = await Data.getRecord({ Id: KNOWN });
+  await sendFromOffice("PUT_DELETE", { value: KNOWN });
+  const { _initSQLServiceRequest: ask } = SyncGetDeleteEvents.prototype;
+  const saved = new Deferred();
+  const steps = vi.spyOn(SyncGetDeleteEvents.prototype, "_initSQLServiceRequest");
+  steps.mockImplementation(function (this: SyncGetDeleteEvents, request) {
+    const answer = ask.call(this, request);
+    if (!request.queryArray?.[0]?.startsWith("DELETE") || ordersHere(`Id = '${KNOWN}'`).length > 0)
+      return answer as never;
+    steps.mockRestore();
+    const save = async () => {
+      record.setValue("City", "Oslo");
+      const { change } = await record.writeRecord();
+      await SyncData.writeSyncRecords({ updateRecords: [change!] });
+      saved.resolve();
+      return answer;
+    };
+    return Deferred.of(save()).promise() as never;
+  });
+  await device.sync();
+  await saved;
   await device.sync();
   expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
   expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update" }]);
@@ -306,6 +368,41 @@ it.each([
   expect(contacts()).not.toContain("003000000000001AAA");
 });
 
+it.each<[string, () => Promise<unknown>]>([
+  ["types on it", () => device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" })],
+  ["adds a line", () => device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN)],
+  [
+    "hasn't saved what they typed",
+    async () => device.device.run(insertInto("ClientCache", { key: `DRAFT.PAGE_INPUT.${KNOWN}.WO_EDIT`, value: "{}" })),
+  ],
+])("asks nothing when the criteria no longer select an order while the technician %s", async (_, work) => {
+  const lines = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`).map(({ Id }) => Id);
+  const objects = Object.entries({ [LINE]: lines, [ORDER]: [KNOWN] });
+  const valueMap = objects.map(([value, values]) => ({ key: "Object_Name", value, values, valueMap: null }));
+  const removal = [{ key: "GET_DELETE_DC_OPTIMZED", lstInternal_Response: [{ valueMap }] }];
+  changeAnswers((entries) => [...entries, ...removal.splice(0)]);
+  await duringSync(work);
+  expect(conflicts()).toEqual([]);
+  expect(device.read(`SELECT Id FROM ${LINE} WHERE Id IN ('${lines.join("', '")}')`)).toHaveLength(lines.length);
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toEqual(ordersHere(`Id = '${KNOWN}'`));
+});
+
+it("sends a new order whose record type the office has removed, and lets the org choose another one", async () => {
+  const removed = "012000000000099AAA";
+  org.switches.mishaps.push({ kind: "trigger fails", on: removed }); // as the org answers to types that it doesn't know
+  await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar", RecordTypeId: removed });
+  await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Moss", RecordTypeId: "012000000000002AAA" });
+  await device.sync();
+  const types = `SELECT ZAVAZ__City__c AS city, RecordTypeId AS type FROM ${ORDER} WHERE ZAVAZ__City__c IN ('Hamar', 'Moss')`;
+  expect([conflicts(), unsent()]).toEqual([[], []]);
+  expect(device.read(`${types} ORDER BY city`)).toEqual([
+    { city: "Hamar", type: "" },
+    { city: "Moss", type: "012000000000002AAA" },
+  ]);
+});
+
 it("keeps a 0 that was typed, here and at the server", async () => {
   const zeros = { ZAVAZ__Visit_Note__c: "0", ZAVAZ__Visit_Count__c: 0 };
   await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar", ...zeros });
@@ -352,18 +449,30 @@ it("notices what others have done since a change was refused, when it is tried a
 });
 
 it.each([
-  ["SERVER_OVERRIDE", "Bring oil"],
-  ["CLIENT_OVERRIDE", undefined],
-])("asks before it deletes what somebody else has changed meanwhile: %s", async (decision, text) => {
+  ["SERVER_OVERRIDE", "Bring oil", "meanwhile"],
+  ["CLIENT_OVERRIDE", undefined, "meanwhile"],
+  ["SERVER_OVERRIDE", "Bring oil", "as the technician has, too"],
+  ["CLIENT_OVERRIDE", undefined, "as the technician has, too"],
+])("asks before it deletes what somebody else has changed: %s, %s, %s", async (decision, text, when) => {
   const Id = "a0L000000000001EAA";
-  await device.delete(Id);
-  await (await Office.open(org)).change(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" });
   const sync = () => device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+  if (when === "meanwhile") await device.delete(Id);
+  else await device.save(LINE, { Id, ZAVAZ__Work_Description__c: "Bring wax" });
+  await (await Office.open(org)).change(LINE, { Id, ZAVAZ__Work_Description__c: "Bring oil" });
+  if (when !== "meanwhile") {
+    await sync();
+    await wait(1100); // the server counts seconds
+    await sync();
+    await device.delete(Id);
+  }
   for (let times = 0; times < 2; times++) await sync();
   expect(conflicts()).toEqual([{ Id, operation: "delete", error_type: "conflict", override_flag: "" }]);
-  expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([
-    { error_message: expect.stringContaining("WD-00000001") },
-  ]);
+  const question = () => device.read("SELECT error_message FROM ClientSyncConflict");
+  expect(question()).toEqual([{ error_message: expect.stringContaining("WD-00000001") }]);
+  const error_message = "Jemand hat WD-00000001 geändert"; // as before the technician has chosen another language
+  device.device.run(`UPDATE ClientSyncConflict SET error_message = '${error_message}'`);
+  await sync();
+  expect(question()).toEqual([{ error_message }]);
   decide(decision);
   await sync();
   const { body } = await office.get(`/services/data/v24.0/sobjects/${LINE}/${Id}`);
@@ -609,6 +718,39 @@ describe("a new record", () => {
     await device.sync();
     expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`), ...device.device.files]).toEqual([]);
     expect(device.read("SELECT WhatId FROM Event WHERE Subject = 'Visit'")).toEqual([{ WhatId: "" }, { WhatId: "" }]);
+  });
+
+  it.each([{ page: "the order's" }, { page: "its own" }])(
+    "takes a line along that $page page saves as it is given up",
+    async (example) => {
+      const order = await device.save(ORDER, { ZAVAZ__City__c: "Molde" });
+      await device.sync();
+      decide("CLIENT_DELETE");
+      await device.sync();
+      const line = { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" };
+      const Id = await device.save(LINE, line, example.page === "its own" ? undefined : order);
+      await device.sync();
+      expect([...conflicts(), ...unsent(), ...device.read(`SELECT Id FROM ${LINE} WHERE Id = '${Id}'`)]).toEqual([]);
+    },
+  );
+
+  it("still waits when a page saves it in the moment in which the server confirms its deletion", async () => {
+    const Id = await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
+    org.switches.mishaps.push({ kind: "answer lost", on: "PUT_INSERT" });
+    void device.sync();
+    await expect.poll(() => device.read(`SELECT Id FROM ClientSyncLog WHERE sent = 'true'`)).toHaveLength(1);
+    await device.restart();
+    org.switches.mishaps.length = 0;
+    await device.takeUp();
+    const record = await Data.getRecord({ Id });
+    await device.delete(Id);
+    vi.spyOn(SyncPutDelete.prototype, "_deleteRecentItems").mockImplementationOnce(async () => {
+      record.setValue("Work_Description", "Pump");
+      const { change } = await record.writeRecord();
+      await SyncData.writeSyncRecords({ insertRecords: change ? [change] : [] });
+    });
+    await device.sync();
+    expect(unsent()).toEqual([{ Id }]);
   });
 });
 

@@ -106,6 +106,34 @@ it("are made up for by the next sync, also if another one ended just when they w
   expect(waiting()).toEqual([]);
 });
 
+it("are each made until they have succeeded, also where a save has asked for several", async () => {
+  for (const service of ["Bill.order", "Stock.order"]) logAction(KNOWN, "After Save/Update", service);
+  org.switches.mishaps.push({ kind: "broken", on: "/Bill" });
+  expect(await device.sync()).toBe(false);
+  org.switches.mishaps.length = 0;
+  expect(await device.sync()).toBe(true);
+  const services = org.webServiceCalls.map(({ service }) => service);
+  expect([services.filter((service) => service === "Stock.order"), services.at(-1), waiting()]).toEqual([
+    ["Stock.order"],
+    "Bill.order",
+    [],
+  ]);
+});
+
+it("leave the refusal of one service standing when another has nothing against the record", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
+  for (const service of ["DemoService.Refuse", "Prepare.order"]) logAction(KNOWN, "Before Save/Update", service);
+  const conflicts = () => device.read("SELECT Id FROM ClientSyncConflict");
+  const { technician } = device.device;
+  const { post } = technician;
+  technician.post = async (path, ...more) => {
+    if (path.includes("/Prepare")) await expect.poll(conflicts, { interval: 5, timeout: 10_000 }).toHaveLength(1);
+    return post(path, ...more);
+  };
+  await device.sync();
+  expect([...conflicts(), ...device.read("SELECT Id FROM ClientSyncLog")]).toEqual([{ Id: KNOWN }, { Id: KNOWN }]);
+});
+
 it("wait for what the technician has changed while the record went up", async () => {
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Vadsø" });
   logAction(KNOWN, "After Save/Update", "Bill.order");

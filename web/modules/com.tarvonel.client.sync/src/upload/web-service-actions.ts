@@ -74,7 +74,7 @@ async function callWebService(step: SyncDataEvent, action: Action, excludeIds: s
   }
   if (!(answer ?? (await step._initHTTPServiceRequest(call)))) return;
   // a save that came meanwhile wants a call of its own
-  const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, action_time });
-  const settled = deleteFrom("ClientSyncConflict", { Id, operation: "update", error_type: "error" });
-  await step._initSQLServiceRequest({ queryArray: [done, settled] });
+  const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name, action_time });
+  const retried = { Id, operation: "update", error_type: "error", override_flag: "CLIENT_OVERRIDE" } as const;
+  await step._initSQLServiceRequest({ queryArray: [done, deleteFrom("ClientSyncConflict", retried)] });
 }

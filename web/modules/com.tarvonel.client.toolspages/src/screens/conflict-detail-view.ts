@@ -68,7 +68,13 @@ export class SyncConflictDetailView extends View {
     // not where the record is deleted, here or at the server
     const hasTimes = error_type === "conflict" && operation !== "delete" && error_message.includes(":");
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
-    const [server, device] = times.map((line) => line.slice(line.indexOf(":") + 1).trim());
+    // in large letters the hour goes to the next line as a whole
+    const [server, device] = times.map((line) =>
+      line
+        .slice(line.indexOf(":") + 1)
+        .trim()
+        .replace("\u00a0", " "),
+    );
     const field = (tag: string, text: string, value?: string): Item[] =>
       value
         ? [{ xtype: "klor.field.text", label: translate(tag, text), labelAlign: "top", readOnly: true, value } as Item]

@@ -11,7 +11,8 @@ import type { Button, Model } from "#toolkit/toolkit";
 import { refusalIn, tellFailure } from "../server-refusal.ts";
 import { translate } from "../translate.ts";
 import type { ChatterFeedItemDataView } from "./feed-list.ts";
-import { draftOf, type WrittenPost } from "./post-dialog.ts";
+import type { WrittenPost } from "./post-dialog.ts";
+import { PostDraft } from "./post-draft.ts";
 
 const REFRESH = 60_000;
 
@@ -29,8 +30,6 @@ export abstract class FeedView extends View {
   readonly #connection = new ConnectionWatch((isConnected) => this.#onConnection(isConnected));
   /** A feed that was asked for before a post was answered lacks it. */
   #answeredPosts = 0;
-  /** Texts that the server hasn't answered yet. */
-  readonly #onTheirWay = new Set<string>();
 
   protected abstract get feedList(): ChatterFeedItemDataView;
   /** Whether the technician sees the conversation. */
@@ -104,33 +103,38 @@ export abstract class FeedView extends View {
   protected writePost(): void {
     this.stopChatterRefresh();
     if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
-    else this.#openDialog();
+    else this.#openDialog(this.#begin());
   }
 
   protected writeReply(record: Model): void {
     if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
     else if (!this.hasInternetConnection) tell("No Connectivity to post reply.");
-    else this.#openDialog({ record, content: "" });
+    else this.#openDialog(this.#begin(record));
   }
 
-  #openDialog({ record, content }: WrittenPost = { content: "" }): void {
+  #begin(record?: Model): WrittenPost {
+    return { record, content: "", draft: new PostDraft(this.recordId, record && String(record.get("id"))) };
+  }
+
+  #openDialog({ record, content, draft }: WrittenPost): void {
     this.stopChatterRefresh();
     this.scheduleConnectivityCheck(); // a text may come back on another screen
-    const close = (isPosted: boolean) => {
-      dialog.finish();
-      this.followFeed(isPosted);
-    };
     const dialog = KLOR.create("troubleshoot.newchatterpost", {
-      recordId: this.recordId,
+      draft,
       centerTitle: translate(record ? "Reply" : "New Chatter Post"),
       currentFeedItemRecord: record,
       content,
-      isPosted: (text) => this.#onTheirWay.has(text) || timesIn(this.#feed, text) > 0,
-      leftItemHandler: () => close(false),
+      isPosted: (text) => timesIn(this.#feed, text) > 0,
+      leftItemHandler: () => {
+        dialog.destroy();
+        draft.forget();
+        this.followFeed();
+      },
       rightItemHandler: () => {
         if (!this.hasInternetConnection) return tell("No Connectivity");
         const written = dialog.getFormValues();
-        close(true); // first, since it forgets the text
+        dialog.destroy();
+        this.followFeed(true);
         if (record) this.saveFeedInfo(written);
         else this.saveNewPost(written);
       },
@@ -147,11 +151,10 @@ export abstract class FeedView extends View {
   }
 
   #save(written: WrittenPost, kind: { type: "feedItem" | "comment"; feedItemId?: string }): void {
-    const { content: text } = written;
+    const { content: text, draft } = written;
     const before = timesIn(this.#feed, text);
-    const draft = draftOf(this.recordId, written.record);
+    draft.hold();
     draft.writeAtOnce({ content: text }); // until the server has answered
-    this.#onTheirWay.add(text);
     let failure: Failure | undefined;
     void this.troubleShootDeliveryEngine.saveFeedInfo({
       ...kind,
@@ -162,7 +165,6 @@ export abstract class FeedView extends View {
         if (refusalIn(reason)) this.#giveBack(written, reason);
       },
       callback: (feed) => {
-        this.#onTheirWay.delete(text);
         this.#answeredPosts++;
         this.loadOrRefreshFeedInfoStore(feed);
         if (failure && refusalIn(failure)) return;

@@ -1,9 +1,9 @@
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
-import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";
 import { reportTransientState } from "#toolkit/touch/transient-state";
 import { translate } from "../translate.ts";
+import type { PostDraft } from "./post-draft.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -12,8 +12,8 @@ declare module "#lib/utils" {
 }
 
 export interface PostDialogOptions extends PickerOptions {
-  /** The product that it is about. */
-  recordId: string;
+  /** Keeps the text when the device goes off. */
+  draft: PostDraft;
   centerTitle?: string;
   /** The post that is answered. */
   currentFeedItemRecord?: Model;
@@ -30,17 +30,11 @@ export interface WrittenPost {
   /** The post that it answers. */
   record?: Model;
   content: string;
-}
-
-/** Holds a text about a record, or the answer to a post, until the server has it. */
-export function draftOf(recordId: string, post?: Model): Draft<{ content: string }> {
-  return new Draft(() => `POST.${recordId}.${post?.get("id") ?? "new"}`);
+  draft: PostDraft;
 }
 
 /** Takes a new post or an answer. Whoever has opened it closes it. */
 export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
-  readonly #draft = draftOf(this.settings.recordId, this.settings.currentFeedItemRecord);
-
   protected override prepare(settings: PostDialogOptions): PostDialogOptions {
     const { centerTitle, content } = settings;
     const text = {
@@ -71,19 +65,15 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
   }
 
   async #takeUpDraft(): Promise<void> {
-    const write = () =>
-      this.#draft.write(() => (this.isDestroyed ? undefined : { content: this.getFormValues().content }));
+    const { draft, content, isPosted } = this.settings;
+    draft.hold();
+    this.on("destroy", () => draft.release());
+    const write = () => draft.write(() => (this.isDestroyed ? undefined : { content: this.getFormValues().content }));
     this.element.addEventListener("input", write, { signal: this.lifetime });
-    if (this.settings.content) return write(); // it was given back
-    const draft = await this.#draft.read();
-    if (!draft || this.settings.isPosted?.(draft.content)) return;
-    if (!this.isDestroyed && !this.getFormValues().content) this.#text.setValue(draft.content);
-  }
-
-  /** The text is on its way, or isn't wanted any more. */
-  finish(): void {
-    this.#draft.forget();
-    this.destroy();
+    if (content) return write(); // it was given back
+    const isEmpty = () => !this.isDestroyed && !this.getFormValues().content;
+    const left = await draft.takeUp((text) => isEmpty() && !isPosted?.(text));
+    if (left) this.#text.setValue(left);
   }
 
   /** The back key and Escape are easily hit: a text doesn't go without a question. */
@@ -93,7 +83,8 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
   }
 
   getFormValues(): WrittenPost {
-    return { record: this.settings.currentFeedItemRecord, content: String(this.#text.getValue() ?? "") };
+    const { currentFeedItemRecord: record, draft } = this.settings;
+    return { record, content: String(this.#text.getValue() ?? ""), draft };
   }
 
   get #text(): TextAreaField {

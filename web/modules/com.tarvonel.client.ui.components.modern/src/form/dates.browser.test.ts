@@ -25,6 +25,12 @@ describe("dates and times", () => {
     expect(day.input.value).toBe(DatetimeUtil.getFormattedDatetime("2010-02-01", DatetimeUtil.getDefaultDateFormat()));
   });
 
+  it.each(["Europe/Paris", "Asia/Kolkata"])("are the stored day also where %s had a clock of its own", async (zone) => {
+    await deviceIn(zone);
+    const field = show("klor.field.date", { value: "1900-01-01", format: "D.M.YYYY" });
+    expect([field.input.value, field.getValue()]).toEqual(["1.1.1900", "1900-01-01"]);
+  });
+
   it.each(["00:30", "01:30"])("keep the one of two equal hours that they are in: %s", async (time) => {
     await deviceIn("Europe/Berlin");
     DatetimeUtil.setTimezone("Europe/Berlin");
@@ -47,6 +53,52 @@ describe("dates and times", () => {
     await userEvent.click(picker.element.querySelector(".x-main-button")!);
     await vi.waitFor(() => expect(field.input.value).toBe("2026-02-15 12:00 AM"));
     expect(field.getValue()).toBe("2026-02-14 18:30:00");
+  });
+
+  it("are typed on Arabic keyboards, too", async () => {
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
+    await userEvent.click(field.input);
+    const picker = field.getPicker() as KLORDateTimePicker;
+    await userEvent.click(picker.getMinutesField().input);
+    await userEvent.keyboard("٤٧");
+    picker.onDoneButtonTap();
+    expect(field.getValue()).toBe("2026-01-31 04:47:00");
+  });
+
+  it("don't double a digit that an Arabic keyboard composes", async () => {
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
+    await userEvent.click(field.input);
+    const { input } = (field.getPicker() as KLORDateTimePicker).getMinutesField();
+    await userEvent.click(input);
+    const compose = { text: "٤", selectionStart: 1, selectionEnd: 1 };
+    await cdp().send("Input.imeSetComposition" as never, compose as never);
+    await cdp().send("Input.insertText" as never, { text: "٤" } as never);
+    expect(input.value).not.toBe("44");
+  });
+
+  it("keep the time that was typed on a day whose spring skips it, once another day is chosen", async () => {
+    await deviceIn("Europe/Berlin");
+    DatetimeUtil.setTimezone("Europe/Berlin");
+    const field = show("klor.field.datetime", { value: "2026-03-29 08:30:00" });
+    await userEvent.click(field.input);
+    const picker = field.getPicker() as KLORDateTimePicker;
+    await userEvent.fill(picker.getHoursField().input, "2");
+    await userEvent.fill(picker.getMinutesField().input, "45");
+    await userEvent.click(dayIn(picker.element, "2026-3-30"));
+    picker.onDoneButtonTap();
+    expect(field.getValue()).toBe("2026-03-30 00:45:00");
+  });
+
+  it("take both parts of a time that was typed into emptied fields", async () => {
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
+    await userEvent.click(field.input);
+    const picker = field.getPicker() as KLORDateTimePicker;
+    await userEvent.clear(picker.getHoursField().input);
+    await userEvent.fill(picker.getMinutesField().input, "45");
+    await userEvent.fill(picker.getHoursField().input, "7");
+    await userEvent.click(picker.getMinutesField().input);
+    picker.onDoneButtonTap();
+    expect(field.getValue()).toBe("2026-01-31 07:45:00");
   });
 
   it("are taken as typed from a finger that taps while the hand that holds the device lets go", async () => {

@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
@@ -58,10 +58,12 @@ describe("numbers", () => {
 
   const german = { decimal: ",", group: "." };
   const english = { decimal: ".", group: "," };
+  const arabic = { decimal: "٫", group: "٬" };
   it.each([
     [german, "klor.field.currency", "12,5", 12.5],
     [german, "klor.field.currency", "12.5", 12.5],
     [german, "klor.field.currency", "0.500", 0.5],
+    [german, "klor.field.currency", "−12,5", -12.5],
     [german, "klor.field.currency", "1.234,567", 1234.56],
     [german, "klor.field.currency", "1.234.567,8", 1234567.8],
     [german, "klor.field.number", "1.234", 1234],
@@ -83,6 +85,8 @@ describe("numbers", () => {
     [english, "klor.field.double", "١٬٢٣٤٫٥", 1234.5],
     [english, "klor.field.double", "١٢،٥", 12.5],
     [german, "klor.field.double", "۱۲٫۵", 12.5],
+    [arabic, "klor.field.currency", "١٬٢٣٤٫٥", 1234.5],
+    [arabic, "klor.field.currency", "12.5", 12.5],
   ] as const)("with the signs %o in %s are taken for what is meant: %s", async (signs, xtype, written, expected) => {
     const usual = { ...numberFormat };
     Object.assign(numberFormat, signs);
@@ -99,6 +103,34 @@ describe("numbers", () => {
     await cdp().send("Input.insertText" as never, { text: written } as never);
     Object.assign(numberFormat, usual);
     expect([typed, pasted, dictated].map((field) => field.getValue())).toEqual([expected, expected, expected]);
+  });
+
+  it("keep their decimals when one is changed on an Arabic device", async () => {
+    const usual = { ...numberFormat };
+    Object.assign(numberFormat, arabic);
+    const field = show("klor.field.currency", { value: 12.5 });
+    await userEvent.click(field.input);
+    await userEvent.keyboard("{End}{Backspace}5");
+    Object.assign(numberFormat, usual);
+    expect(field.getValue()).toBe(12.55);
+  });
+
+  it("don't grow a thousandfold when another is typed behind their decimals", async () => {
+    const field = show("klor.field.currency", { value: 1 });
+    await userEvent.click(field.input);
+    await userEvent.keyboard("{End}2.5");
+    expect([field.input.value, field.getValue()]).toEqual(["1.00", 1]);
+  });
+
+  it("are typed on while the page writes its values back", async () => {
+    const field = show("klor.field.currency", {});
+    await userEvent.click(field.input);
+    await userEvent.keyboard("0.0");
+    field.setValue(field.getValue());
+    await userEvent.keyboard("5");
+    expect(field.getValue()).toBe(0.05);
+    field.setValue(7);
+    expect(field.input.value).toBe("7");
   });
 
   it.each(["5.5", "5-"])("that are none, such as %s, can be cleared", async (typed) => {
@@ -367,16 +399,22 @@ describe("a form", () => {
       { name: "floor", type: "int", label: "Floor", defaultValue: 5 },
       { name: "isOld", type: "boolean", label: "Old" },
       { name: "width", type: "double", label: "Width" },
+      { name: "since", type: "date", label: "Since" },
       { name: "secret", hidden: true },
     ];
   }
   const device = (row: object) => Device.create(row as never) as Model;
 
   it("edits one record, and only that one", async () => {
-    const first = device({ id: 1, name: "Pump", floor: 0, isOld: false });
+    const travel = (timezoneId: string) =>
+      cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
+    await travel("America/New_York");
+    onTestFinished(() => travel(""));
+    const first = device({ id: 1, name: "Pump", floor: 0, isOld: false, since: "2026-01-05" });
     const second = device({ id: 2, name: "Valve", floor: 3, isOld: true, width: 1.125 });
     const form = show("klor.form", { data: first });
-    expect(form.editors.map((editor) => editor.getName())).toEqual(["name", "floor", "isOld", "width"]);
+    expect(form.editors.map((editor) => editor.getName())).toEqual(["name", "floor", "isOld", "width", "since"]);
+    expect(form.editors[4]!.getValue()).toBe("2026-01-05");
     expect(form.editors[1]!.getValue()).toBe(0);
 
     const heard = vi.fn();

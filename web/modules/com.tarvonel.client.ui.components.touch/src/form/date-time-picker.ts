@@ -32,6 +32,8 @@ export class KLORDateTimePicker extends MomentPicker {
   #given!: Date;
   /** The day of the month that was given or chosen, also while a month that doesn't have it rolls by. */
   #day = 1;
+  /** The time of day that was given or chosen, also while a night that skips it rolls by. */
+  #time: [hours: number, minutes: number] = [0, 0];
 
   protected override initialize(): void {
     const parts = this.dateOnly ? this.#partsOfDay() : this.#partsOfMoment();
@@ -58,14 +60,16 @@ export class KLORDateTimePicker extends MomentPicker {
     return slot;
   }
 
-  /** Nobody plans for 10:07: without a value the picker begins with the last step before now. */
+  /** Without a value the picker begins now: with a step before, work that has just begun would end before its start. */
   protected override take(value: unknown): void {
     super.take(value);
     this.#isEmpty = !value;
-    if (this.#isEmpty)
-      this.local.setMinutes(this.local.getMinutes() - (this.local.getMinutes() % this.minuteInterval), 0, 0);
+    if (this.#isEmpty) this.local.setSeconds(0, 0);
     this.#given = new Date(this.local);
     this.#day = this.local.getDate();
+    // where clocks skip midnight, it shows as one o'clock
+    const isMidnight = startOfDay(this.local) === this.local.getTime();
+    this.#time = isMidnight ? [0, 0] : [this.local.getHours(), this.local.getMinutes()];
   }
 
   /** All but a slot that is rolling still. */
@@ -88,6 +92,7 @@ export class KLORDateTimePicker extends MomentPicker {
       write: (time, value) => {
         const day = new Date(value);
         time.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
+        time.setHours(...this.#time);
       },
     };
     const hour: Part = {
@@ -95,7 +100,7 @@ export class KLORDateTimePicker extends MomentPicker {
       flex: 1,
       values: () => (this.is24Hours ? range(0, 23) : range(1, 12)),
       read: (time) => (this.is24Hours ? time.getHours() : time.getHours() % 12 || 12),
-      write: (time, value) => time.setHours(this.is24Hours ? value : (value % 12) + 12 * halfOfDay(time)),
+      write: (time, value) => this.#setHour(time, this.is24Hours ? value : (value % 12) + 12 * halfOfDay(time)),
     };
     const minute: Part = {
       title: translate("IPAD006_TAG234", "Minute"),
@@ -103,7 +108,7 @@ export class KLORDateTimePicker extends MomentPicker {
       values: () => withOwn(range(0, 59, this.minuteInterval), this.#given.getMinutes()),
       textOf: (value) => String(value).padStart(2, "0"),
       read: (time) => time.getMinutes(),
-      write: (time, value) => time.setMinutes(value),
+      write: (time, value) => this.#setHour(time, time.getHours(), value),
     };
     const half: Part = {
       title: "AM/PM",
@@ -111,9 +116,14 @@ export class KLORDateTimePicker extends MomentPicker {
       values: () => [0, 1],
       textOf: (value) => DatetimeUtil.getFormattedDatetime(new Date(2000, 0, 1, 12 * value), "A"),
       read: halfOfDay,
-      write: (time, value) => time.setHours((time.getHours() % 12) + 12 * value),
+      write: (time, value) => this.#setHour(time, (time.getHours() % 12) + 12 * value),
     };
     return this.is24Hours ? [date, hour, minute] : [date, hour, minute, half];
+  }
+
+  #setHour(time: Date, hours: number, minutes = time.getMinutes()): void {
+    time.setHours(hours, minutes);
+    this.#time = [time.getHours(), time.getMinutes()];
   }
 
   /** In the order in which the user writes them. */

@@ -53,7 +53,7 @@ describe("rolling slots", () => {
     expect([field.input.value, field.getValue()]).toEqual(["2026-01-31 12:07 PM", "2026-01-31 06:37:00"]);
   });
 
-  it("show what the night in which the clocks change makes of a time", async () => {
+  it("show what the night in which the clocks change makes of a time, and the time itself once it has rolled by", async () => {
     const travel = (timezoneId: string) =>
       cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
     await travel("Europe/Berlin");
@@ -61,10 +61,12 @@ describe("rolling slots", () => {
     DatetimeUtil.setTimezone("Europe/Berlin");
     const field = show("klor.field.datetime", { value: "2026-03-28 01:30:00", format: "YYYY-MM-DD HH:mm" });
     await userEvent.click(field.input);
-    for (const day of ["March 29, 2026", "March 30, 2026"]) await roll("Date", day);
-    const [, hour, minute] = chosen();
+    await roll("Date", "March 29, 2026");
+    expect(chosen().slice(1)).toEqual(["3", "30"]);
+    await roll("Date", "March 30, 2026");
+    expect(chosen().slice(1)).toEqual(["2", "30"]);
     await press("Done");
-    expect(field.input.value).toBe(`2026-03-30 0${hour}:${minute}`);
+    expect(field.input.value).toBe("2026-03-30 02:30");
   });
 
   it("offer the days that a month has, in the order of the user's dates", async () => {
@@ -92,13 +94,15 @@ describe("rolling slots", () => {
     expect(field.getValue()).toBe("2026-06-16 14:35:00");
   });
 
-  it("fill an empty field with what they show, and only with Done", async () => {
+  it("fill an empty field with the present minute, and only with Done", async () => {
+    vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-06-16T10:07:30Z") });
+    onTestFinished(() => void vi.useRealTimers());
     const field = show("klor.field.datetime");
     await userEvent.click(field.input);
     await press("Cancel");
     expect(field.getValue()).toBeUndefined();
     await userEvent.click(field.input);
     await press("Done");
-    expect(field.getValue()).toMatch(/:[0-5][05]:00$/);
+    expect(field.getValue()).toBe("2026-06-16 10:07:00");
   });
 });

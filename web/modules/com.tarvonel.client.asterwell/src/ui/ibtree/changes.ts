@@ -1,7 +1,6 @@
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { saving } from "../saving.ts";
 import { application } from "../screen.ts";
@@ -92,11 +91,7 @@ export class TreeChanges {
     return this.tree.installedBase.pathOf(this.#find(known.id) ?? known);
   }
 
-  /** A sync may have given the record another id, and the tree not have heard of it yet. */
-  #find(id = ""): IBNode | undefined {
-    const nodes = changeLog()
-      .allIdsOf(id)
-      .map((each) => this.tree.installedBase.find(each));
-    return nodes.find(Boolean);
+  #find(id?: string): IBNode | undefined {
+    return this.tree.installedBase.find(id);
   }
 }

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { references } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { InstalledBase } from "./installed-base.ts";
 import { nodeOf } from "./node.ts";
 
@@ -34,6 +35,17 @@ it("moves a record to where it says that it belongs, if that is shown", () => {
     ["cellar", { Parent: "", Account: "dairy" }],
     ["hall", { Parent: "cellar" }],
   ] as const;
-  expect(moves.map(([id, record]) => tree.place(id, references(record)))).toEqual([false, false, true, true]);
+  expect(moves.map(([id, record]) => tree.place(id, references(record)))).toEqual([undefined, undefined, true, true]);
   expect([tree.top, cellar!.children]).toEqual([[cellar], [hall]]);
+});
+
+it("follows a page that knows a new record by the id that it had before a sync", () => {
+  const tree = new InstalledBase();
+  const [hall, cellar] = ["hall", "cellar"].map((Id) => nodeOf({ Id, Name: Id }, "LOCATION"));
+  tree.replace([hall!, cellar!], []);
+  addOpenRecordRemoteId("cellar_local_1", "cellar");
+  tree.rename("cellar_local_1", "Vault");
+  tree.mark("cellar_local_1");
+  expect(tree.place("cellar_local_1", references({ Parent: "hall" }))).toBe(true);
+  expect([cellar!.text, tree.isIncomplete(cellar!), hall!.children]).toEqual(["Vault", true, [cellar]]);
 });

@@ -1,4 +1,5 @@
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { Observable } from "#toolkit/core/observable";
 import { type IBNode, textOf } from "./node.ts";
 import { parentOf } from "./plant-tree.ts";
@@ -35,8 +36,15 @@ export class InstalledBase extends Observable {
     }
   }
 
+  /** A sync may have given the record another id, and only the tree or only who asks have heard of it. */
   find(id: string | undefined): IBNode | undefined {
-    return id === undefined ? undefined : this.#nodes.get(id);
+    if (id === undefined) return undefined;
+    const known = this.#nodes.get(id);
+    if (known) return known;
+    const otherId = changeLog()
+      .allIdsOf(id)
+      .find((each) => this.#nodes.has(each));
+    return otherId === undefined ? undefined : this.#nodes.get(otherId);
   }
 
   /** All nodes above a node, the nearest first. */
@@ -59,14 +67,16 @@ export class InstalledBase extends Observable {
     this.#tell();
   }
 
-  /** A record goes where it says that it belongs, as long as the tree shows that. True when it has moved. */
-  place(id: string, record: Values): boolean {
+  /** A record goes where it says that it belongs. True when it has moved, and nothing when the tree doesn't show that place. */
+  place(id: string, record: Values): boolean | undefined {
     const node = this.find(id);
     const [parentType, parentId] = (node && parentOf(record, node.nodeType)) ?? [];
     const parent = this.find(parentId);
     const path = parent ? this.pathOf(parent) : [];
     const isKnown = parentType === "ACCOUNT" || path.length > 0;
-    if (!node || !isKnown || path.includes(node) || node.parentId === path[0]?.id) return false;
+    if (!node) return false;
+    if (!isKnown || path.includes(node)) return undefined;
+    if (node.parentId === path[0]?.id) return false;
     this.insert([node], path[0]?.id);
     return true;
   }
@@ -102,7 +112,8 @@ export class InstalledBase extends Observable {
   }
 
   /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
-  mark(id: string, isIncomplete = true): void {
+  mark(recordId: string, isIncomplete = true): void {
+    const id = this.find(recordId)?.id ?? recordId;
     if (this.#incomplete.has(id) === isIncomplete) return;
     if (isIncomplete) this.#incomplete.add(id);
     else this.#incomplete.delete(id);

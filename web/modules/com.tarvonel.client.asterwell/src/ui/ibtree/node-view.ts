@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit-html";
+import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/sync-data";
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { Model, NodeRecord, TreeNode, TreeOptions } from "#toolkit/toolkit";
 import type { InstalledBase } from "./installed-base.ts";
@@ -41,9 +42,9 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     if (chosen && this.isChoiceOpen) this.showRow(this.getStore()!.indexOf(chosen));
   }
 
-  /** Leaves these records, with all above and below them. Without any, everything is shown. */
+  /** Leaves these records, with all above and below them, by whichever id a sync has left them. Without any, everything is shown. */
   narrowTo(recordIds?: string[]): void {
-    this.#wanted = recordIds && new Set(recordIds);
+    this.#wanted = recordIds && new Set(recordIds.flatMap(changeLog().allIdsOf));
     this.showNodes();
   }
 
@@ -74,7 +75,9 @@ export class NodeView extends MovableTree<NodeViewOptions> {
 
   #isNarrowedAt(node?: IBNode): boolean {
     if (!this.#wanted) return false;
-    return !node || (this.#aboveWanted.has(node.id) && !this.#wanted.has(node.id));
+    if (!node) return true;
+    const isPartOfWanted = () => this.installedBase.pathOf(node).some(({ id }) => this.#wanted!.has(id));
+    return this.#aboveWanted.has(node.id) && !isPartOfWanted();
   }
 
   #waitingFor(node: TreeNode): Waiting {

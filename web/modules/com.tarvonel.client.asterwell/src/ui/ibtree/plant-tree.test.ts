@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration";
+import { FetchToplevelAccounts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/fetch-toplevel-accounts";
 import { GetMoreIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-more-ibs";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
@@ -47,6 +48,8 @@ const group = (operator: FilterExpression["operator"], ...children: FilterExpres
 
 it("leaves what passes all filters, on each level", async () => {
   set(1, { Wear: "5" });
+  set(4, { Product: "leased" });
+  device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('leased', 'Leased Filler')"); // the product itself isn't here
   const first = asks("Name", "Contains", "1001");
   const second = asks("Name", "Contains", "1002");
   const cases: [FilterExpression[], machines: string][] = [
@@ -59,11 +62,15 @@ it("leaves what passes all filters, on each level", async () => {
     [[asks("Wear", "Greater Than", "")], "1001 1002 3001"],
     [[asks("Wear", "Is Null")], "3001"],
     [[asks("Site", "Equals", "Filling Hall")], "1001 3001"],
+    [[asks("Product", "Equals", "Leased Filler")], "1002"],
+    [[asks("Product", "Does Not Contain", "Panel")], "1001 1002"],
+    [[asks("Parent", "Is Null"), first], "1001"],
     [[asks("Taken_Away", "Equals", "x"), first], "1001"],
     [[asks("Sub_Location", "Is Null")], "1001 1002"],
     [[asks("Sub_Location", "Not Equal", "Line 2")], "1001 1002"],
     [[first, second].map((child) => group("Not And", child)), "3001"],
     [[group("Not Or", first, second)], "3001"],
+    [[group("Not And", asks("Wear", "Less Than", 9))], "1002 3001"],
     [[group("Or", asks("Wear", "Less Than", ""), second)], "1002"],
     [[group("Or", first, { exprType: "root", children: [second, asks("Wear", "equals", "35")] })], "1001 1002"],
   ];
@@ -131,8 +138,10 @@ Main Building
   const clinic = { Company: "001000000000002AAA", Site: "a0S000000000003EAA" };
   set(1, clinic);
   set(2, clinic);
-  set(3, { Top_Level: "a0I000000000001EAA" });
-  expect(await treeOf(DAIRY)).toContain("\nSeal Kit");
+  for (const Top_Level of ["a0I000000000001EAA", "a0I000000000004EAA"]) {
+    set(3, { Top_Level }); // what it was part of before may still stand there
+    expect(await treeOf(DAIRY)).toContain("\nSeal Kit");
+  }
 });
 
 it("shows the places of a customer without machines", async () => {
@@ -143,4 +152,12 @@ it("shows the places of a customer without machines", async () => {
   );
   device.run("UPDATE ZAVAZ__Sub_Location__c SET ZAVAZ__Parent__c = 'r' WHERE Id = 's'");
   expect(await treeOf(DAIRY)).toBe("Northfield Plant\n  Filling Hall\n    Room 1\n      Shelf");
+});
+
+it("shows what a customer has whose record the office keeps to itself", async () => {
+  const tree = await treeOf(DAIRY);
+  device.run("DELETE FROM Account");
+  device.run(`INSERT OR REPLACE INTO SFRecordName (Id, Name) VALUES ('${DAIRY}', 'Dairy')`);
+  expect(await treeOf(DAIRY)).toBe(tree);
+  expect(await ask(FetchToplevelAccounts, undefined)).toContainEqual({ Id: DAIRY, Name: "Dairy" });
 });

@@ -3,6 +3,7 @@ import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offlin
 import { MenuButton } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, type ContainerOptions } from "#toolkit/toolkit";
+import { textOf } from "./node.ts";
 import type { TreeFilters } from "./tree-filters.ts";
 
 /** Whose tree it is, and whether all of it is shown. Fires "account" when another customer is chosen, and "options". */
@@ -35,15 +36,22 @@ export class TreeHead extends Container {
 
   /** The customer in use, else the first. A sync may bring others, and take this one away. */
   async findAccount(isAfterSync: boolean): Promise<string | undefined> {
+    const wasListed = this.#isListed;
     if (isAfterSync || !this.#accounts) this.#accounts = await ask("ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS");
-    const isGone = isAfterSync && !this.#accounts.some(({ Id }) => Id === this.accountId);
+    const isGone = isAfterSync && wasListed && !this.#isListed;
     if (!this.accountId || isGone) this.accountId = this.#accounts[0]?.Id;
     return this.accountId;
   }
 
+  /** One from whose record the explorer was opened may not be: what they have is built into somebody else's machines. */
+  get #isListed(): boolean {
+    return this.#accounts?.some(({ Id }) => Id === this.accountId) ?? false;
+  }
+
   /** The name of the customer, who may have no machines yet. */
   showAccount(known: StoredRecord[], { launch }: TreeFilters): string {
-    const name = String(known.find(({ Id }) => Id === this.accountId)?.["Name"] ?? "");
+    const account = known.find(({ Id }) => Id === this.accountId);
+    const name = account ? nameOf(account) : "";
     this.#menu.setText(name);
     this.#menu.setHidden(!this.#accounts?.length);
     this.#offerAccounts();
@@ -53,7 +61,7 @@ export class TreeHead extends Container {
 
   /** The menu may be open: only other customers bring other entries. */
   #offerAccounts(): void {
-    const accounts = (this.#accounts ?? []).toSorted((a, b) => String(a["Name"]).localeCompare(String(b["Name"])));
+    const accounts = (this.#accounts ?? []).toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)));
     const offered = JSON.stringify([this.accountId, accounts]);
     if (offered === this.#offered) return;
     this.#offered = offered;
@@ -62,14 +70,15 @@ export class TreeHead extends Container {
     this.#menu.entries[current]?.element.setAttribute("aria-current", "true");
   }
 
-  #entryOf({ Id, Name }: StoredRecord) {
+  #entryOf(account: StoredRecord) {
+    const { Id } = account;
     const isCurrent = Id === this.accountId;
     const handler = () => {
       if (isCurrent) return;
       this.accountId = Id;
       this.fire("account");
     };
-    return { text: String(Name), cls: isCurrent ? "dpx-delivery-current-menu-item" : "", handler };
+    return { text: nameOf(account), cls: isCurrent ? "dpx-delivery-current-menu-item" : "", handler };
   }
 
   /** Who misses a machine is to see why. */
@@ -77,4 +86,8 @@ export class TreeHead extends Container {
     this.#filter.element.ariaPressed = String(filters.isTicked);
     this.#filter.element.ariaExpanded = String(!filters.isHidden());
   }
+}
+
+function nameOf({ Id, Name }: StoredRecord): string {
+  return textOf(Id, Name, "ACCOUNT");
 }

@@ -33,6 +33,7 @@ beforeAll(() => {
       responder: { result(rows: object[]): void };
     };
     const { id, objectName, doQueryQDL } = request;
+    if (id === "press") return responder.result([{ Id: id, Name: objectName === "Product2" ? "Press" : "Old Press" }]);
     const isAsked = objectName === "Product2" && doQueryQDL; // only the application beside the explorer has them
     responder.result(PRODUCTS.filter(({ Id }) => isAsked && (id ?? Id) === Id));
   });
@@ -61,6 +62,11 @@ it("takes over what a machine has from its product, and shows a record without a
   await choose("Pump");
   await expect.element(input).toHaveValue("Pump");
   expect([field.getStored(), field.getCompanions()]).toEqual(["pump", { Category__c: "water", Brand2__c: "" }]);
+});
+
+it("shows a record by the name that it has now", async () => {
+  showField("press");
+  await expect.element(page.getByLabelText("Product", { exact: true })).toHaveValue("Press");
 });
 
 it("gives no other record what was chosen for the one before", async () => {

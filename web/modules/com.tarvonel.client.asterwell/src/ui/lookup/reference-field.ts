@@ -6,6 +6,7 @@ import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/tran
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { define } from "#toolkit/toolkit";
 import { KLORLookupField, type LookupOptions } from "#toolkit/touch/form/lookup-field";
+import { savesEnd } from "../record/edited-record.ts";
 import type { RecordField, RecordFieldOptions } from "../record/record-field.ts";
 
 type Options = RecordFieldOptions & LookupOptions;
@@ -50,11 +51,20 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     return this.#companions;
   }
 
-  /** The device knows more names than records, and the application beside it those that were chosen from there. */
+  /**
+   * A record says itself what it is called: the office may have renamed it. But the device knows more names than records, and the
+   * application beside it those that were chosen from there.
+   */
   async #showName(id: string): Promise<void> {
+    await savesEnd(id); // it may just be getting another one
     const fields = ["Id", "Name"];
-    for (const objectName of ["SFRecordName", ...(this.settings.describe.referenceTo ?? [])]) {
-      const [row] = await ask("ASTERWELL.GET_RECORDS", { objectName, fields, id, doQueryQDL: true });
+    const objects = this.settings.describe.referenceTo ?? [];
+    const sources = [
+      ...[...objects, "SFRecordName"].map((objectName) => ({ objectName })),
+      ...objects.map((objectName) => ({ objectName, doQueryQDL: true })),
+    ];
+    for (const source of sources) {
+      const [row] = await ask("ASTERWELL.GET_RECORDS", { ...source, fields, id });
       if (id !== this.#id || this.isDestroyed) return;
       if (!row) continue;
       this.#show(nameOf(row));

@@ -25,7 +25,10 @@ export function clearedBy(edit: Values, record: Values, fields: readonly Transac
     const hadChoice = (record[name] ?? "") !== "";
     for (const field of dependentsOf(name, fields)) {
       const choices = choicesFor(field, { ...record, ...edit, ...cleared }, fields);
-      if (hadChoice || !choices.some(({ value }) => value === record[field.name])) cleared[field.name] = "";
+      const chosen =
+        field.type === "multipicklist" ? String(record[field.name] ?? "").split(";") : [record[field.name]];
+      const isOffered = chosen.every((each) => choices.some(({ value }) => value === each));
+      if (hadChoice || !isOffered) cleared[field.name] = "";
     }
   }
   return cleared;

@@ -15,6 +15,7 @@ import {
   KLORPicklistField,
   KLORTextAreaField,
   KLORTextField,
+  type MultiPicklistOptions,
   type PicklistOptions,
 } from "#toolkit/touch/form";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -44,7 +45,7 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
     case "picklist":
       return ChoiceField.create({ ...common, choices: picklistValues });
     case "multipicklist":
-      return KLORMultiPicklistField.create({ ...common, options: optionsOf(picklistValues) });
+      return SeveralChoicesField.create({ ...common, choices: picklistValues });
     case "date":
       return KLORDateField.create(common);
     case "datetime":
@@ -90,8 +91,35 @@ export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
   }
 
   protected override textOf(value: unknown): unknown {
-    return this.choices.find((choice) => choice.value === value)?.label ?? value;
+    return labelOf(value, this.choices);
   }
+}
+
+interface SeveralChoicesOptions extends MultiPicklistOptions {
+  choices: readonly Choice[];
+}
+
+/** Any of some values, and otherwise the same. */
+export class SeveralChoicesField extends KLORMultiPicklistField<SeveralChoicesOptions> {
+  readonly choices: readonly Choice[] = [];
+
+  protected override initialize(): void {
+    this.offer(this.choices);
+    super.initialize();
+  }
+
+  offer(choices: readonly Choice[]): void {
+    this.setOptions(optionsOf(choices));
+  }
+
+  protected override textOf(value: unknown): string {
+    const chosen = Array.isArray(value) ? value : String(value ?? "").split(this.delimiter);
+    return chosen.map((each) => labelOf(each, this.choices)).join(this.delimiter);
+  }
+}
+
+function labelOf(value: unknown, choices: readonly Choice[]): unknown {
+  return choices.find((choice) => choice.value === value)?.label ?? value;
 }
 
 function optionsOf(choices: readonly Choice[]): Pick<Choice, "label" | "value">[] {

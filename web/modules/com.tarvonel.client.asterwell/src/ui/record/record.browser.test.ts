@@ -32,7 +32,13 @@ const DESCRIBE = processDescribeResult({
       controllerName: "Status",
       picklistValues: picklist("Good"),
     },
-    { name: "Options", type: "multipicklist", picklistValues: picklist("Heating", "Cooling") },
+    {
+      name: "Options",
+      type: "multipicklist",
+      dependentPicklist: true,
+      controllerName: "Status",
+      picklistValues: picklist("Heating", "Cooling"),
+    },
     { name: "Installed", type: "date" },
     { name: "Reading", type: "datetime" },
     { name: "Wear", type: "percent", precision: 5, scale: 2 },
@@ -105,7 +111,9 @@ answer("ASTERWELL.GET_PAGELAYOUT", () => ({
   describeLayoutResult: { recordTypeMappings: [{ name: "Machine", recordTypeId: "machine" }] },
 }));
 answer("ASTERWELL.GET_PAGEDATA", ({ id }: { id: string }) => ({ ...stored.get(id) }));
-answer("ASTERWELL.GET_RECORDS", ({ id }: { id: string }) => [{ Id: id, Name: `The ${id}` }]);
+answer("ASTERWELL.GET_RECORDS", ({ id }: { id: string }) => [
+  { Id: id, Name: `The ${stored.get(id)?.["Name"] ?? id}` },
+]);
 answer("ASTERWELL.SAVE_RECORD", save);
 
 beforeEach(async () => {
@@ -134,6 +142,10 @@ it("saves nothing while records are only looked at", async () => {
   }
   await expect.element(field("Site")).toHaveValue("The hall");
   await expect.element(page.getByRole("combobox", { name: "Condition" })).toHaveValue("Worn");
+  stored.set("pump", { ...PUMP, Status: "Retired" } as StoredRecord); // with which no options go
+  await record.refreshData();
+  await userEvent.tab();
+  await expect.element(page.getByRole("combobox", { name: "Options" })).toHaveValue("Heating!;Cooling!");
   expect(saved).toEqual([]);
 });
 
@@ -149,6 +161,16 @@ it("saves what was typed for the record that it was typed for", async () => {
   await expect.element(wear).toHaveValue(3.5);
   await userEvent.tab();
   await expect.poll(() => saved).toEqual([{ Name: "Dosing pump" }, { Wear: 3.5 }]);
+});
+
+it("refers to a record by the name that is just being saved", async () => {
+  const answered = new Deferred();
+  rules = answered;
+  stored.set("seal", { ...SEAL, Site: "pump" } as StoredRecord);
+  await userEvent.fill(field("Name"), "Dosing pump");
+  await record.showNode(node("seal"));
+  answered.resolve();
+  await expect.element(field("Site")).toHaveValue("The Dosing pump");
 });
 
 it("saves a text while the cursor stands behind it, and leaves it alone until the field is left", async () => {
@@ -204,11 +226,15 @@ it("opens what depends on another choice, and offers what goes with that", async
     await userEvent.click(page.getByRole("option", { name: choice }));
   };
   await choose("Status", "Retired!");
-  await expect.poll(() => saved).toEqual([{ Status: "Retired", Condition: "" }]);
+  await expect.poll(() => saved).toEqual([{ Status: "Retired", Condition: "", Options: "" }]);
+  await userEvent.click(page.getByRole("combobox", { name: "Options" }));
+  await expect.element(page.getByRole("option", { name: "Heating!" })).not.toBeInTheDocument();
+  await userEvent.keyboard("{Escape}");
   stored.set("pump", { ...PUMP, Status: null, Condition: "Good" } as StoredRecord);
   await record.refreshData();
   await choose("Status", "Installed!");
   await choose("Condition", "Good!"); // which has stayed
+  await expect.poll(() => stored.get("pump")).toMatchObject({ Condition: "Good", Options: PUMP.Options });
 });
 
 it("shows what the rules object to, and asks for a word where they only warn", async () => {

@@ -108,6 +108,7 @@ export class Record extends Container<RecordOptions> {
     this.#tell(record, outcome, isTakenBack);
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
     const hasMoved = this.tree.installedBase.place(record.id, record.stored);
+    if (hasMoved === undefined) await this.tree.readAnew(); // what is added to it goes to that place, too
     if (hasMoved && record === this.#record) await this.tree.selectTreeNode(record.id); // it stays in sight
   }
 

@@ -1,7 +1,7 @@
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { TextField } from "#toolkit/toolkit";
 import { choicesFor } from "./dependent-picklists.ts";
-import { ChoiceField, createWidget, type PageContext } from "./field-widgets.ts";
+import { ChoiceField, createWidget, type PageContext, SeveralChoicesField } from "./field-widgets.ts";
 import type { PageField } from "./page-fields.ts";
 import type { RecordField } from "./record-field.ts";
 
@@ -43,9 +43,9 @@ export class ShownField {
   /** Those that go with the rest of the record. */
   offerChoices(record: Values): void {
     const { describe } = this.info;
-    if (this.widget instanceof ChoiceField && describe.dependentPicklist) {
-      this.widget.offer(choicesFor(describe, record, this.context.described));
-    }
+    if (!describe.dependentPicklist) return;
+    const choices = choicesFor(describe, record, this.context.described);
+    if (this.widget instanceof ChoiceField || this.widget instanceof SeveralChoicesField) this.widget.offer(choices);
   }
 
   #know(): void {

@@ -40,11 +40,12 @@ interface Past {
   sections: Section[];
 }
 
-/** What the technician has typed, and where. */
+/** What the technician has typed, and where. Several sections may measure a "Temperature", and one of them more than once. */
 interface Change {
-  section: number;
-  position: number;
+  section?: string;
   label: string;
+  position: number;
+  isOnlyOne: boolean;
   value: Attribute["defaultValue"];
 }
 
@@ -115,10 +116,12 @@ export class MachineAttributes {
   }
 
   change(attribute: Attribute, value: Attribute["defaultValue"]): Promise<void> {
-    const section = this.sections.findIndex(({ technicalAttributes }) => technicalAttributes.includes(attribute));
-    const position = this.sections[section]!.technicalAttributes.indexOf(attribute);
+    const { label } = attribute;
+    const section = this.sections.find(({ technicalAttributes }) => technicalAttributes.includes(attribute))!.title;
+    const position = namesakes(label, this.sections, section).indexOf(attribute);
+    const isOnlyOne = namesakes(label, this.sections).length === 1;
     attribute.defaultValue = value;
-    this.#unsaved.push({ section, position, label: attribute.label, value });
+    this.#unsaved.push({ section, label, position, isOnlyOne, value });
     const end = this.store();
     saves.set(this, end);
     const forget = () => saves.get(this) === end && saves.delete(this);
@@ -134,13 +137,14 @@ export class MachineAttributes {
       const { row, payload, history: histroryData } = found;
       const changes = [...this.#unsaved];
       if (histroryData && changes.length === 0) return;
-      for (const change of changes) apply(change, payload);
+      const lost = changes.filter((change) => !apply(change, payload));
       const data = { ...row, [payloadColumn(row)]: JSON.stringify(payload) };
       const selectedIBNode = this.machine;
       await (histroryData
         ? ask("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", { data, histroryData, selectedIBNode })
         : ask("ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB", { data, selectedIBNode }));
       this.#unsaved.splice(0, changes.length);
+      if (lost.length > 0) throw new Error(`The office has taken away ${lost.map(({ label }) => label)}`);
     });
   }
 }
@@ -182,13 +186,19 @@ function pastOf(entry: Values): Past | undefined {
   }
 }
 
-/** The office may have put the attribute elsewhere, or taken it away. */
-function apply({ section, position, label, value }: Change, { fields }: Payload): void {
-  const known = fields[section]?.technicalAttributes[position];
-  const attributes =
-    known?.label === label ? [known] : fields.flatMap(({ technicalAttributes }) => technicalAttributes);
-  const attribute = attributes.find((each) => each.label === label);
+/** False when the office has taken the attribute away. It may also stand elsewhere now. */
+function apply({ section, label, position, isOnlyOne, value }: Change, { fields }: Payload): boolean {
+  const attribute =
+    namesakes(label, fields, section)[position] ?? (isOnlyOne ? namesakes(label, fields)[0] : undefined);
   if (attribute) attribute.defaultValue = value;
+  return attribute !== undefined;
+}
+
+/** The attributes with a name, of one section or of all. */
+function namesakes(label: string, sections: readonly Section[], title?: string): Attribute[] {
+  return sections
+    .filter((section) => title === undefined || section.title === title)
+    .flatMap(({ technicalAttributes }) => technicalAttributes.filter((attribute) => attribute.label === label));
 }
 
 /** The technician's day at a time of the org's, or today. */

@@ -24,6 +24,7 @@ const waiting: Responder[] = [];
 const find = vi.fn<(machine: string) => unknown>();
 const attached: string[] = [];
 const written: [machine: string, ...values: unknown[]][] = [];
+const payloads: string[] = [];
 
 const payloadOf = (...values: unknown[]) => {
   const formats = ["Picklist", "Text", "boolean", "NUMBER"];
@@ -65,7 +66,8 @@ beforeAll(() => {
   );
   on("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", (request: never, responder) => {
     const { selectedIBNode, data } = request as { selectedIBNode: IBNode; data: Record<string, string> };
-    written.push([selectedIBNode.id, ...valuesIn(data[TEMPLATE] ?? data[PAYLOAD]!)]);
+    payloads.push(data[TEMPLATE] ?? data[PAYLOAD]!);
+    written.push([selectedIBNode.id, ...valuesIn(payloads.at(-1)!)]);
     waiting.push(responder);
   });
 });
@@ -128,6 +130,34 @@ it("leaves what a sync has brought meanwhile, and stores with the next change wh
   find.mockReturnValue(stored(payloadOf("New", "Grease", true, "3")));
   await details.showMachine(filler); // as after a sync
   await expect.element(page.getByLabelText("NUMBER")).toHaveValue(3);
+});
+
+it("puts a value where it was measured, also when the office has changed the template meanwhile, or says that it can't", async () => {
+  const sections = (...titles: string[]) => {
+    const fields = titles.map((title) => {
+      return { title, technicalAttributes: [{ label: "Heat", format: "text", defaultValue: title, note: "kept" }] };
+    });
+    return stored(JSON.stringify({ fields }));
+  };
+  const heatOf = (section: number) => page.getByLabelText("Heat").nth(section);
+  const heats = (payload: string) =>
+    JSON.parse(payload).fields.map((section: { technicalAttributes: { defaultValue: string }[] }) => {
+      return section.technicalAttributes[0]!.defaultValue;
+    });
+  find.mockReturnValue(sections("Inlet", "Outlet"));
+  await showDetails().showMachine(filler);
+  find.mockReturnValue(sections("Motor", "Inlet", "Outlet"));
+  await userEvent.fill(heatOf(1), "80");
+  await userEvent.tab();
+  await answerNext();
+  expect(heats(payloads.at(-1)!)).toEqual(["Motor", "Inlet", "80"]);
+  find.mockReturnValue(sections("Inlet"));
+  showQuickMessage.mockClear();
+  await userEvent.fill(heatOf(1), "90");
+  await userEvent.tab();
+  await answerNext();
+  await vi.waitFor(() => expect(showQuickMessage).toHaveBeenCalledOnce());
+  expect(heats(payloads.at(-1)!)).toEqual(["Inlet"]);
 });
 
 it.each(["no JSON", "{}", '{"fields":[{"technicalAttributes":{}}]}'])(

@@ -1,8 +1,17 @@
 import { KLOR } from "#lib/utils";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { Model } from "#toolkit/toolkit";
 import { KLORStore } from "#toolkit/touch/data";
-import type { DPXPageDetail, DPXPageField, FlatLine, FlatLines, Validation } from "../../engine.ts";
+import type {
+  ChangedLine,
+  DPXPageDetail,
+  DPXPageField,
+  FlatLine,
+  FlatLines,
+  LineRow,
+  Validation,
+} from "../../engine.ts";
 import { translate } from "../../translate.ts";
 import type { LineEditingView, LineOptions, LineSection } from "../hosts.ts";
 import { changedLine } from "./changed-line.ts";
@@ -77,10 +86,17 @@ export class SectionLines {
 
   // What the page asks
 
-  #show(this: SectionLines, lines: FlatLines | { rowIndex: number }[], notice?: { type: string }): void {
+  #show(this: SectionLines, lines: FlatLines | ChangedLine | { rowIndex: number }[], notice?: { type: string }): void {
     if (Array.isArray(lines)) this.#remove(lines);
+    else if ("values" in lines) this.#change(lines);
     else if (notice?.type === "ADDED") this.store.add(lines.lines);
     else this.store.setData(lines.lines);
+  }
+
+  #change({ Id, values }: ChangedLine): void {
+    const line = this.store.getAll().find((line) => currentIdOf(line.get("Id") as string) === currentIdOf(Id));
+    if (!line) return;
+    for (const [name, pair] of values) this.#model.fill(line as unknown as LineRow, name, pair);
   }
 
   #remove(deleted: { rowIndex: number }[]): void {

@@ -3,8 +3,9 @@ import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { PAGE_INPUT } from "../../engine.ts";
+import { PAGE_INPUT, textsIn } from "../../engine.ts";
 import { translate } from "../../translate.ts";
 
 const KEY = "UNSAVED_WORK";
@@ -63,16 +64,39 @@ export function tellOfClosedPage(page: object): void {
 export async function tellOfClosedPages(): Promise<void> {
   if (titles.size > 0) return; // what is stored is open
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
+  const drafts = await readDrafts();
+  const lost = drafts.filter(({ hasProcess }) => !hasProcess);
+  if (lost.length > 0) void tellOfLostPages(lost);
   const closed = await Cache.readObjectFromDBCache<string[]>(KEY);
   if (!closed?.length) return;
   write();
-  if (await hasDrafts()) tell(closed);
+  // none is left where the power went just after a save
+  if (drafts.length > lost.length) tell(closed);
 }
 
-/** None is left where the power went just after a save. */
-async function hasDrafts(): Promise<boolean> {
-  const query = `SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%' LIMIT 1`;
-  return (await execQuery({ query })).length > 0;
+interface StoredDraft {
+  key: string;
+  value: string;
+  /** False when the office has taken it away since: then no page shows the draft any more. */
+  hasProcess: number;
+}
+
+async function readDrafts(): Promise<StoredDraft[]> {
+  if (!isTableInDatabase("SFProcess")) return [];
+  const isKnown = "SELECT 1 FROM SFProcess WHERE key LIKE '%.' || process_unique_id";
+  const query = `SELECT key, value, EXISTS (${isKnown}) OR NOT EXISTS (SELECT 1 FROM SFProcess) AS hasProcess
+    FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%'`;
+  return execQuery<StoredDraft>({ query });
+}
+
+/** The technician can still write it down elsewhere. */
+async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
+  const texts = drafts.flatMap(({ value }) => textsIn(JSON.parse(value)));
+  const text = translate("TODO", "The office has taken away the page on which you had typed this: {{texts}}");
+  const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
+  const title = translate("TODO", "Changes Not Saved");
+  if (texts.length > 0) await KLOR.Msg.alert({ title, text: KLOR.string.substitute(text, { texts: quoted }) });
+  for (const { key } of drafts) void Cache.deleteFromDBCache(key);
 }
 
 function write(): void {

@@ -51,10 +51,11 @@ export class PicklistField extends KLORPicklistField {
 
   /** Takes the choices that go with a change of another field, and keeps its own if it is among them. */
   offer(choices: Choice[]): void {
-    this.getStore()?.setData(choices.map((choice) => ({ ...choice })));
-    const current = this.#current;
-    this.setValue(choices.some(({ value }) => value === current) ? current : NO_VALUE);
-    this.#current = current;
+    if (putOnOffer(choices, this)) {
+      const current = this.#current;
+      this.setValue(choices.some(({ value }) => value === current) ? current : NO_VALUE);
+      this.#current = current;
+    }
     this.triggerValueChangedEvent();
   }
 
@@ -147,8 +148,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
 
   offer(choices: Choice[]): void {
     const offered = choices.filter(({ value }) => value !== NO_VALUE);
-    this.getStore()?.setData(offered.map((choice) => ({ ...choice })));
-    if (offered.length === 0) return;
+    if (!putOnOffer(offered, this) || offered.length === 0) return;
     const current = this.#current;
     this.setValue(this.#codes(current).filter((code) => offered.some(({ value }) => value === code)));
     this.#current = current;
@@ -180,6 +180,19 @@ export class MultiPicklistField extends KLORMultiPicklistField {
 }
 
 type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
+
+/**
+ * Answers whether these are other choices than before. The same ones leave everything as it is: what has been ticked in an
+ * open list, and a value that was stored long ago and can't be chosen any more.
+ */
+function putOnOffer(choices: Choice[], editor: PicklistField | MultiPicklistField): boolean {
+  const offered = editor.getStore()?.getRange() ?? [];
+  const isSame =
+    offered.length === choices.length &&
+    choices.every(({ label, value }, at) => offered[at]!.get("value") === value && offered[at]!.get("label") === label);
+  if (!isSame) editor.getStore()?.setData(choices.map((choice) => ({ ...choice })));
+  return !isSame;
+}
 
 /** A reason for canceling can't be missing while an order is open: the org, too, wants it only where it offers some. */
 function offersChoices(editor: PicklistField | MultiPicklistField): boolean {

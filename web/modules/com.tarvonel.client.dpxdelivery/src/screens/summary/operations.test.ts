@@ -51,6 +51,12 @@ it("takes the first appointment for an order, whoever keeps it", async () => {
   device.run(insertInto("Event", { Id: "00U000000000999EAA", ...wholeDay }));
   expect(await timeOf(ORDER)).toEqual({ time: "", date: "Mon 15.06.2026" });
 
+  device.run("ALTER TABLE ZAVAZ__KLOR_Event__c RENAME COLUMN ZAVAZ__WhatId__c TO Hidden__c"); // not everybody may see what they are for
+  device.run(
+    "UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '\"ZAVAZ__WhatId__c\"', '\"Hidden__c\"')",
+  );
+  expect(await timeOf(ORDER)).toEqual({ time: "", date: "Mon 15.06.2026" });
+
   device.run("DROP TABLE ZAVAZ__KLOR_Event__c"); // not everybody may see the package's events
   await device.readMetadata();
   expect(await timeOf(ORDER)).toEqual({ time: "", date: "Mon 15.06.2026" });

@@ -1,14 +1,15 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { choicesOf, labelIn } from "../../dpxsearchutils/choices.ts";
+import { inAlphabet } from "../../utils/alphabetical-order.ts";
+import { referredName } from "../../utils/data/referred-records.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
 import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import { isText, matchesPattern } from "../../utils/text-patterns.ts";
-import type { DescribedField } from "../../utils.ts";
 import { logger } from "../logger.ts";
 import type { LookupQuestion, SearchOperator } from "../lookup.ts";
-import { columnOfRecord, findColumn, referredTable } from "./criteria/columns.ts";
+import { findColumn } from "./criteria/columns.ts";
 import type { Criteria } from "./criteria/criteria.ts";
 import { toSql } from "./criteria/sql.ts";
 import type { Filters, SwitchedOnFilter } from "./filters.ts";
@@ -49,7 +50,10 @@ export async function searchStatement(
   const { ObjectName, RecordId } = question;
   const names = search.brought
     .filter(({ field }) => field.type === "reference")
-    .map(({ field }) => `${shownName(field)} AS ${sqlName(relatedNameColumn(field.name))}`);
+    .map(
+      ({ field }) =>
+        `${referredName(field, `MAIN.${sqlName(field.name)}`)} AS ${sqlName(relatedNameColumn(field.name))}`,
+    );
   const criteria = [contextOf(question), filters.preFilter, ...filters.switchedOn.map(membershipOf)];
   const conditions = await Promise.all([
     ...criteria.map((each) => each && toSql(each, ObjectName, filters.placeholders)),
@@ -58,7 +62,7 @@ export async function searchStatement(
   ]);
   const name = await findColumn(ObjectName, getNameField(ObjectName));
   return `SELECT ${["MAIN.*", ...names].join(", ")} FROM ${sqlName(ObjectName)} AS MAIN
-    WHERE ${conditions.filter(Boolean).join(" AND ") || 1} ${name.type ? `ORDER BY ${name.sql}` : ""} LIMIT ${limit}`;
+    WHERE ${conditions.filter(Boolean).join(" AND ") || 1} ${name.type ? `ORDER BY ${inAlphabet(name.sql)}` : ""} LIMIT ${limit}`;
 }
 
 /** Records that fit to another field of the page, such as the contacts of its customer. */
@@ -79,8 +83,8 @@ async function keywordCondition(
   if (!KeyWord) return undefined;
   // by all that the rows show
   const columns = searched.flatMap(({ field }) => {
-    if (field.type === "reference") return shownName(field);
     const column = `MAIN.${sqlName(field.name)}`;
+    if (field.type === "reference") return referredName(field, column);
     return [column, ...labelIn(column, choicesOf({ fldDescribe: field }))];
   });
   // where only records of certain types are found, the names of the types find them too
@@ -94,12 +98,4 @@ async function keywordCondition(
   if (isLocalId) columns.push("MAIN.Id");
   const keyword = isLocalId ? KeyWord.replaceAll(" ", "") : KeyWord;
   return `(${columns.map((column) => MATCHES[SearchOperator](column, keyword)).join(" OR ") || 0})`;
-}
-
-/** A record that isn't on the device may still be known by name. */
-function shownName(field: DescribedField): string {
-  const id = `MAIN.${sqlName(field.name)}`;
-  const known = columnOfRecord("SFRecordName", "Name", id);
-  const table = referredTable(field);
-  return table ? `IFNULL(${columnOfRecord(table, getNameField(table), id)}, ${known})` : known;
 }

@@ -1,5 +1,6 @@
 import { type Outcome, withFallback } from "#lib/utils";
 import type { Row, TableName } from "../../tables.ts";
+import { fieldNamed } from "../../utils/meta-data/describes.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
 import { type Conditions, selectFrom } from "../../utils/statements.ts";
@@ -14,7 +15,7 @@ export interface NamedSearch {
   /** How many records are shown at most. */
   limit: string | number;
   shown: SearchField[];
-  /** The shown fields, and those that a choice copies to other fields. */
+  /** The shown fields, the one that stands for a chosen record, and those that a choice copies to other fields. */
   brought: SearchField[];
   searched: SearchField[];
   filters: Row<"SFNamedSearchCriteria">[];
@@ -35,8 +36,10 @@ export async function findNamedSearch(
   const id = LookupRecordId || (await findDefaultSearch(ObjectName));
   const search = id ? await readNamedSearch(id, fields) : searchByName(ObjectName, fields);
   if (!search) return undefined;
+  // the chosen record is shown by one field, and fills others from the rest
+  const needed = [...formFillFields, search.defaultColumn];
   const copied = fields.filter((field) => {
-    return formFillFields.includes(field.name) && !search.shown.some((shown) => shown.field === field);
+    return needed.includes(field.name) && !search.shown.some((shown) => shown.field === field);
   });
   return {
     ...search,
@@ -83,7 +86,7 @@ async function readNamedSearch(id: string, fields: readonly DescribedField[]): P
     ]);
     if (search && components.length > 0) {
       return {
-        defaultColumn: search.default_lookup_column,
+        defaultColumn: fieldNamed(fields, search.default_lookup_column)?.name ?? search.default_lookup_column,
         limit: search.no_of_lookup_records,
         ...searchFields(components, fields),
         filters,
@@ -101,7 +104,7 @@ function searchFields(
   fields: readonly DescribedField[],
 ): Pick<NamedSearch, "shown" | "searched"> {
   const known = components.flatMap((component) => {
-    const field = fields.find(({ name }) => name === component.field_name);
+    const field = fieldNamed(fields, component.field_name);
     if (field) return { ...component, field };
     const name = component.field_name;
     logger().error(`Minor Error: Lookup Config uses field '${name}' which is not available to this user`);

@@ -1,14 +1,18 @@
 /** When an event is, on pages: their fields hold moments, while some events take whole days. */
+import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { type DataRecord, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { fieldOf, packageEvent } from "../../dpxeventdeliveryoperations/event-fields.ts";
 import { type StoredEvent, withSharedNames } from "../../dpxeventdeliveryoperations/event-rows.ts";
 import { timesOf, wholeDaysOf, withUserTimes } from "../../dpxeventdeliveryoperations/event-times.ts";
+import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
+import type { TransactionRecord } from "../../impl/page-data.ts";
 import { type RecordData, storedPart } from "../../utils/data/column-values.ts";
 import type { StoredRow } from "../../utils/data/compare-rows.ts";
+import { storedStartOf } from "../../utils/data/date-words.ts";
 import { noteOwnForm } from "../../utils/data/disputes.ts";
-import { knownRow, rememberRow } from "../../utils/data/row-as-read.ts";
-import type { OfflineRecord } from "../../utils/records/record.ts";
+import { asIfRead, knownRow, rememberRow } from "../../utils/data/row-as-read.ts";
+import type { FieldValues } from "../../utils/sync-data/change.ts";
 
 const ENDS = ["StartDateTime", "EndDateTime"] as const;
 
@@ -16,41 +20,62 @@ const ENDS = ["StartDateTime", "EndDateTime"] as const;
  * Lets an event of whole days last from midnight to midnight by the user's clock, as on the calendar. The CRM stores midnights
  * of its own, which are the evening before in America.
  */
-export function showWholeDays(record: OfflineRecord): void {
-  const row = knownRow(record as RecordData);
-  const type = record.getTableName()!;
+export function showWholeDays(record: TransactionRecord, type: string, row = knownRow(record as RecordData)): void {
   if (!isEvent(type) || row?.[fieldOf(type, "IsAllDayEvent")] !== "true") return;
   const days = withUserTimes(withSharedNames({ ...row, EventType: type } as StoredEvent));
   const ends = ENDS.map(
     (field) => [fieldOf(type, field), DatetimeUtil.convertToTimezone(days[field], undefined, true)] as const,
   );
-  rememberRow(record, { ...row, ...Object.fromEntries(ends) } as StoredRow);
+  rememberRow(record as DataRecord, { ...row, ...Object.fromEntries(ends) } as StoredRow);
   noteOwnForm({ Id: row["Id"], ...Object.fromEntries(ends.map(([field]) => [field, row[field]])) });
   for (const [field, time] of ends) record[field] = wrap(field, time);
 }
 
 /**
  * Who gives an event another beginning or end, or has it take whole days or no longer, sees it there at once. The server works
- * out the other times of new events, except for whole days.
+ * out the other times of new events, except for whole days. Answers what is to be stored.
  */
-export function completeTimes(record: RecordData, type: string): void {
-  if (!isEvent(type)) return;
+export function completeTimes(record: RecordData, type: string): RecordData {
+  if (!isEvent(type)) return record;
   const known = knownRow(record);
   const fields = ENDS.map((field) => fieldOf(type, field));
   const [start, end] = fields.map((field) => String(storedPart(record[field]) ?? ""));
-  if (!start || !end) return;
+  if (!start || !end) return record;
   const isWholeDay = fieldOf(type, "IsAllDayEvent");
   const [is, was] = [record, known].map((values) => String(storedPart(values?.[isWholeDay])) === "true");
   const isMoved = known && (start !== known[fields[0]!] || end !== known[fields[1]!]);
-  if (is === was && !isMoved) return;
+  if (is === was && !isMoved) return record;
   const takesDays = is && (!was || [start, end].every(isMidnight));
   const times = takesDays ? wholeDaysOf(type, start, end) : timesOf(type, start, end);
-  for (const [field, value] of Object.entries(times)) if (!known || field in known) record[field] = value;
+  const fitting = Object.entries(times).filter(([field]) => !known || field in known);
+  const values = { ...record, ...Object.fromEntries(fitting) };
+  if (!was) return values;
+  // in Britain the midnight at which the page lets a day end is the one at which the CRM stores the next day
+  const stored = wholeDaysOf(type, ...(fields.map((field) => String(known![field])) as [string, string]));
+  return asIfRead(values, Object.fromEntries(fields.map((field) => [field, stored[field]])));
 }
 
-/** By the user's clock. */
+/**
+ * A page that stays open after its save goes on with the times that were stored, and with whole days by the user's clock. Its
+ * fields show them: who changes one of them sees what the other holds.
+ */
+export function takeTimes(data: DPXDeliveryData, stored: RecordData, type: string): void {
+  if (!isEvent(type)) return;
+  const page = data.getRawValues();
+  const isOtherwise = ENDS.some(
+    (end) => storedPart(page[fieldOf(type, end)]) !== storedPart(stored[fieldOf(type, end)]),
+  );
+  const fields = Object.keys(timesOf(type, "", "")).filter((field) => field in stored);
+  const times = Object.fromEntries(fields.map((field) => [field, storedPart(stored[field])]));
+  Object.assign(page, times);
+  if (isOtherwise) showWholeDays(page, type, { ...knownRow(page as RecordData), ...times } as FieldValues);
+  data.triggerEvent(new Event("MODEL_UPDATED", data, {}));
+}
+
+/** By the user's clock. Where it goes forward at midnight, a day begins at one. */
 function isMidnight(serverTime: string): boolean {
-  return DatetimeUtil.convertToTimezone(serverTime).endsWith(" 00:00:00");
+  const time = DatetimeUtil.convertToTimezone(serverTime);
+  return time === DatetimeUtil.convertToTimezone(storedStartOf(time.split(" ")[0]!));
 }
 
 function isEvent(type: string): boolean {

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { DataRecord, FieldSet, wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { inAlphabet } from "../../utils/alphabetical-order.ts";
 import type { SortEntry } from "../process-components.ts";
 import { orderOfLines, sortLines } from "./line-order.ts";
 
@@ -14,7 +15,7 @@ it.each<[string, SortEntry[], unknown[], unknown[]]>([
   ["what is shown", [by("A")], [wrap("A", "b"), "c", wrap("A", "a"), "", null], ["", null, "a", "b", "c"]],
   ["the other way round", [by("A", "DESC")], ["a", "c", "b"], ["c", "b", "a"]],
   ["a direction in small letters", [by("A", "asc")], ["b", "a"], ["a", "b"]],
-  ["capitals first", [by("A")], ["a", "B"], ["B", "a"]],
+  ["the alphabet", [by("A")], ["Zange", "Öl", "Band", "axle"], ["axle", "Band", "Öl", "Zange"]],
   ["numbers", [by("A", "ASC", "currency")], [10, 9, "", -1], [-1, "", 9, 10]],
   ["texts that are numbers", [by("A", "ASC", "DOUBLE")], ["10", "9", "0", ""], ["0", "", "9", "10"]],
   ["texts that only look like numbers", [by("A")], ["9", "10"], ["10", "9"]],
@@ -35,12 +36,23 @@ it("sorts by the next field what the first leaves open, and a price counts befor
   expect(lines.map(({ Name }) => Name)).toEqual(["c", "a", "b"]);
 });
 
+it("keeps lines that have no number yet behind the others, where the org will number them", () => {
+  const order = (direction: string) => {
+    const lines = ["", "WD-2", "WD-1"].map((Name) => new DataRecord({ Name }, "Line"));
+    sortLines(lines, [by("Name", direction)]);
+    return lines.map(({ Name }) => Name);
+  };
+  expect(order("ASC")).toEqual(["WD-1", "WD-2", ""]);
+  expect(order("DESC")).toEqual(["", "WD-2", "WD-1"]);
+});
+
 it("names columns of lines and of what they refer to, and nothing else", () => {
   const product = { name: "Part", type: "reference", relationshipName: "Part__r", referenceTo: ["Product2"] };
   const fields = new FieldSet([{ name: "Name" }, product], "Line");
   const order = (...entries: SortEntry[]) => orderOfLines(entries, fields).replace(/\s+/g, " ");
+  const name = "(SELECT referred.`Name``` FROM `Product2` AS referred WHERE referred.Id = MAIN.`Part`)";
   expect(order(by("Name", "DESC; DROP TABLE Account"), by("Part__r.Name`", "desc"))).toBe(
-    " ORDER BY MAIN.`Name` ASC, (SELECT referred.`Name``` FROM `Product2` AS referred WHERE referred.Id = MAIN.`Part`) DESC",
+    ` ORDER BY MAIN.\`Name\` = '' ASC, ${inAlphabet("MAIN.`Name`")} ASC, ${inAlphabet(name)} DESC`,
   );
   expect(order(by("Missing"), by("Missing__r.Name"), by(".Name"), {})).toBe("");
 });

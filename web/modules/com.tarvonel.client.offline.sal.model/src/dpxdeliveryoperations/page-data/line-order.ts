@@ -1,6 +1,8 @@
 /** How the lines of a section are sorted: by the database as they are read, then by what the technician sees of them. */
 import type { DataRecord, FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { compareNames, inAlphabet } from "../../utils/alphabetical-order.ts";
+import { numberedLast } from "../../utils/records/numbered-last.ts";
 import { sqlName } from "../../utils/statements.ts";
 import type { ProcessComponent, SortEntry } from "../process-components.ts";
 
@@ -14,7 +16,9 @@ export function sortingOf({ advanced_options }: ProcessComponent): readonly Sort
 export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): string {
   const terms = entries.flatMap((entry) => {
     const column = columnFor(entry, fields);
-    return column ? `${column} ${isDescending(entry) ? "DESC" : "ASC"}` : [];
+    const direction = isDescending(entry) ? "DESC" : "ASC";
+    if (column === "MAIN.`Name`") return [`${column} = '' ${direction}`, `${inAlphabet(column)} ${direction}`]; // as numberedLast
+    return column ? `${inAlphabet(column)} ${direction}` : [];
   });
   return terms.length > 0 ? ` ORDER BY ${terms.join(", ")}` : "";
 }
@@ -35,9 +39,9 @@ function columnFor({ queryField = "" }: SortEntry, fields: FieldSet): string | u
 /** Lines that are equal in all entries stay as they were read. */
 export function sortLines(lines: DataRecord[], entries: readonly SortEntry[]): void {
   const hasNumbers = NUMBERS.includes(entries[0]?.dataType?.toUpperCase() ?? "");
-  const shown = new Map(
-    lines.map((line) => [line, entries.map(({ fieldAPIName = "" }) => comparable(line[fieldAPIName], hasNumbers))]),
-  );
+  const valuesOf = (line: DataRecord) =>
+    entries.map(({ fieldAPIName = "" }) => comparable(numberedLast(fieldAPIName, line[fieldAPIName]), hasNumbers));
+  const shown = new Map(lines.map((line) => [line, valuesOf(line)]));
   lines.sort((a, b) => {
     const [left, right] = [shown.get(a)!, shown.get(b)!];
     const place = entries.findIndex((_, index) => left[index] !== right[index]);
@@ -62,6 +66,7 @@ function comparable(value: unknown, hasNumbers: boolean): string | number {
 
 /** A word is neither before nor behind a number. */
 function compare(a: string | number, b: string | number): number {
+  if (typeof a === "string" && typeof b === "string") return compareNames(a, b);
   if (a < b) return -1;
   return a > b ? 1 : 0;
 }

@@ -32,8 +32,8 @@ export class LineReader {
   ): Promise<OfflineRecord[]> {
     if (!getIdForTable(table)) return []; // the technician may not see such lines
     const { fields } = await shareDescribe(table);
-    const references = namedReferences(fields, await knownDisplayFields(fields, displayFields));
-    const rowsInOrder = (order: string) => {
+    const shown = namedReferences(fields, await knownDisplayFields(fields, displayFields));
+    const rowsInOrder = (order: string, references = shown) => {
       const isLine = `MAIN.${sqlName(parent_column)} IN (${sqlLiteral(allIdsOf(this.parentId))})`;
       const query = `SELECT * FROM ${sqlName(table)} AS MAIN WHERE ${isLine}${order}`;
       const key = JSON.stringify([query, references]);
@@ -47,7 +47,13 @@ export class LineReader {
       if (!order) throw reason;
       return rowsInOrder(""); // an order that the database doesn't understand must not hide the lines
     });
-    const wanted = await qualifying(rows, ({ values }) => ({ ...values, attributes: { type: table } }), expressionId);
+    // conditions ask for names, also where the page shows another field of what a line refers to
+    const named = namedReferences(fields);
+    const isShownByName = named.every(({ names }, at) => names === shown[at]!.names);
+    const judged = expressionId && !isShownByName ? await rowsInOrder("", named) : rows;
+    const values = new Map(judged.map((row) => [row.stored["Id"], row.values]));
+    const recordOf = ({ stored }: LineRow) => ({ ...values.get(stored["Id"]), attributes: { type: table } });
+    const wanted = await qualifying(rows, recordOf, expressionId);
     await FieldSet.getFieldSet(table); // a new configuration may just have replaced it
     return wanted.map((row) => lineOf(row, table));
   }

@@ -3,10 +3,10 @@ import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
 import type { StoredRow } from "../../utils/data/compare-rows.ts";
 import { referenceTo } from "../../utils/data/read-record.ts";
-import type { DisplayFields } from "../../utils/data/reading-statement.ts";
+import { type DisplayColumns, nameIn } from "../../utils/data/reading-statement.ts";
 import { getFromRecordNameTable } from "../../utils/data/record-names.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
-import { getNameField, isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
+import { isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
 import { sqlName } from "../../utils/statements.ts";
 import { logger } from "../logger.ts";
@@ -30,14 +30,14 @@ interface FoundName extends Row<"SFRecordName"> {
 
 export function namedReferences(
   fields: readonly DescribedField[],
-  displayFields: DisplayFields = {},
+  displayColumns: DisplayColumns = {},
 ): NamedReference[] {
   return fields
     .filter(({ type }) => type === "reference")
     .map(({ name: field, referenceTo }) => {
       const table = referenceTo?.at(-1) ?? "";
-      const column = displayFields[field] || getNameField(table);
-      return { field, names: isTableInDatabase(table) ? `${sqlName(column)} AS Name FROM ${sqlName(table)}` : "" };
+      const name = displayColumns[field]?.("MAIN") ?? nameIn(table, "MAIN");
+      return { field, names: isTableInDatabase(table) ? `${name} AS Name FROM ${sqlName(table)} AS MAIN` : "" };
     });
 }
 

@@ -40,7 +40,7 @@ export async function readHeader({ question }: PageRequest, recordId: string): P
   try {
     const record = await getRecord({ Id: recordId, convertPicklists: true, lookupDisplayFieldMap });
     nameOwner(record);
-    showWholeDays(record);
+    showWholeDays(record, record.getTableName()!);
     return record;
   } catch (reason) {
     // in place of a reason come the rows that were found

@@ -4,12 +4,15 @@ import { nameOfRecord } from "../../utils/data/read-record.ts";
 import { getTableForId } from "../../utils/meta-data/object-maps.ts";
 import { execQuery } from "../../utils/query.ts";
 import type { FieldMapping, PageDescription } from "../page-layout.ts";
+import { fieldsOf, fieldsOnPage, spelled } from "./field-names.ts";
+import { referredObject } from "./references.ts";
 import { fieldsIn } from "./sections.ts";
 
 /** Tells the page which fields a chosen record fills. */
 export async function addFieldMappings(page: PageDescription): Promise<void> {
   const fields = [...fieldsIn(page.header.sections), ...fieldsIn(page.details)];
-  const ids = new Set(fields.flatMap((field) => packageField(field, "Field_Mapping__c") || []));
+  const lookups = fields.filter((field) => packageField(field, "Field_Mapping__c"));
+  const ids = new Set(lookups.map((field) => packageField(field, "Field_Mapping__c")!));
   if (ids.size === 0) return;
   const mappings = [...ids].map((mapId): FieldMapping => ({ mapId, objectMap: { fields: [] } }));
   page.lstObjectMapInfo = mappings;
@@ -17,15 +20,16 @@ export async function addFieldMappings(page: PageDescription): Promise<void> {
   const query = `SELECT ${sameRow}, preference_2, preference_3 FROM SFObjectMappingComponent
     WHERE object_mapping_id IN (?) GROUP BY ${sameRow} ORDER BY MIN(rowid)`;
   const rows = await execQuery<Row<"SFObjectMappingComponent">>({ query, queryBinds: [[...ids]] });
+  const [known, found] = await Promise.all([fieldsOnPage(page), fieldsOf(lookups.map(referredObject))]);
   for (const row of rows) {
     const mapping = mappings.find(({ mapId }) => mapId === row.object_mapping_id);
     mapping?.objectMap.fields.push({
       fieldMapRecord: packageFields({
-        Source_Field_Name__c: row.source_field_name,
-        Target_Field_Name__c: row.target_field_name,
+        Source_Field_Name__c: spelled(row.source_field_name, found),
+        Target_Field_Name__c: spelled(row.target_field_name, known),
         Display_Value__c: row.mapping_value,
-        Preference_2__c: row.preference_2,
-        Preference_3__c: row.preference_3,
+        Preference_2__c: spelled(row.preference_2, found),
+        Preference_3__c: spelled(row.preference_3, found),
       }),
       referredName: isId(row.mapping_value) ? await nameOfRecord(row.mapping_value) : undefined,
     });

@@ -1,5 +1,5 @@
 import { packageField, setPackageField } from "#lib/utils";
-import { fieldNamed, shareFields } from "../../utils/meta-data/describes.ts";
+import { type DescribedField, fieldNamed, shareFields } from "../../utils/meta-data/describes.ts";
 import type { PageDescription } from "../page-layout.ts";
 import { fieldsIn } from "./sections.ts";
 
@@ -9,6 +9,21 @@ export async function spellFieldNames({ header, details }: PageDescription): Pro
     spell(header.headerLayout, header.sections),
     ...details.map((section) => spell(section.DetailLayout, [section])),
   ]);
+}
+
+/** The fields of all objects on a page. */
+export function fieldsOnPage({ header, details }: PageDescription): Promise<DescribedField[]> {
+  const layouts = [header.headerLayout, ...details.map(({ DetailLayout }) => DetailLayout)];
+  return fieldsOf(layouts.map((layout) => packageField(layout, "Object_Name__c") ?? ""));
+}
+
+export async function fieldsOf(objectNames: readonly string[]): Promise<DescribedField[]> {
+  return (await Promise.all([...new Set(objectNames)].map(shareFields))).flat();
+}
+
+/** A field's name as its object has it. */
+export function spelled<Name extends string | null>(name: Name, fields: readonly DescribedField[]): Name | string {
+  return fields.some((field) => field.name === name) ? name : (fieldNamed(fields, name)?.name ?? name);
 }
 
 async function spell(layout: object, sections: Parameters<typeof fieldsIn>[0]): Promise<void> {

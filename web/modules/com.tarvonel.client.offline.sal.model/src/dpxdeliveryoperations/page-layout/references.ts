@@ -42,6 +42,6 @@ function isReference(field: LayoutRecord): boolean {
   return packageField(field, "DataType__c") === "reference";
 }
 
-function referredObject(field: LayoutRecord): string {
+export function referredObject(field: LayoutRecord): string {
   return packageField(field, "Related_Object_Name__c") ?? "";
 }

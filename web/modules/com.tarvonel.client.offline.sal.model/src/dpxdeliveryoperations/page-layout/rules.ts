@@ -1,8 +1,10 @@
 import { packageField, packageName } from "#lib/utils";
 import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type { Row } from "../../tables.ts";
+import type { DescribedField } from "../../utils/meta-data/describes.ts";
 import { execQuery } from "../../utils/query.ts";
 import type { PageDescription } from "../page-layout.ts";
+import { fieldsOnPage, spelled } from "./field-names.ts";
 import type { SectionsByComponent } from "./sections.ts";
 
 type Rule = Row<"SFBusinessRule">;
@@ -42,6 +44,7 @@ export async function addRules(page: PageDescription, processId: string, section
       AND expression_type IN ('Business_Rule', 'Field_Update_Rule') ORDER BY rowid`),
   ]);
   if (uses.length === 0) return;
+  const fields = await fieldsOnPage(page);
   // repeated rows count once: the last one, in the place of the first
   const distinct = new Map(conditions.map((row) => [`${row.expression_id} ${row.sequence}`, row]));
   page.businessRules = uses.flatMap((use): RuleEntry | [] => {
@@ -54,10 +57,23 @@ export async function addRules(page: PageDescription, processId: string, section
       message: use.error_msg,
       ruleInfo: {
         bizRule: { ...withFields(rule, RULE_FIELDS), Name: rule.name },
-        bizRuleDetails: ownConditions.map((condition) => withFields(condition, CONDITION_FIELDS)),
+        bizRuleDetails: ownConditions.map((condition) =>
+          withFields(withSpelledFields(condition, fields), CONDITION_FIELDS),
+        ),
       },
     };
   });
+}
+
+/** What a condition asks of a field that nobody knows would never be wrong. */
+function withSpelledFields(condition: Condition, fields: readonly DescribedField[]): Condition {
+  const { source_field_name, parameter_type, value, formula } = condition;
+  return {
+    ...condition,
+    source_field_name: spelled(source_field_name, fields),
+    value: parameter_type === "Field Value" ? spelled(value, fields) : value,
+    formula: formula?.replace(/\w+__c\b/gi, (name) => spelled(name, fields)),
+  };
 }
 
 function withFields<Stored extends object>(row: Stored, fields: Record<string, keyof Stored>): object {

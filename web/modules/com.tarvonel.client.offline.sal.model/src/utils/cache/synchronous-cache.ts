@@ -44,6 +44,7 @@ export function initializeSynchronousDbCache(): Outcome<void> {
   caches = new Map();
   const read = execQuery<Row<"SynchronousCache">>({ query: "SELECT * FROM SynchronousCache" }).then((rows) => {
     for (const { cache_name, cache_key, cache_value, is_object } of rows) {
+      if (caches.get(cache_name)?.has(cache_key)) continue; // written since the table was asked
       put(cache_name, cache_key, { value: cache_value, isObject: Number(is_object) !== 0 });
     }
   });

@@ -18,6 +18,7 @@ const FLAGS = ["bool", "boolean"];
 const TEXTS = ["string", "textarea"];
 /** Longer fields may hold what makes no sense any more when a part is missing, such as the answers of a checklist. */
 const SHORT = 255;
+const JSON_TEXT = /^\s*[[{]/;
 
 /** New records get a value here, where the data have none. */
 export const COMPLETED_FIELDS = ["OwnerId", "RecordTypeId", "Name"];
@@ -100,8 +101,9 @@ function columnValue({ name, type, length }: DescribedField, value: unknown, isI
  * the whole record then. Some texts are ids: those of the device are longer than the server's.
  */
 function fitting(text: string, length: number): string {
-  const isTooLong = length > 0 && length <= SHORT && text.length > length && !isLocalId(text);
-  return isTooLong ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "") : text; // no half of a character
+  const isTooLong = length > 0 && text.length > length && !isLocalId(text);
+  if (!isTooLong || (length > SHORT && JSON_TEXT.test(text))) return text;
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, ""); // no half of a character
 }
 
 /** Screens show no difference between an empty value and none, nor between that and an unset flag. */

@@ -27,21 +27,26 @@ export function noteOwnForm({ Id, ...values }: FieldValues): void {
  * the very same fields. The server would take the technician's values for an answer to these: so they are asked first. Runs
  * before the values are written.
  */
-export function noteDispute({ Id, objectName, values, known }: Overwriting): string[] {
+export function noteDispute(overwriting: Overwriting): string[] {
   // a checklist takes the answers of both
-  if (!known["LastModifiedDate"] || objectName === packageName("Checklist__c")) return [];
+  if (!overwriting.known["LastModifiedDate"] || overwriting.objectName === packageName("Checklist__c")) return [];
+  const conflict = [overwriting.Id, "update", "conflict", translated("Somebody has changed this record"), ""];
+  return [
+    `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+      SELECT ${sqlLiteral(conflict)} ${disputed(overwriting)}`,
+  ];
+}
+
+/** Finds the record where it is in dispute by now, and nobody has been asked about it yet. */
+export function disputed({ Id, objectName, values, known }: Overwriting): string {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
   const isNews = Object.entries(values).map(([column, value]) => {
     const familiar = [known[column], value, ...(column in own ? [own[column]] : [])];
     return `(${familiar.map((each) => differs(column, each)).join(" AND ")})`;
   });
-  const conflict = [Id, "update", "conflict", translated("Somebody has changed this record"), ""];
-  return [
-    `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
-      SELECT ${sqlLiteral(conflict)} FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
-      AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"]))}
-      AND (${isNews.join(" OR ")}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`,
-  ];
+  return `FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
+    AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"]))}
+    AND (${isNews.join(" OR ")}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict)`;
 }
 
 function differs(column: string, value: unknown): string {

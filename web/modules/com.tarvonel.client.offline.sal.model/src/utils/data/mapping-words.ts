@@ -11,10 +11,16 @@ const DATE_WORDS: Record<string, string> = {
 };
 const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 
-/** The moment or day that a field of this type gets; nothing for a text that names none. */
+/**
+ * The moment or day that a field of this type gets; nothing for a text that names none. Screens show and take whole minutes:
+ * with its seconds, "Now" would lie behind an end that the technician picks in the same minute.
+ */
 export function mappedMoment(text: string, type?: string | null): string | undefined {
   const word = DATE_WORDS[text] ?? text;
-  if (isDateWord(word)) return meaningFor(type, word);
+  if (isDateWord(word)) {
+    const moment = meaningFor(type, word);
+    return type === "datetime" ? moment.replace(/\d\d$/, "00") : moment;
+  }
   const [, day, time] = /^(\d{4}-\d\d-\d\d)([ T]\d\d:\d\d.*)?$/.exec(text) ?? [];
   if (!day) return undefined;
   if (type === "datetime") return time ? DatetimeUtil.convertDatetimeForSave(text) : storedStartOf(day);

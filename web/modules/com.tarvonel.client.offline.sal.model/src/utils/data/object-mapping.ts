@@ -1,11 +1,5 @@
 import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
-import {
-  type DataRecord,
-  type FieldSet,
-  unwrap,
-  type WrappedValue,
-  wrap,
-} from "#modules/com.tarvonel.client.data/src/impl";
+import { DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
@@ -93,7 +87,7 @@ class Mapper {
   ) {}
 
   async apply(mapping: Mapping, target: DataRecord, source: Values): Promise<void> {
-    const { name, type = "string" } = this.fields.getField(mapping.target_field_name) ?? {
+    const { name, type = "string" } = this.fields.getConfiguredField(mapping.target_field_name) ?? {
       name: mapping.target_field_name,
     };
     if (name.toLowerCase() === "id") {
@@ -138,7 +132,9 @@ class Mapper {
     if (!mapping.source_field_name) return undefined;
     const candidates = [mapping.source_field_name, mapping.preference_2, mapping.preference_3].filter((field) => field);
     const values = candidates.map((field) => getFieldValue(source, field));
-    const value = values.find((each) => !isEmpty(unwrap(each))) ?? values.at(-1) ?? "";
+    const found = values.find((each) => !isEmpty(unwrap(each)));
+    if (found === undefined && candidates.some((field) => isHidden(source, field))) return undefined;
+    const value = found ?? values.at(-1) ?? "";
     if (typeof value === "object") return ownCopy(name, type, value);
     if (!WRAPPED_TYPES.includes(type)) return value;
     return wrap(name, copiedTo(type, value));
@@ -153,8 +149,13 @@ class Mapper {
     const reading = this.#referenced.get(id) ?? withFallback(getRecord({ Id: id }), () => undefined);
     this.#referenced.set(id, reading);
     const record = await reading;
-    return record && wrapPair(name, id, record.getNameValue());
+    return record && wrapPair(name, wholeId(id), record.getNameValue());
   }
+}
+
+/** What a field holds that the technician may not see is unknown, which is not nothing. */
+function isHidden(record: Values, field: string): boolean {
+  return record instanceof DataRecord && !record.getConfiguredField(field);
 }
 
 /** Configuration names record types in its own words, which no translation changes. */

@@ -22,17 +22,32 @@ export async function belongsToItself(
   return isAbove(type, parent, allIdsOf(data.Id), allIdsOf(String(parentId)));
 }
 
-/** Whether one record is the other, or stands somewhere above it. Each may have several ids. */
+/**
+ * Whether one record is the other, or stands somewhere above it. Each may have several ids, also those on the way: while a sync
+ * replaces an id, some records refer to the new one and the row still has the old.
+ */
 export async function isAbove(
   objectName: string,
   parentField: string,
   recordIds: readonly string[],
   otherIds: readonly string[],
+  idsOf = allIdsOf,
 ): Promise<boolean> {
+  const above = new Set(otherIds);
+  let found: string[];
+  do {
+    found = await readAbove(objectName, parentField, [...above]);
+    for (const id of found.flatMap(idsOf)) above.add(id);
+  } while (above.size > found.length);
+  return recordIds.some((id) => above.has(id));
+}
+
+/** The records themselves come along. */
+async function readAbove(objectName: string, parentField: string, ids: readonly string[]): Promise<string[]> {
   const [table, parent] = [objectName, parentField].map(sqlName);
   const query = `SELECT Id FROM (WITH RECURSIVE above(Id) AS (
-      SELECT * FROM (VALUES ${otherIds.map((id) => `(${sqlLiteral(id)})`)})
-      UNION SELECT record.${parent} FROM above JOIN ${table} AS record ON record.Id = above.Id)
-    SELECT Id FROM above) WHERE Id IN (${sqlLiteral(recordIds)})`;
-  return (await execQuery({ query })).length > 0;
+      SELECT * FROM (VALUES ${ids.map((id) => `(${sqlLiteral(id)})`)})
+      UNION SELECT record.${parent} FROM above JOIN ${table} AS record ON record.Id = above.Id WHERE record.${parent} <> '')
+    SELECT Id FROM above)`;
+  return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id);
 }

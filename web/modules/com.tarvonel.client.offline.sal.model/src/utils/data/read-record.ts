@@ -14,6 +14,7 @@ import {
   buildQuery,
   type DisplayFields,
   knownDisplayFields,
+  ownNameColumn,
   type ReferenceColumn,
   referenceColumns,
 } from "./reading-statement.ts";
@@ -36,6 +37,8 @@ export interface ReferenceValue extends WrappedValue {
   fieldvalue: WrappedValue["fieldvalue"] & {
     /** Whether the referenced record can be shown. */
     hasViewDPX?: boolean;
+    /** The name of a referenced record that is shown by another field: conditions ask for it. */
+    ownName?: string;
     /** The referenced record is not on the device, or has no name there. */
     isNameSyncData?: boolean;
   };
@@ -75,8 +78,8 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   request.Id = id;
   const condition = `MAIN.Id IN (${sqlLiteral(allIdsOf(id))})`;
   const references = referenceColumns(fields);
-  const displayFields = await knownDisplayFields(fields, lookupDisplayFieldMap);
-  const row = await readRow(withNames(buildQuery(condition, table, fields, "", displayFields), references));
+  const displayColumns = await knownDisplayFields(fields, lookupDisplayFieldMap);
+  const row = await readRow(withNames(buildQuery(condition, table, fields, "", displayColumns), references));
   const values = joinReferences(row, references);
   const stored = Object.fromEntries(Object.keys(values).map((column) => [column, row[column]!]));
   const record = OfflineRecord.ofRow(stored, table, values);
@@ -113,9 +116,11 @@ function nameColumn(column: string): string {
 function joinReferences(row: StoredRow, references: readonly ReferenceColumn[]): Record<string, unknown> {
   const record: Record<string, unknown> = { ...row };
   for (const { field, column } of references) {
-    record[field.name] = referenceTo(field.name, row[field.name], row[column], row[nameColumn(column)]);
-    delete record[column];
-    delete record[nameColumn(column)];
+    const reference = referenceTo(field.name, row[field.name], row[column], row[nameColumn(column)]);
+    const ownName = row[ownNameColumn(column)];
+    if (ownName) reference.fieldvalue.ownName = String(ownName);
+    record[field.name] = reference;
+    for (const each of [column, nameColumn(column), ownNameColumn(column)]) delete record[each];
   }
   return record;
 }

@@ -1,6 +1,7 @@
-import { type DescribedField, shareFields } from "../meta-data/describes.ts";
+import { type DescribedField, fieldNamed, shareFields } from "../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../meta-data/object-maps.ts";
 import { sqlName } from "../statements.ts";
+import { referredName } from "./referred-records.ts";
 
 /** The database joins 64 tables at most. Some are kept for those that a condition names. */
 const MOST_JOINS = 50;
@@ -8,18 +9,37 @@ const MOST_JOINS = 50;
 /** Which field of the referenced record stands for it, by the name of the reference field. */
 export type DisplayFields = Record<string, string>;
 
+/** The same as pieces of SQL, for a record that the statement calls by the given name. */
+export type DisplayColumns = Record<string, (record: string) => string>;
+
 /** Leaves out those that the device doesn't have: technicians need not see every field that lookups are configured with. */
 export async function knownDisplayFields(
   fields: readonly DescribedField[],
   displayFields: DisplayFields = {},
-): Promise<DisplayFields> {
-  const known = fields.map(async ({ name, referenceTo }): Promise<[string, string][]> => {
-    const [column, referred] = [displayFields[name], referenceTo?.at(-1)];
-    if (!column || !referred || column === getNameField(referred)) return [];
-    const columns = await shareFields(referred);
-    return columns.some((each) => each.name === column) ? [[name, column]] : [];
+): Promise<DisplayColumns> {
+  const known = fields.map(async ({ name, referenceTo }): Promise<[string, DisplayColumns[string]][]> => {
+    const [wanted, referred] = [displayFields[name], referenceTo?.at(-1)];
+    if (!wanted || !referred || wanted === getNameField(referred)) return [];
+    const column = fieldNamed(await shareFields(referred), wanted);
+    return column ? [[name, (record) => shownBy(column, referred, record)]] : [];
   });
   return Object.fromEntries((await Promise.all(known)).flat());
+}
+
+/** A record that holds nothing there is shown by its name, and one that refers to another by the name of that. */
+function shownBy(column: DescribedField, table: string, record: string): string {
+  const value = `${record}.${sqlName(column.name)}`;
+  const shown = column.type === "reference" ? referredName(column, value) : `NULLIF(${value}, '')`;
+  return `IFNULL(${shown}, ${nameIn(table, record)})`;
+}
+
+export function nameIn(table: string, record: string): string {
+  return `${record}.${sqlName(getNameField(table))}`;
+}
+
+/** Where the name of a record stands that is shown by another field. */
+export function ownNameColumn(column: string): string {
+  return `${column} own name`;
 }
 
 /** A reference field, with the column under which the name of the referenced record is read. */
@@ -46,19 +66,21 @@ export function buildQuery(
   table: string,
   fields: readonly DescribedField[],
   order = "",
-  displayFields: DisplayFields = {},
+  displayColumns: DisplayColumns = {},
 ): string {
   const columns = ["MAIN.*"];
   const joins: string[] = [];
   for (const { field, column, alias } of referenceColumns(fields)) {
     const referred = field.referenceTo?.at(-1);
     if (!referred || !isTableInDatabase(referred)) continue;
-    const displayField = displayFields[field.name] || getNameField(referred);
-    const name = `${sqlName(alias)}.${sqlName(displayField)}`;
+    const ownName = nameIn(referred, sqlName(alias));
+    const shown = displayColumns[field.name]?.(sqlName(alias));
+    const name = shown ?? ownName;
     const source = `${sqlName(referred)} AS ${sqlName(alias)}`;
     const isReferred = `MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`;
     if (joins.length < MOST_JOINS || `${condition}${order}`.includes(alias)) {
       columns.push(`${name} AS ${sqlName(column)}`);
+      if (shown) columns.push(`${ownName} AS ${sqlName(ownNameColumn(column))}`);
       joins.push(`LEFT JOIN ${source} ON ${isReferred}`);
     } else {
       columns.push(`(SELECT ${name} FROM ${source} WHERE ${isReferred}) AS ${sqlName(column)}`);

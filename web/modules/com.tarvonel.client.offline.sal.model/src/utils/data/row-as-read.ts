@@ -34,6 +34,14 @@ export function knownRow(data: RecordData): FieldValues | undefined {
   return since ? { ...asRead.row, ...since } : asRead.row;
 }
 
+/** The record as if some of its values had been others when it was read. */
+export function asIfRead(data: RecordData, values: FieldValues): RecordData {
+  const asRead = asReadOf(data);
+  if (!asRead) return data;
+  const row = { ...asRead.row, ...values } as StoredRow;
+  return { ...data, attributes: { ...(data["attributes"] as object), asRead: { ...asRead, row } satisfies AsRead } };
+}
+
 /** For whoever saves next, who need not wait until this save has ended. Answers how to take it back if it fails. */
 export function rememberSaved(data: RecordData, values: FieldValues, isInsert: boolean): () => void {
   const keys = [asReadOf(data)?.reading, isInsert ? data.Id : madeHere(data.Id)].filter((key) => key !== undefined);

@@ -5,11 +5,13 @@ import { shareDescribe } from "../meta-data/describes.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
 import { OfflineRecord } from "../records/record.ts";
 import { selectFrom } from "../statements.ts";
+import type { Change } from "../sync-data/change.ts";
 import { writeSyncRecords } from "../sync-data/change-log.ts";
+import { noteCounts } from "../sync-data/counted-fields.ts";
 import { allIdsOf } from "../sync-data/open-records.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 import type { StoredRow } from "./compare-rows.ts";
-import { isDateWord, meaningFor } from "./date-words.ts";
+import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
 import { runPlans, type Written } from "./planned-writes.ts";
 import { DATES, wantedBy } from "./typed-values.ts";
 import { planUpdate } from "./write-record.ts";
@@ -32,16 +34,28 @@ export function executeSourceUpdateMapping(request: SourceUpdateRequest): Outcom
   return answer(updateSource(request));
 }
 
+/** By source the fields in which the ends of processes have counted. */
+const counted = new WeakMap<object, Set<string>>();
+
+/** For the data sync, once the change of a source is written. */
+export async function noteCountsOf(source: object, change: Change): Promise<void> {
+  const fields = [...(counted.get(source) ?? [])];
+  if (fields.length > 0) await noteCounts(change, fields).catch((reason) => logger().error(reason));
+}
+
 async function updateSource({ processId, data, alongside = () => [] }: SourceUpdateRequest): Promise<void> {
   let written: Written;
+  let source: OfflineRecord;
   try {
-    written = await write(await changedSource(processId, data), alongside);
+    source = await changedSource(processId, data);
+    written = await write(source, alongside);
   } catch (reason) {
     logger().error(`SERIOUS ERROR IN utils executeSourceUpdateMapping: ${reason}`);
     return void (await runAlone(alongside()));
   }
   const { isInsert, change } = written;
   if (!change) return;
+  await noteCountsOf(source, change);
   // what isn't logged now will be later, since the write has left a note
   await withFallback(writeSyncRecords({ [isInsert ? "insertRecords" : "updateRecords"]: [change] }), () => {});
 }
@@ -56,7 +70,9 @@ async function changedSource(processId: string, data: OfflineRecord): Promise<Of
   for (const update of updates) {
     const { target_field_name: copied, action, display_value: text } = update;
     if (copied || !["Set", "Increase", "Decrease"].includes(action)) continue; // there is no record to copy from
-    changeField(source, update, (type) => (isDateWord(text) && DATES.includes(type) ? meaningFor(type, text) : text));
+    changeField(source, update, (type) =>
+      isDateWord(text) && DATES.includes(type) ? meaningFor(type, text) : copiedTo(type, text),
+    );
   }
   return source;
 }
@@ -92,23 +108,25 @@ export function readSourceUpdates(salesforceProcessId: string): Outcome<SourceUp
 /** Changes a field in memory. The value may depend on the field's type. */
 export function changeField(
   source: OfflineRecord,
-  { source_field_name: field, action }: Pick<SourceUpdate, "source_field_name" | "action">,
+  { source_field_name: name, action }: Pick<SourceUpdate, "source_field_name" | "action">,
   valueFor: (type: string) => unknown,
 ): void {
-  if (!field) return; // the office has begun a line and not finished it
-  if (field.toLowerCase() === "id") {
+  if (!name) return; // the office has begun a line and not finished it
+  if (name.toLowerCase() === "id") {
     const message = "Source Update: Cannot mapping into id field. Please remove the mapping!";
     return void KLOR.getLoggingService().getLogger().error(message);
   }
-  const type = source.getFieldType(field);
-  if (type === null) return;
+  const field = source.getConfiguredField(name);
+  if (!field) return;
+  const { type = "" } = field;
   const value = valueFor(type);
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
   const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result); // no sum is a date
   if (wanted) {
-    return void logger().error(`Source Update: ${field} takes ${wanted}, not "${value}". Please correct the mapping!`);
+    return void logger().error(`Source Update: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`);
   }
   source.setValue(field, result);
+  if (isSum) counted.set(source, new Set(counted.get(source)).add(field.name));
 }

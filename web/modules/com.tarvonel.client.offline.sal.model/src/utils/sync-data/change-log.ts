@@ -126,7 +126,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): string[] {
     ...upload.statements(),
     ...waiting.statements(),
     ...lines.flatMap(({ Id }) => deleteFrom<string>(getTableForId(Id)!, { Id: allIdsOf(Id) })),
-    ...(deletes.length > 0 ? [deleteFrom("ClientSyncConflict", { Id: allIdsOfAll([...deletes, ...lines]) })] : []),
+    ...(deletes.length > 0 ? conflictsOfDeleted(allIdsOfAll([...deletes, ...lines])) : []),
     ...(isReplay ? [] : openedDecisions([...inserts, ...updates])),
     ...(intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : []),
   ];
@@ -137,6 +137,15 @@ function unsentLines(stored: readonly LoggedChange[], deletes: readonly Change[]
   const headers = new Set(deletes.map(({ Id }) => Id));
   const lines = stored.filter(({ Id, parentId }) => isLocalId(Id) && headers.has(parentId ?? "") && getTableForId(Id));
   return [...new Map(lines.map((line) => [line.Id, line])).values()];
+}
+
+/** Somebody else's change of a record is still there for the technician to decide about; what was refused is settled. */
+function conflictsOfDeleted(Id: string[]): string[] {
+  const disputed = { Id, error_type: "conflict" } as const;
+  return [
+    `${update("ClientSyncConflict", { operation: "delete", override_flag: "" }, disputed)} AND operation <> 'delete'`,
+    `${deleteFrom("ClientSyncConflict", { Id })} AND error_type IS NOT 'conflict'`,
+  ];
 }
 
 /** What the explorer has missed in a record is for the server to say, once somebody has saved it elsewhere. */

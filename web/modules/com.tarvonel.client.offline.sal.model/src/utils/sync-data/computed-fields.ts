@@ -26,11 +26,19 @@ export async function readComputedFields(): Promise<ComputedFields[]> {
   return (await execQuery<{ value: string }>({ query })).map(({ value }) => JSON.parse(value));
 }
 
-/** Only while something of the record or its lines waits for the server, or for a decision, more may come of it. */
+/**
+ * Only while something of the record or its lines waits for the server, or for a decision, more may come of it. Nothing tells
+ * any more whose line a deleted one was, but it may come back.
+ */
 export async function forgetSentFields(): Promise<void> {
-  const waiting = ["ClientSyncLog", "ClientSuccSyncLog"]
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog"];
+  const waiting = logs
     .flatMap((log) => ["Id", "parent_id"].map((column) => `SELECT coalesce(${column}, '') FROM ${log}`))
     .join(" UNION ");
+  const deleted = logs.map((log) => `SELECT 1 FROM ${log} WHERE operation = 'delete'`).join(" UNION ");
   const recordId = `substr(key, ${KEY.length + 1})`;
-  await execQuery({ query: `DELETE FROM ClientCache WHERE key LIKE '${KEY}%' AND ${recordId} NOT IN (${waiting})` });
+  await execQuery({
+    query: `DELETE FROM ClientCache
+      WHERE key LIKE '${KEY}%' AND ${recordId} NOT IN (${waiting}) AND NOT EXISTS (${deleted})`,
+  });
 }

@@ -56,8 +56,8 @@ export function writeSyncWebServiceRecords(request: {
 }
 
 /**
- * The statements for it, for who has others that they belong to. What waits for this record, process and event already is
- * not called twice. Its new time tells a sync that is just calling that the record has changed since.
+ * The statements for it, for who has others that they belong to. A service that waits for this record, process and event
+ * already is not called twice. Its new time tells a sync that is just calling that the record has changed since.
  */
 export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolean): string[] {
   const { recordId, processId, processType, actionTime } = info;
@@ -66,7 +66,8 @@ export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolea
   const query = `INSERT INTO DpxWebServiceActionsLog
       (event_type, method_name, call_type, Id, record_type, dpx_process_id, process_type, action_time, sync_type)
     SELECT *, ?, 'master', ?, ?, ?, ? FROM (VALUES ${actions.map(() => "(?)")}) AS action
-    WHERE action.column1 NOT IN (SELECT event_type FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?)`;
+    WHERE (action.column1, action.column2) NOT IN
+      (SELECT event_type, method_name FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?)`;
   const common = [recordId, processId, processType, String(actionTime), isSuccessive ? "successive" : ""];
   return [
     update("DpxWebServiceActionsLog", { action_time: String(actionTime) }, waiting),

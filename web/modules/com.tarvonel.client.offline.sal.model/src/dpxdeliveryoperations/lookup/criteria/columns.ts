@@ -1,5 +1,5 @@
+import { columnOfRecord, referredTable } from "../../../utils/data/referred-records.ts";
 import { shareDescribe } from "../../../utils/meta-data/describes.ts";
-import { isTableInDatabase } from "../../../utils/meta-data/object-maps.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import type { DescribedField } from "../../../utils.ts";
 
@@ -11,8 +11,31 @@ export interface Column {
   type?: string | null;
 }
 
-/** Finds a field of an object, or of a record that it refers to: "RecordType.Name". */
+/** What the server's functions take from a date or, as they do, from a moment in GMT. */
+const DATE_FUNCTIONS: Record<string, string> = {
+  DAY_ONLY: "%Y-%m-%d",
+  CALENDAR_YEAR: "%Y",
+  CALENDAR_MONTH: "%m",
+  DAY_IN_MONTH: "%d",
+  DAY_IN_YEAR: "%j",
+  HOUR_IN_DAY: "%H",
+};
+
+export function isDateFunction(name: string): boolean {
+  return name.toUpperCase() in DATE_FUNCTIONS;
+}
+
+/**
+ * Finds a field of an object, or of a record that it refers to: "RecordType.Name". A function may stand around it, as in
+ * "CALENDAR_YEAR(CreatedDate)".
+ */
 export async function findColumn(objectName: string, path: string): Promise<Column> {
+  const [, taker = "", source] = /^(\w+)\((.*)\)$/.exec(path) ?? [];
+  if (source) {
+    const { sql } = await findColumn(objectName, source);
+    const format = DATE_FUNCTIONS[taker.toUpperCase()]!;
+    return { sql: `strftime('${format}', ${sql})`, type: format === "%Y-%m-%d" ? "date" : "int" };
+  }
   const relationships = path.split(".");
   const name = relationships.pop()!;
   let owner = objectName;
@@ -27,17 +50,6 @@ export async function findColumn(objectName: string, path: string): Promise<Colu
   }
   const field = await findField(owner, (each) => isSame(each.name, name));
   return { sql: columnOf(name), type: field?.type };
-}
-
-/** The table of the records to which a reference field refers, if it is on the device. */
-export function referredTable({ referenceTo }: DescribedField): string | undefined {
-  return referenceTo?.find((table) => isTableInDatabase(table));
-}
-
-/** What the record with the id holds in the column. Like all columns it compares in any letter case. */
-export function columnOfRecord(table: string, column: string, id: string): string {
-  const source = sqlName(table);
-  return `(SELECT ${source}.${sqlName(column)} FROM ${source} WHERE ${source}.Id = ${id}) COLLATE NOCASE`;
 }
 
 async function findField(

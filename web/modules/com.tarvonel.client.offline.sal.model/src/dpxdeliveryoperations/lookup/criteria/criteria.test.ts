@@ -77,6 +77,12 @@ it.each([
   ["Contact", `Birthdate = ${VALUE}`, "1980-05-16 23:30:00", ["Anna Brandt"]], // the technician's day has begun
   ["Contact", `CreatedDate >= ${VALUE}`, "2026-01-15 23:30:00", ODD_NAMES],
   ["Contact", `IsDeleted = ${VALUE} AND Birthdate != null`, false, ["Anna Brandt"]],
+  [
+    "Contact",
+    `Birthdate != null AND NOT (Title = ${VALUE} OR Title LIKE '${VALUE}%')`,
+    "Pier 3\nKiel",
+    ["Anna Brandt"],
+  ],
   [MACHINES, `ZAVAZ__Wear__c = ${VALUE}`, "35.0", ["FM-20 No. 1002"]],
 ] as const)("compares %s, %s, with what a record holds: %s", async (object, text, value, names) => {
   const found = await find(object, text, { "KLOR.CURRENTRECORD.Value__c": value });
@@ -100,7 +106,12 @@ it.each([
   ["CreatedDate = N_DAYS_AGO:1 OR CreatedDate < last_n_days:1 AND Birthdate = LAST_N_DAYS:16679", []],
   ["Birthdate = LAST_N_DAYS:16680 AND Birthdate = N_DAYS_AGO:16680", ["Anna Brandt"]],
   ["Birthdate != LAST_N_DAYS:16679 AND Birthdate != null", ["Anna Brandt"]],
-])("counts days back from the technician's today: %s", async (text, names) => {
+  ["CreatedDate = THIS_MONTH AND CreatedDate = this_week AND CreatedDate <= NEXT_N_MONTHS:2", ODD_NAMES],
+  ["CreatedDate = LAST_MONTH OR CreatedDate > THIS_QUARTER OR CreatedDate <= LAST_YEAR AND Birthdate = null", []],
+  ["Birthdate = N_YEARS_AGO:46 AND Birthdate > N_QUARTERS_AGO:184 AND Birthdate < LAST_90_DAYS", ["Anna Brandt"]],
+  ["CALENDAR_YEAR(Birthdate) = 1980 AND calendar_month(Birthdate) IN (4, 5)", ["Anna Brandt"]],
+  ["DAY_ONLY(CreatedDate) = YESTERDAY AND HOUR_IN_DAY(CreatedDate) > 22", ODD_NAMES], // functions keep to GMT
+])("knows days by the technician's calendar: %s", async (text, names) => {
   expect((await find("Contact", text)).here).toEqual(names.toSorted());
 });
 
@@ -110,7 +121,8 @@ it.each([
   "Name = 'a' Name = 'b'",
   "Name = 'a",
   "(Name = 'a' OR Name = 'b'",
-  "CreatedDate = LAST_N_MONTHS:3",
-  "CALENDAR_YEAR(CreatedDate) = 2026",
+  "CreatedDate = THIS_FISCAL_YEAR",
+  "CreatedDate = LAST_N_DAYS",
+  "DISTANCE(Place__c, GEOLOCATION(54, 10), 'km') < 20",
   "Name = 'a'; DELETE FROM Contact",
 ])("refuses what it doesn't know: %s", (text) => expect(() => readCriteria(text)).toThrow("is not expected in"));

@@ -14,7 +14,7 @@ export type Criteria =
 
 export interface Comparison {
   kind: "comparison";
-  /** A field of the record, or of one that it refers to: "Account.Name". */
+  /** A field of the record, or of one that it refers to: "Account.Name", also in "CALENDAR_YEAR(CreatedDate)". */
   field: string;
   operator: Operator;
   value: Value;
@@ -40,7 +40,7 @@ export type Value =
   | { kind: "mixed"; parts: (string | Placeholder)[] };
 
 export interface Literal {
-  /** A day may be a word such as "TODAY" or "LAST_N_DAYS:30", a moment "NOW". */
+  /** A day may be a word such as "TODAY" or "THIS_MONTH", a moment "NOW". */
   kind: "text" | "number" | "boolean" | "day" | "moment";
   /** In a text that is compared by LIKE, a backslash protects "%", "_" and itself. */
   text: string;

@@ -1,4 +1,6 @@
+import { isDateFunction } from "./columns.ts";
 import type { ChoiceOperator, Criteria, Literal, Membership, Operator, Value } from "./criteria.ts";
+import { daysMeantBy } from "./days.ts";
 
 const TOKENS = /'(?:[^'\\]|\\.)*'|\[[^\]]*\]|[\w.:+-]+|[<>!]=|<>|\S/gs;
 const NAME = /^[a-z]\w*(\.[a-z]\w*)*$/i;
@@ -17,7 +19,6 @@ const CHOICE_OPERATORS: ChoiceOperator[] = ["INCLUDES", "EXCLUDES"];
 const LITERALS: [RegExp, Literal["kind"]][] = [
   [/^[-+]?\d+(\.\d+)?$/, "number"],
   [/^(true|false)$/i, "boolean"],
-  [/^(\d{4}-\d\d-\d\d|today|yesterday|tomorrow|(last_n_days|n_days_ago):\d+)$/i, "day"],
   [/^(\d{4}-\d\d-\d\dT[\d:.]+(Z|[-+]\d\d:?\d\d)|now)$/i, "moment"],
 ];
 
@@ -47,7 +48,7 @@ export function readCriteria(text: string): Criteria {
   }
 
   function readComparison(): Criteria {
-    const field = readName();
+    const field = readField();
     if (takes("IN")) return readList(field, "IN");
     if (takes("NOT")) {
       expect("IN");
@@ -91,6 +92,15 @@ export function readCriteria(text: string): Criteria {
     return { kind: operator === "=" || operator === "INCLUDES" ? "OR" : "AND", parts };
   }
 
+  /** "Name", or "CALENDAR_YEAR(CreatedDate)". */
+  function readField(): string {
+    const name = readName();
+    if (!isDateFunction(name) || !takes("(")) return name;
+    const field = `${name}(${readName()})`;
+    expect(")");
+    return field;
+  }
+
   function readName(): string {
     if (!NAME.test(tokens[0] ?? "")) throw unexpected();
     return tokens.shift()!;
@@ -124,7 +134,7 @@ function readWord(token: string): Value | undefined {
   if (/^null$/i.test(token)) return { kind: "text", text: "" };
   const [placeholder, name] = PLACEHOLDER.exec(token) ?? [];
   if (name && placeholder === token) return { kind: "placeholder", name };
-  const kind = LITERALS.find(([form]) => form.test(token))?.[1];
+  const kind = daysMeantBy(token) ? "day" : LITERALS.find(([form]) => form.test(token))?.[1];
   return kind && { kind, text: token };
 }
 

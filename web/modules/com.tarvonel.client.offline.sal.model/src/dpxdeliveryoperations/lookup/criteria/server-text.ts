@@ -29,11 +29,16 @@ export function toServerText(criteria: Criteria, objectName: string, placeholder
 
 /** Its backslashes are the language's own already. */
 function pattern({ text }: Literal): string {
-  return `'${text.replaceAll("'", "\\'")}'`;
+  return `'${onOneLine(text.replaceAll("'", "\\'"))}'`;
 }
 
 function literal({ kind, text }: Literal): string {
   if (kind === "moment") return `${text.replace(" ", "T")}Z`;
   if (kind !== "text") return text;
-  return text ? `'${currentIdOf(text).replace(/[\\']/g, "\\$&")}'` : "null";
+  return text ? `'${onOneLine(currentIdOf(text).replace(/[\\']/g, "\\$&"))}'` : "null";
+}
+
+/** An address that the record holds may have several. */
+function onOneLine(text: string): string {
+  return text.replaceAll("\r", "\\r").replaceAll("\n", "\\n");
 }

@@ -1,13 +1,13 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { isTrue } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { dayOf } from "../../../utils/data/date-words.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import { allIdsOf } from "../../../utils/sync-data/open-records.ts";
 import { isText, literally, matchesPattern } from "../../../utils/text-patterns.ts";
 import { wholeId } from "../../../utils/whole-id.ts";
 import { type Column, findColumn } from "./columns.ts";
 import type { Criteria, Literal, Membership, Operator } from "./criteria.ts";
+import { daysMeantBy } from "./days.ts";
 import { type Placeholders, valueFor } from "./placeholders.ts";
 import { write } from "./write.ts";
 
@@ -54,10 +54,12 @@ function compare(column: Column, operator: Operator, value: Literal): string {
     case "boolean":
       return isTrue(value.text) ? `${sql} = 'true'` : not(`${sql} = 'true'`);
     case "day": {
-      if (operator === "=" && /^last_n/i.test(value.text)) {
-        return `(${compare(column, ">=", value)} AND ${compare(column, "<=", { kind: "day", text: "TODAY" })})`;
+      const { first, last, farthest } = daysMeantBy(value.text)!;
+      if (operator === "=" && first !== last) {
+        const isOnOrAfter = compare(column, ">=", { kind: "day", text: first });
+        return `(${isOnOrAfter} AND ${compare(column, "<=", { kind: "day", text: last })})`;
       }
-      const day = dayMeantBy(value.text);
+      const day = farthest ?? (operator === "<" || operator === ">=" ? first : last);
       return type === "datetime" ? compareWithDay(filled, operator, day) : `${filled} ${operator} ${sqlLiteral(day)}`;
     }
   }
@@ -67,14 +69,6 @@ function compare(column: Column, operator: Operator, value: Literal): string {
   const text = type === "reference" || type === "id" ? wholeId(value.text) : value.text;
   const ids = allIdsOf(text);
   return ids.length > 1 ? `${sql} IN (${sqlLiteral(ids)})` : isText(sql, text);
-}
-
-/** Of several days the first. */
-function dayMeantBy(text: string): string {
-  if (/^\d/.test(text)) return text;
-  const [, daysAgo] = /:(\d+)$/.exec(text) ?? [];
-  if (!daysAgo) return dayOf(text);
-  return DatetimeUtil.manipulateDatetime(dayOf("Today"), "days", -Number(daysAgo)).slice(0, "YYYY-MM-DD".length);
 }
 
 /** The column holds choices with semicolons between them. */

@@ -1,0 +1,22 @@
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { readRows } from "./read-rows.ts";
+import { objectOf, type StoredRecord } from "./records.ts";
+
+/**
+ * The customers with these ids. The office may keep the record of one from the technician, or have deleted it, and not what that
+ * customer has: then only the name is here, if any.
+ */
+export async function readCustomers(ids: readonly string[]): Promise<StoredRecord[]> {
+  const wanted = [...new Set(ids)].filter(Boolean);
+  const known = await readRows(selectFrom<string>(objectOf("ACCOUNT"), { Id: wanted }));
+  const stored = new Set(known.map(({ Id }) => Id));
+  return [...known, ...(await readNamesOf(wanted.filter((id) => !stored.has(id))))];
+}
+
+/** For records that the device may know by their names alone. */
+export async function readNamesOf(ids: readonly string[]): Promise<{ Id: string; Name: string | null }[]> {
+  if (ids.length === 0) return [];
+  const rows = await readRows<{ Id: string; Name: string }>(selectFrom("SFRecordName", { Id: ids }));
+  const names = new Map(rows.map(({ Id, Name }) => [Id, Name]));
+  return ids.map((Id) => ({ Id, Name: names.get(Id) ?? null }));
+}

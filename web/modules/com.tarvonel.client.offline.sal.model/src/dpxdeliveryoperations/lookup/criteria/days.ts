@@ -1,0 +1,53 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { dayjs } from "#lib/datetimeutils/locales";
+import { dayOf } from "../../../utils/data/date-words.ts";
+
+interface Days {
+  first: string;
+  last: string;
+  /** What others come before or after: "> LAST_N_DAYS:30" means later than thirty days ago. */
+  farthest?: string;
+}
+
+type Unit = "day" | "week" | "month" | "quarter" | "year";
+
+const SHORT_WORDS: Record<string, string> = {
+  yesterday: "last_day",
+  today: "this_day",
+  tomorrow: "next_day",
+  last_90_days: "last_n_days:90",
+  next_90_days: "next_n_days:90",
+};
+
+/** From which to which one, counted from the present day, week or year. */
+const SPANS: Record<string, (count: number, unit: Unit) => [first: number, last: number]> = {
+  last_unit: () => [-1, -1],
+  this_unit: () => [0, 0],
+  next_unit: () => [1, 1],
+  "last_n_units:": (count, unit) => [-count, unit === "day" ? 0 : -1],
+  "next_n_units:": (count) => [1, count],
+  "n_units_ago:": (count) => [-count, -count],
+};
+
+/** The days that a condition names by their date, or by a word such as "THIS_MONTH". Nothing for any other text. */
+export function daysMeantBy(text: string): Days | undefined {
+  if (/^\d{4}-\d\d-\d\d$/.test(text)) return { first: text, last: text };
+  const word = SHORT_WORDS[text.toLowerCase()] ?? text.toLowerCase();
+  const [, before, unit, after, count] =
+    /^(\w*_)(day|week|month|quarter|year)([a-z_]*(?::(?=\d))?)(\d*)$/.exec(word) ?? [];
+  const span = SPANS[`${before}unit${after}`]?.(Number(count), unit as Unit);
+  if (!span) return undefined;
+  const first = startOf(unit as Unit, span[0]);
+  const last = DatetimeUtil.manipulateDatetime(startOf(unit as Unit, span[1] + 1), "days", -1).slice(0, first.length);
+  return { first, last, farthest: { last_n_: first, next_n_: last }[before!] };
+}
+
+/** The first day of the technician's present week or year, or of an earlier or later one. */
+function startOf(unit: Unit, later: number): string {
+  const today = dayjs.utc(dayOf("Today")).locale(DatetimeUtil.getLocale()); // which knows when weeks begin
+  const start =
+    unit === "quarter"
+      ? today.startOf("month").add(later * 3 - (today.month() % 3), "month")
+      : today.startOf(unit).add(later, unit);
+  return start.locale("en").format("YYYY-MM-DD");
+}

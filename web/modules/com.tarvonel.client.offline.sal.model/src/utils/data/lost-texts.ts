@@ -1,0 +1,14 @@
+import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+
+/** Members of records that no describe knows as fields. */
+const NO_FIELDS = ["Id", "attributes", "sourceRecordId", "sourceRecordID"];
+
+/** What stands in fields that the office has hidden or renamed since: nobody can store it any more. */
+export function lostTexts(
+  values: Readonly<Record<string, unknown>>,
+  names: readonly string[],
+  hasField: (name: string) => boolean,
+): string[] {
+  const lost = names.filter((name) => !NO_FIELDS.includes(name) && !hasField(name));
+  return lost.map((name) => unwrap(values[name])).filter((text) => typeof text === "string" && text.trim()) as string[];
+}

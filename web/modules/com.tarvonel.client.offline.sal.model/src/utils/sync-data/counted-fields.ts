@@ -1,0 +1,58 @@
+/**
+ * What ends of processes have counted in records that wait for upload, such as the visits of an order. Others may count, too:
+ * that is nothing to decide about, and no count may get lost.
+ */
+import { readObjectFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
+import { execQuery } from "../query.ts";
+import { update } from "../statements.ts";
+import type { Change } from "./change.ts";
+
+/** By field the values that it has had here, one after the other. */
+export type Counts = Record<string, number[]>;
+
+const KEY = "COUNTED_FIELDS.";
+
+/** Where anything but a process has changed such a field in between, what was counted before says nothing any more. */
+export async function noteCounts({ Id, ...change }: Change, fields: readonly string[]): Promise<void> {
+  const [oldValues, newValues] = [change.oldValues ?? {}, change.newValues ?? {}];
+  const counted = fields.filter((field) => field in oldValues && field in newValues);
+  if (counted.length === 0) return;
+  await forgetSentCounts();
+  const counts = (await readObjectFromDBCache<Counts>(KEY + Id)) ?? {};
+  for (const field of counted) {
+    const [from, to] = [Number(oldValues[field] || 0), Number(newValues[field] || 0)];
+    const earlier = counts[field]?.at(-1) === from ? counts[field] : [from];
+    counts[field] = [...earlier, to];
+  }
+  await writeObjectToDBCache(KEY + Id, counts);
+}
+
+export async function readCounts(recordIds: readonly string[]): Promise<Map<string, Counts>> {
+  const found = await Promise.all(
+    recordIds.map(async (id) => [id, await readObjectFromDBCache<Counts>(KEY + id)] as const),
+  );
+  return new Map(found.flatMap(([id, counts]) => (counts ? [[id, counts] as const] : [])));
+}
+
+/** By how much processes have changed a value; nothing where somebody may have typed it. */
+export function countedBetween(values: readonly number[] = [], from: unknown, to: unknown): number | undefined {
+  const [first, last] = [values.indexOf(Number(from || 0)), values.lastIndexOf(Number(to || 0))];
+  return first >= 0 && first < last ? values[last]! - values[first]! : undefined;
+}
+
+/** Once the server has another value, each count goes on from there. */
+export function countFrom(recordId: string, counts: Counts, values: Readonly<Record<string, number>>): string {
+  const now = Object.entries(counts).map(([field, earlier]) => {
+    const added = field in values ? values[field]! - earlier.at(-1)! : 0;
+    return [field, earlier.map((value) => value + added)] as const;
+  });
+  return update("ClientCache", { value: JSON.stringify(Object.fromEntries(now)) }, { key: KEY + recordId });
+}
+
+async function forgetSentCounts(): Promise<void> {
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map((log) => `SELECT Id FROM ${log}`);
+  await execQuery({
+    query: `DELETE FROM ClientCache
+      WHERE key LIKE '${KEY}%' AND substr(key, ${KEY.length + 1}) NOT IN (${logs.join(" UNION ")})`,
+  });
+}
