@@ -120,6 +120,22 @@ it.each([
   expect(line.fetched).not.toContain(before!.Id);
 });
 
+it.each(["before", "while"])(
+  "brings a photo to the server once when the device is full %s it goes up",
+  async (moment) => {
+    photograph(`full ${moment}`, `full ${moment}.jpg`, "x");
+    const fill = async () => device.run("PRAGMA query_only = 1");
+    if (moment === "while") line.meanwhile = fill;
+    else void heard("SYNC_ATTACHMENTS_STARTED").then(fill);
+    await sync();
+    line.meanwhile = undefined;
+    device.run("PRAGMA query_only = 0");
+    await sync();
+    expect(await onServer(`full ${moment}.jpg`)).toEqual(["x"]);
+    expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+  },
+);
+
 it("brings a photo to the server once when its sync is stopped and another one starts", async () => {
   photograph("stop", "stop.jpg", "x");
   const stopped = new Promise<void>((resolve) => {

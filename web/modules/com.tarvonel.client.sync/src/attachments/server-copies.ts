@@ -2,7 +2,13 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import {
+  deleteFrom,
+  insertInto,
+  selectFrom,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LocalFile } from "../syncevent/attachment-files.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
@@ -38,17 +44,28 @@ export class ServerCopies {
     this.#key = PREFIX + file.Id;
   }
 
-  /** The file's id on the server, if an earlier upload has arrived. */
+  /** The file's id on the server, if an earlier upload has arrived. Fails where nothing can be noted, such as on a full device. */
   async findUploaded(): Promise<string | undefined> {
-    const note = await Cache.readObjectFromDBCache<Note | null>(this.#key);
+    const note = await this.#readNote();
     const copies = await this.#copies();
     const known = new Set([...(note?.taken ?? []), ...this.taken]);
     const later = note && copies.find(({ Id, BodyLength }) => BodyLength === note.length && !known.has(Id));
     if (later) return later.Id;
     const taken = [...copies.map(({ Id }) => Id), ...this.taken];
     const length = note?.length ?? (await this.#length());
-    await Cache.writeToDBCache(this.#key, JSON.stringify({ file: this.file, length, taken } satisfies Note));
+    await this.#writeNote({ file: this.file, length, taken });
     return undefined;
+  }
+
+  async #readNote(): Promise<Note | undefined> {
+    const query = selectFrom("ClientCache", { key: this.#key });
+    const [row] = await execQuery<{ value: string }>({ query });
+    return row && JSON.parse(row.value);
+  }
+
+  async #writeNote(note: Note): Promise<void> {
+    const row = { key: this.#key, value: JSON.stringify(note) };
+    await runAsOne([deleteFrom("ClientCache", { key: this.#key }), insertInto("ClientCache", row)]);
   }
 
   forget(): void {
