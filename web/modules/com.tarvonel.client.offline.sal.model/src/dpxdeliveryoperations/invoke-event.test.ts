@@ -100,6 +100,11 @@ it.each<[string, string[], string]>([
     ],
     "Oslo",
   ],
+  [
+    "one that declares its context once more",
+    [`var context = $EXPR.toObject(context); ${SET_CITY} = "Oslo"; $RETURN(context)`],
+    "Oslo",
+  ],
   ["one that can't count", [`${SET_CITY} = 2 * "x"; $RETURN(context)`], "Rome"],
   [
     "one that sets a time",

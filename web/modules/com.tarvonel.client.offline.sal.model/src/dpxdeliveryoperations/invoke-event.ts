@@ -52,11 +52,14 @@ async function readSnippet(event: object): Promise<string> {
     .replaceAll("&#10;", "\n");
 }
 
-/** The snippet works on a copy, so that one that fails changes nothing. */
+/**
+ * The snippet works on a copy, so that one that fails changes nothing. Its context is a parameter, which keeps its value when
+ * the snippet declares it once more.
+ */
 function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
   const guarded = `try {
-      (function () {${snippet}
-      }).call(this);
+      (function (context) {${snippet}
+      }).call(this, context);
     } catch (error) {
       $EXPR.Logger.error("JS Snippet Error: " + error);
       $RETURN();

@@ -45,7 +45,7 @@ const LANGUAGE = new Set(
 );
 
 /** What people write into scripts without a thought, wherever these run: one that logs a line must not fail for it. */
-const USUAL = new Set(["alert", "clearTimeout", "confirm", "console", "setTimeout"]);
+const USUAL = new Set("alert clearInterval clearTimeout confirm console prompt setInterval setTimeout".split(" "));
 
 const GIVEN = ["context", "callback", "callbackContext", "async", "$EXPR", "$RETURN", ...Object.keys(snippetFunctions)];
 
