@@ -62,6 +62,7 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
     const { Body, ...fields } = JSON.parse(request.body || "{}");
     const crm = crmFor(request, state);
     const content = typeof Body === "string" ? Buffer.from(Body, "base64") : undefined;
+    if (fields.ParentId && !crm.find(fields.ParentId)) throw new Refusal(400, "The file's record is deleted");
     const record = crm.insert(request.params.object, { ...fields, ...(content && { BodyLength: content.length }) });
     if (content) state.contents.set(record.Id, content);
     return reply.code(201).send({ id: record.Id, success: true, errors: [] });

@@ -275,17 +275,19 @@ it("doesn't let a new photo wait until all other files are there", async () => {
   expect(device.read("SELECT Id FROM SFAttachments WHERE downloaded <> 'true'")).toEqual([]);
 });
 
+async function deleteAtOffice(object: string, value: string): Promise<void> {
+  const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
+  const valueMap = [{ key: "Object_Name", value: object, valueMap: [{ key: "Fields", valueMap: [{ value }] }] }];
+  await dispatcher.sync("ONE_CALL_SYNC", [
+    { key: "PUT_DELETE", lstInternal_Request: [{ eventName: "PUT_DELETE", valueMap }] },
+  ]);
+}
+
 it("keeps no file that somebody has deleted", async () => {
   const [file] = device.read<{ Id: string; path: string }>(
     "SELECT Id, file_path AS path FROM SFAttachments WHERE name = 'clip.mp4'",
   );
-  const valueMap = [
-    { key: "Object_Name", value: "Attachment", valueMap: [{ key: "Fields", valueMap: [{ value: file!.Id }] }] },
-  ];
-  const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
-  await dispatcher.sync("ONE_CALL_SYNC", [
-    { key: "PUT_DELETE", lstInternal_Request: [{ eventName: "PUT_DELETE", valueMap }] },
-  ]);
+  await deleteAtOffice("Attachment", file!.Id);
   expect(device.files.has(file!.path)).toBe(true);
   photograph("another", "another.jpg", "x"); // gives the sync something to carry
   await sync();
@@ -416,4 +418,20 @@ it("makes no PDF of a document that is deleted while it goes up", async () => {
   await sync();
   await syncRecords();
   expect([...(await onServer("draft.pdf")), ...(await onServer("draft.html"))]).toEqual([]);
+});
+
+it("keeps an order that somebody has deleted, and the report just finished for it, until the technician decides", async () => {
+  const [object, record_id] = ["ZAVAZ__Service_Order__c", "a0W000000000003EAA"];
+  const left = () => [
+    ...device.read(`SELECT Id FROM ${object} WHERE Id = '${record_id}'`),
+    ...device.read("SELECT Id FROM QuillsheetHTML UNION SELECT Id FROM ClientSyncConflict"),
+  ];
+  device.files.set("{UploadDirectory}/late.html", "<p>Done</p>");
+  device.run(insertInto("QuillsheetHTML", { Id: "qvt_local_3", name: "late.html", process_id: "p", record_id }));
+  await deleteAtOffice(object, record_id);
+  await sync();
+  expect(left()).toEqual([record_id, record_id, "qvt_local_3"].map((Id) => ({ Id })));
+  device.run(`UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE' WHERE Id = '${record_id}'`);
+  await syncRecords();
+  expect(left()).toEqual([]);
 });

@@ -18,8 +18,8 @@ const idsToSend = (column: "Id" | "parent_id") =>
 /** Ids of records of which something goes to the server. */
 export const TO_SEND = idsToSend("Id");
 
-/** These, and the ids of those that they belong to. */
-const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")}`;
+/** These, and the ids of those that they belong to. A report that has just been finished is noted when files go up. */
+const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}`;
 
 const DELETED = "Somebody has deleted this record. Your changes can only be kept once the office has restored it.";
 
