@@ -362,6 +362,18 @@ it.each([
   expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
 });
 
+it("tells of a photo that is no longer on the device", async () => {
+  photograph("vanished", "vanished.jpg", "x");
+  device.files.delete("{UploadDirectory}/vanished.jpg");
+  await sync();
+  expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([
+    { error_message: expect.stringContaining("no longer on the device. Please add it again. (vanished.jpg)") },
+  ]);
+  device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_DELETE'");
+  await syncRecords();
+  expect(device.read("SELECT Id FROM ClientSyncConflict UNION SELECT Id FROM ClientSyncLog")).toEqual([]);
+});
+
 it("says so when a photo can't go up since the office hides files, and sends it once the org takes it", async () => {
   org.switches.mishaps.push({ kind: "forbidden", on: "Attachment" });
   await syncRecords("CONFIG");

@@ -84,7 +84,8 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         copies.forget();
         return;
       } catch (error) {
-        if (error instanceof Refusal) return this.#reportRefusal(file);
+        if (error instanceof Refusal) return this.#report(file, refused());
+        if (isMissing(error) && !(await this.#isDeleted(file))) return this.#report(file, missing());
         if (!(await this._checkConnectivity())) await this._waitForConnection();
         else if (++attempts === ATTEMPTS) throw error; // tried again in the next run
       }
@@ -152,11 +153,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     announceChange(String(parent_id));
   }
 
-  async #reportRefusal({ Id, parent_id, name }: LocalFile): Promise<void> {
-    const reason = translate(
-      "IPAD024_TAG021",
-      "Unauthorized Access. You do not have permission to perform this action",
-    );
+  async #report({ Id, parent_id, name }: LocalFile, reason: string): Promise<void> {
     await this._insertUpdateSyncConflict({
       Id,
       parent_id,
@@ -176,6 +173,19 @@ export class SyncDocumentPdfs extends SyncEvent {
 
 /** The server has answered, and doesn't want the file. */
 class Refusal extends Error {}
+
+function refused(): string {
+  return translate("IPAD024_TAG021", "Unauthorized Access. You do not have permission to perform this action");
+}
+
+/** Somebody has tidied up the device's storage, or a new device has got the old one's data without the files. */
+function isMissing(error: unknown): boolean {
+  return error instanceof Error && error.message.startsWith("File Not Found");
+}
+
+function missing(): string {
+  return translate("TODO", "This file is no longer on the device. Please add it again.");
+}
 
 /** Tells the screens that show a record's files. */
 function announceChange(recordId: string): void {
