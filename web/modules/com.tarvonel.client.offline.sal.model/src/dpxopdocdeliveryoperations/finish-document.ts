@@ -6,6 +6,7 @@ import { type DocumentProcess, findDocumentProcess } from "../dpxopdocdeliveryut
 import { logger } from "../dpxopdocdeliveryutils/logger.ts";
 import { DocumentUtils, NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import { getConsole, translated } from "../utils/colleagues.ts";
+import { explainNoRoom } from "../utils/no-room.ts";
 import type { CapturedSignature, FinishedDocument } from "./requests.ts";
 
 export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> {
@@ -30,7 +31,7 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
       showResult = await new DocumentUtils().finalize(document, process?.id ?? "");
     } catch (reason) {
       logger().error(`A document could not be finished: ${reason}`);
-      const message = translated(NOT_STORED, { name: process?.name ?? processId }) + explanationOf(reason);
+      const message = translated(NOT_STORED, { name: process?.name ?? processId }) + explainNoRoom(reason);
       return requestFailed?.handler.call(requestFailed.context, message);
     }
     KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics").info("PDF Generated Successfully!");
@@ -44,13 +45,6 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
   _performAggressiveSync(): void {
     getConsole()?.getSyncImpl?.()?.performAggressiveSync();
   }
-}
-
-/** The technician can do something about a full disk. */
-function explanationOf(reason: unknown): string {
-  return /Error Code: 10$|disk is full|no space/i.test(String(reason))
-    ? translated(": there is no space left on this device")
-    : "";
 }
 
 /** Takes the request of a draft and leaves it at that: devices make no drafts. */

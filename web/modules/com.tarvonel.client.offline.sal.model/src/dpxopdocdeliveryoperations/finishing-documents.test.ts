@@ -98,13 +98,18 @@ it("keeps one signature for each place until its document is finished", async ()
   expect(state().signed).toEqual(state().documents);
 });
 
-it("tells of a signature that could not be stored, and leaves nothing of it", async () => {
+it.each(["Please sign again", "no space left"])("tells of a signature that could not be stored: %s", async (advice) => {
   const shown: { text: string }[] = [];
   const showMessage = (message: { text: string }) => shown.push(message);
   Object.assign(getConsole()!, { getApplicationMessageUIHandler: () => ({ showMessage }) });
-  device.run("DROP TABLE QuillsheetSignature");
+  if (advice === "Please sign again") device.run("DROP TABLE QuillsheetSignature");
+  else {
+    vi.spyOn(device.files, "set").mockImplementation(() => {
+      throw new Error("FileIO Error Code: 10");
+    });
+  }
   expect(await sign(btoa("x"))).toEqual({ uniqueName: PLACE.uniqueName });
-  expect([device.files.size, shown.length]).toEqual([0, 1]);
+  expect([device.files.size, shown]).toEqual([0, [{ type: "ERROR", text: expect.stringContaining(advice) }]]);
 });
 
 it("uncovers the page when a PDF never comes", async () => {

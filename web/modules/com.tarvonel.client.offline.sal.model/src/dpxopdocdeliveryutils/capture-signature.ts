@@ -5,6 +5,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CapturedSignature, DrawnSignature, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade } from "../nativeservice.ts";
 import { getConsole, translated } from "../utils/colleagues.ts";
+import { explainNoRoom } from "../utils/no-room.ts";
 import { Data } from "../utils.ts";
 import { logger } from "./logger.ts";
 import { keepSignature, removeSignature } from "./signatures.ts";
@@ -72,8 +73,10 @@ export async function keepDrawn(drawn: DrawnSignature): Promise<void> {
   } catch (reason) {
     logger().error(`A signature can't be stored: ${reason}`);
     callback({ uniqueName });
-    getConsole()!
-      .getApplicationMessageUIHandler()
-      .showMessage({ type: "ERROR", text: translated("The signature could not be saved. Please sign again.") });
+    const noRoom = explainNoRoom(reason);
+    const text = noRoom
+      ? translated("The signature could not be saved") + noRoom
+      : translated("The signature could not be saved. Please sign again.");
+    getConsole()!.getApplicationMessageUIHandler().showMessage({ type: "ERROR", text });
   }
 }

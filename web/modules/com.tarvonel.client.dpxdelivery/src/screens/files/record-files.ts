@@ -3,6 +3,7 @@ import { followConnection, type Listener, syncManager } from "#modules/com.tarvo
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
+import { explainNoRoom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/no-room";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { DeliveryEngineImpl } from "../../engine.ts";
 import { translate } from "../../translate.ts";
@@ -140,7 +141,11 @@ export class RecordFiles {
     } catch (reason) {
       const { fileSizeExceeded, fileSizeLimitName } = reason as { fileSizeExceeded?: true; fileSizeLimitName?: string };
       if (!fileSizeExceeded) {
-        KLOR.Msg.toast({ text: translate("TODO", "The file could not be added. Please try again.") });
+        const noRoom = explainNoRoom(reason);
+        const text = noRoom
+          ? translate("TODO", "The file could not be added") + noRoom
+          : translate("TODO", "The file could not be added. Please try again.");
+        KLOR.Msg.toast({ text });
         return;
       }
       const text = translate("TAG0019", "File size is greater than maximum allowed file size.");
