@@ -25,12 +25,14 @@ const CONDITIONS: [node: string, condition: string, isMet: boolean][] = [
   ["ORDER", "ZAVAZ__Scheduled_Date_Time__c eq Today", true],
   ["ORDER", "ZAVAZ__Scheduled_Date_Time__c le Yesterday", false],
   ["ORDER", "CreatedDate lt ZAVAZ__Scheduled_Date_Time__c", true],
+  ["ORDER", "ZAVAZ__Zip__c eq Ben Carlsen", true], // a formula has just put it there
   ["PARTS", "RecordTypeId eq Usage/Consumption", true],
   ["PARTS", "ZAVAZ__Product__c eq Seal Kit SK-1", true],
   ["PARTS", "ZAVAZ__Actual_Quantity2__c gt 9", true], // 10, which was just typed
   ["PARTS", "ZAVAZ__Actual_Quantity2__c gt 10", false],
   ["PARTS", "ZAVAZ__Date_Requested__c eq Today", true],
   ["PARTS", "ZAVAZ__Line_Type__c eq Labor", false],
+  ["PARTS", "ZAVAZ__Work_Description__c eq Seal Kit SK-1", true], // from a formula, too
   ["LABOUR", "ZAVAZ__Activity_Type__c ne Repair", false],
   ["LABOUR", "ZAVAZ__End_Date_and_Time__c ge ZAVAZ__Start_Date_and_Time__c", true],
 ];
@@ -72,7 +74,20 @@ it("finds in an order just what its rules describe", async () => {
       device.run(statement);
     }
   }
+  for (const [node, formula, source_field_name] of [
+    ["C_WO_EDIT", "$D.WO.ZAVAZ__Contact__c", "ZAVAZ__Zip__c"],
+    ["C_WO_EDIT_PARTS", "$D.WO_PARTS.ZAVAZ__Product__c", "ZAVAZ__Work_Description__c"],
+  ] as const) {
+    const rule = { target_manager: "a2P000000000003EAA", business_rule: formula, process_node_object: node };
+    device.run(insertInto("SFProcessBusinessRule", rule));
+    device.run(insertInto("SFBusinessRule", { Id: formula, rule_type: "Field Update Rule" }));
+    const expression = { expression_id: formula, expression_type: "Field_Update_Rule", source_field_name, formula };
+    device.run(insertInto("SFExpressionComponent", expression));
+  }
   const page = await technician.open("WO_EDIT", ORDER);
+  expect(page.valueOf("ZAVAZ__Zip__c")).toBe("Anna Brandt");
+  const [ben] = device.read<{ Id: string }>("SELECT Id FROM Contact WHERE Name = 'Ben Carlsen'");
+  page.type("ZAVAZ__Contact__c", { key: ben!.Id, value: "2026-12-22" });
   page.type("ZAVAZ__Scheduled_Date_Time__c", DatetimeUtil.getTimestampWithSaveFormat());
   await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: "10" });
   const outcome = await page.save();

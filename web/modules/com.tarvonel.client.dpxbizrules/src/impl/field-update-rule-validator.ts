@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, packageField, unwrap } from "#lib/utils";
+import { KLOR, packageField, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
@@ -110,7 +110,7 @@ function copyForFormulas(
   const { details, ...values } = record;
   const copy: TransactionRecord = {};
   for (const [field, value] of Object.entries(values)) {
-    const plain = unwrap(value);
+    const plain = unwrapByName(value);
     const isRecordType = field === "RecordTypeId";
     copy[field] = isRecordType ? fixedNameOf(plain, recordTypes[objectName]) : forFormulas(plain, types[field]);
   }

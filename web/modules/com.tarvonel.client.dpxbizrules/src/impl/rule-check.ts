@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR, packageField, packageName, unwrap } from "#lib/utils";
+import { escapeMarkup, KLOR, packageField, packageName, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { type Comparison, comparisonFor } from "./comparison.ts";
@@ -73,7 +73,7 @@ export class RuleCheck {
 
   /** An empty value is none, however it is stored. */
   #valueIn(record: TransactionRecord, field: string): unknown {
-    const value = unwrap(record[field]);
+    const value = unwrapByName(record[field]);
     if (value === "" || value === undefined) return null;
     if (field === "RecordTypeId") return fixedNameOf(value, this.#recordTypes);
     return this.#types?.[field] === "date" ? dayIn(value) : value;

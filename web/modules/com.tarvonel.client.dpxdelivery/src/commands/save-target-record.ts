@@ -46,6 +46,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!this.takeInput(save, responder)) return;
     if (!(await this.#resolveLookups(save))) return;
     await save.deliveryEngine.catchUp();
+    await save.deliveryEngine.getPageMetaData()!.noteNames(save.data);
     if (!this.#computeFields(save, responder) || !(await this.#checkRules(save, responder))) return;
     const lost = await textsHiddenSince(save.deliveryEngine.getPageMetaData()!);
     this.complete(save);

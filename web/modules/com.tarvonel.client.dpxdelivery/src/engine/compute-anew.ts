@@ -56,6 +56,7 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
     return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
   });
   const formulas = new PageFormulas(withRepeatable(page), Object.fromEntries(await Promise.all(describes)));
+  await formulas.noteNames(data, layout);
   formulas.compute(data, true); // who has saved the record has agreed that fields of broken formulas stay as they are
   const results = Object.entries(formulas.values ?? {});
   if (results.every(([field, value]) => isSameValue(value, values[field]))) return false;

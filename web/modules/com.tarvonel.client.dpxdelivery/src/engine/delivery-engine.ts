@@ -272,6 +272,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#isOutdated = false;
     try {
       const data = await (reading ?? this.#readPageData(page));
+      await page.noteNames(data);
       if (isWanted()) this.onGetPageDataCompleted(data);
       else this.#isOutdated = true;
     } catch (reason) {

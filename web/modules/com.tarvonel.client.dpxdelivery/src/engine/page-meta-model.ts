@@ -10,6 +10,7 @@ import type {
   TransactionDescribe,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DPXPageModelBinding } from "./binding.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
@@ -191,6 +192,11 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     target: MappingTarget = this.#header(),
   ): void {
     this.#fieldMappings.fill(target, fieldMappingId, chosen);
+  }
+
+  /** Before formulas see records: they know others by their names, which the page need not show. */
+  noteNames(data: DPXDeliveryData): Promise<void> {
+    return this.#rules.noteNames(data);
   }
 
   /** When records are loaded: computes the fields that follow from others. */

@@ -1,5 +1,5 @@
 import { Event } from "#lib/api";
-import { packageField } from "#lib/utils";
+import { packageField, unwrapByName } from "#lib/utils";
 import { unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
 import {
@@ -16,13 +16,14 @@ import type {
 } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   PageDescription,
+  PageLayoutDocument,
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
-import { withNames } from "./record-names.ts";
+import { noteNames } from "./record-names.ts";
 import { isSameValue, storedValue } from "./values.ts";
 
 /** The rules of an open page: what its records must not be like, and the formulas that fill some of their fields. */
@@ -44,6 +45,11 @@ export class PageRules {
     deliveryEngine.getEventBus().triggerEvent(new Event("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", this.page, data));
   }
 
+  /** Formulas can't wait for the names of what the page refers to. */
+  noteNames(data: DPXDeliveryData): Promise<void> {
+    return this.#formulas.noteNames(data, this.page.getRawPageMetaData());
+  }
+
   computeFields(isConfirmed?: boolean): Verdicts {
     return this.#formulas.compute(this.page.getDataModel().getData()!, isConfirmed);
   }
@@ -61,9 +67,10 @@ export class PageRules {
     const pageModel = this.page.getDataModel().getData()!;
     const layout = this.page.getRawPageMetaData();
     const rules = ruleSets(layout.page, isBusinessRule);
+    await noteNames(pageModel.getRawValues(), layout, fieldsIn(rules));
     return new BusinessRuleValidator().evaluateBusinessRules({
       rules,
-      data: await withNames(pageModel.getRawValues(), layout, fieldsIn(rules)),
+      data: pageModel.getRawValues(),
       fields: this.page.getFieldTypes(),
       pageModel,
       recordTypeMaps: this.page.getRecordTypeMaps(),
@@ -84,6 +91,10 @@ export class PageFormulas {
 
   get fields(): UpdatableFields {
     return this.#validator.getUpdatableFields();
+  }
+
+  noteNames(pageModel: DPXDeliveryData, layout: PageLayoutDocument): Promise<void> {
+    return noteNames(pageModel.getRawValues(), layout, fieldsIn(ruleSets(this.page, isFormula)));
   }
 
   /** Changes nothing if a formula fails, unless the technician has agreed that its field stays as it is. */
@@ -124,7 +135,7 @@ export class PageFormulas {
       if (type === "datetime" && computed[field] === forFormulas(unwrap(record[field]), type)) continue;
       const result = results[field];
       const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
-      const held = fieldvalue ? [fieldvalue.key, fieldvalue.value] : [record[field]];
+      const held = fieldvalue ? [fieldvalue.key, fieldvalue.value, unwrapByName(record[field])] : [record[field]];
       if (held.some((value) => isSameValue(value, result, type))) continue;
       record[field] = fieldvalue ? wrap(field, result) : result;
     }
@@ -157,12 +168,16 @@ function ruleSets({ header, details, businessRules = [] }: PageDescription, isOf
   return sets;
 }
 
-/** What the conditions of rules compare. */
+/** What conditions compare, and every word of a formula. */
 function fieldsIn(sets: RuleSets): Set<string> {
   const conditions = Object.values(sets).flatMap(({ rules }) =>
     rules.flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails),
   );
-  const names = conditions.flatMap((each) => [packageField(each, "Field_Name__c"), packageField(each, "Operand__c")]);
+  const names = conditions.flatMap((each) => [
+    packageField(each, "Field_Name__c"),
+    packageField(each, "Operand__c"),
+    ...(packageField(each, "Formula__c")?.match(/\w+/g) ?? []),
+  ]);
   return new Set(names.map(String));
 }
 

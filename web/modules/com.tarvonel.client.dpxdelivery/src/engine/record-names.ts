@@ -12,28 +12,31 @@ export async function nameOf({ key, value }: Pair): Promise<unknown> {
   return name === key ? value : name;
 }
 
-/** The records of a page, with names in those of the given fields that it shows otherwise. */
-export async function withNames(
+/**
+ * Notes the names of what the given fields refer to where the page shows another field of those records. Rules and formulas
+ * know them by name.
+ */
+export async function noteNames(
   data: TransactionRecord,
   { lookupDisplayFieldMap }: PageLayoutDocument,
   fields: ReadonlySet<string>,
-): Promise<TransactionRecord> {
-  const names = new Map<unknown, Promise<unknown>>(); // hundreds of lines refer to a handful of records
-  const named = async (record: TransactionRecord, columns: Record<string, string> = {}) => {
-    const copy = { ...record };
-    for (const [field, column] of Object.entries(columns)) {
+): Promise<void> {
+  const lookupsIn = (record: TransactionRecord, columns: Record<string, string> = {}) =>
+    Object.entries(columns).flatMap(([field, column]) => {
       const pair = pairOf(record[field]);
-      if (!fields.has(field) || !pair.key || !column) continue;
-      if (column === MetaData.getNameField(getTableForId(String(pair.key)) ?? "")) continue;
-      if (!names.has(pair.key)) names.set(pair.key, nameOf(pair));
-      copy[field] = { fieldapiname: field, fieldvalue: { ...pair, value: await names.get(pair.key) } };
-    }
-    return copy;
-  };
-  const sections = Object.entries(data.details ?? {}).map(async ([alias, { lines }]) => {
-    const columns = lookupDisplayFieldMap?.details[alias];
-    return [alias, { lines: await Promise.all(lines.map((line) => named(line, columns))) }] as const;
-  });
-  const details = Object.fromEntries(await Promise.all(sections));
-  return { ...(await named(data, lookupDisplayFieldMap?.head)), details };
+      const isNamed = !pair.key || !column || column === MetaData.getNameField(getTableForId(String(pair.key)) ?? "");
+      return isNamed || pair.ownName || !fields.has(field) ? [] : [{ record, field, pair }];
+    });
+  const lookups = [
+    ...lookupsIn(data, lookupDisplayFieldMap?.head),
+    ...Object.entries(data.details ?? {}).flatMap(([alias, { lines }]) =>
+      lines.flatMap((line) => lookupsIn(line, lookupDisplayFieldMap?.details[alias])),
+    ),
+  ];
+  const pairs = new Map(lookups.map(({ pair }) => [pair.key, pair])); // hundreds of lines refer to a handful of records
+  const named = [...pairs].map(async ([key, pair]) => [key, String(await nameOf(pair))] as const);
+  const names = new Map(await Promise.all(named));
+  for (const { record, field, pair } of lookups) {
+    record[field] = { fieldapiname: field, fieldvalue: { ...pair, ownName: names.get(pair.key) } };
+  }
 }

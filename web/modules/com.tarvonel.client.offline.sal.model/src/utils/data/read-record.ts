@@ -37,8 +37,6 @@ export interface ReferenceValue extends WrappedValue {
   fieldvalue: WrappedValue["fieldvalue"] & {
     /** Whether the referenced record can be shown. */
     hasViewDPX?: boolean;
-    /** The name of a referenced record that is shown by another field: conditions ask for it. */
-    ownName?: string;
     /** The referenced record is not on the device, or has no name there. */
     isNameSyncData?: boolean;
   };

@@ -1,11 +1,11 @@
-import { KLOR, type Outcome } from "#lib/utils";
+import { KLOR, type Outcome, unwrapByName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { DataRecord, unwrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
-import { getRecord, type ReferenceValue } from "../data/read-record.ts";
+import { getRecord } from "../data/read-record.ts";
 import { type DescribedField, fieldNamed, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
 import { getProcess } from "../meta-data/processes.ts";
@@ -104,17 +104,12 @@ function valuesOf(
 ): Record<string, unknown> {
   const values: Record<string, unknown> = {};
   for (const { source_field_name: field } of conditions) {
-    if (field && hasField(record, field)) values[field] = nameIn(record[field]) ?? unwrap(record[field]);
+    if (field && hasField(record, field)) values[field] = unwrapByName(record[field]);
   }
   const type = values["RecordTypeId"];
   const id = recordTypes.find(({ name }) => name === type)?.recordTypeId ?? type;
   if (id) values["RecordTypeId"] = getRecordTypeNameFromId(String(id)) ?? id;
   return values;
-}
-
-/** Pages may show another field of what a record refers to. */
-function nameIn(value: unknown): string | undefined {
-  return (value as Partial<ReferenceValue> | null | undefined)?.fieldvalue?.ownName;
 }
 
 function hasField(record: Data, field: string): boolean {
