@@ -67,7 +67,7 @@ const SITE = field("ZAVAZ__Site__c", "REFERENCE");
 async function find(question: Partial<InstalledBaseQuestion>): Promise<unknown[]> {
   const rows = await ask(SearchInstallBase, {
     displayConfig: [],
-    searchFilter: [field("Name"), SITE],
+    searchFilter: [field("Name"), SITE, field("ZAVAZ__Wear__c", "PERCENT")],
     orderConfig: [field("Name", "STRING", { sortOrder: "Descending" })],
     referenceFilter: [],
     accountDetail: "mill",
@@ -84,6 +84,7 @@ it.each([
   ["Prüfstand", "ew", ["press"]],
   ["PRÜFSTAND 1000", "eq", ["press 2"]],
   ["süd", "ew", ["press 2", "press"]],
+  ["10", "eq", ["press"]], // the wear
   ["' OR 1=1 --", "contains", []],
 ] as const)("finds %j, %s", async (text, searchCondition, expected) => {
   expect(await find({ text, searchCondition })).toEqual(expected);

@@ -6,7 +6,11 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import { inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { literally, matchesPattern } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
+import {
+  literally,
+  matchesPattern,
+  numberAsText,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 import type { SearchField } from "./configuration.ts";
 import { isReachable, momentIn, pathTo, type SearchContext, typeOf } from "./machine-field.ts";
 import { ownedBy } from "./machines.ts";
@@ -62,7 +66,10 @@ function holdsText(question: InstalledBaseQuestion, context: SearchContext): str
   if (!text) return "";
   const pattern = PATTERNS[searchCondition]!(literally(text));
   const matches = (column: string) => matchesPattern(column, pattern);
-  return searchFilter.map((field) => whereField(pathTo(field, context), matches)).join(" OR ");
+  const matchesNumber = (column: string) => matches(numberAsText(column));
+  return searchFilter
+    .map((field) => whereField(pathTo(field, context), isNumber(field) ? matchesNumber : matches))
+    .join(" OR ");
 }
 
 const DIRECTIONS: Record<string, string> = { Ascending: "ASC", Descending: "DESC" };
@@ -71,6 +78,10 @@ function sortKey(field: SearchField, context: SearchContext): string | undefined
   const direction = DIRECTIONS[field.sortOrder ?? ""];
   if (!direction) return undefined;
   const value = shownAt(pathTo(field, context));
-  const key = NUMBER_TYPES.includes(typeOf(field)) ? `CAST(${value} AS REAL)` : inAlphabet(value);
+  const key = isNumber(field) ? `CAST(${value} AS REAL)` : inAlphabet(value);
   return `${key} ${direction}`;
+}
+
+function isNumber(field: SearchField): boolean {
+  return NUMBER_TYPES.includes(typeOf(field));
 }
