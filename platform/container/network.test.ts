@@ -53,3 +53,7 @@ it("waits for a long answer that comes slowly, and not for one that only drips",
   });
   await expect(dripping).rejects.toThrow("Request Timeout");
 });
+
+it("leaves out the invisible mark before a text, as web views do", async () => {
+  expect(await ask(1000, async (response) => response.end('\ufeff{"name":"Zoë"}'))).toBe('{"name":"Zoë"}');
+});

@@ -145,5 +145,5 @@ export async function textOf(chunks: AsyncIterable<Uint8Array>): Promise<string>
     if (length > LONGEST_TEXT || Date.now() > end) throw new NoAnswer("The answer has no end");
     parts.push(chunk);
   }
-  return Buffer.concat(parts).toString();
+  return new TextDecoder().decode(Buffer.concat(parts)); // without the mark that some servers begin with
 }
