@@ -18,8 +18,13 @@ const ANSWER = "2026-12-01T08:30 all tight";
 
 let device: TestDevice;
 
+/** The catalogue's orders have no field for a day, as customers' do. */
+const DUE = { name: "Due__c", label: "Due", type: "date" };
+
 beforeEach(async () => {
   device = await TestDevice.start();
+  const described = `json_insert(object_describe, '$.fields[#]', json('${JSON.stringify(DUE)}'))`;
+  device.run(`UPDATE SFObjectDescribe SET object_describe = ${described} WHERE object_name = '${ORDER}'`);
 });
 
 afterEach(() => device.stop());
@@ -47,6 +52,8 @@ async function run(snippets: string[], callType = "JAVASCRIPT") {
     {
       Id: LOCAL_ID,
       ZAVAZ__City__c: "Rome",
+      ZAVAZ__Latitude__c: 5,
+      Due__c: "2026-12-20",
       ZAVAZ__Scheduled_Date_Time__c: "2026-10-25 01:30:00",
       ZAVAZ__Contact__c: { fieldvalue: { key: "003000000000001AAA", value: "Ann" }, fieldapiname: "ZAVAZ__Contact__c" },
       QUESTION_1: ANSWER,
@@ -143,4 +150,20 @@ it.each([
   device.fill("Contact", [{ Id: "003000000000002AAA", Name: "Ben" }]);
   const { data } = await run([`${field("Contact")} = "${id}"; $RETURN(context)`]);
   expect(data.getValueFromPath("ZAVAZ__Contact__c")).toMatchObject({ fieldvalue: { key: id, value: name } });
+});
+
+it.each([
+  ["the start of a day", "new Date(2026, 11, 24)", "2026-12-24"],
+  ["a time of that day", "new Date(2026, 11, 24, 0, 30).toISOString()", "2026-12-24"],
+  ["a day reckoned from the earlier one", "new Date(new Date(due.value).getTime() + 4 * 864e5)", "2026-12-24"],
+  ["the day as people write it", "'12/24/2026'", "2026-12-20"],
+])("takes %s for a field that holds a day, or leaves the earlier one", async (_, day, stored) => {
+  const find = "context.headerRecord.records[0].targetRecordAsKeyValue.find((pair) => pair.key === 'Due__c')";
+  const { data } = await run([`const due = ${find}; due.value = ${day}; $RETURN(context)`]);
+  expect(data.getRawValues({ referenceValue: "key" })["Due__c"]).toBe(stored);
+});
+
+it("leaves out a text for a number, with which no page could be saved", async () => {
+  const { data, city } = await run([`${field("Latitude")} = "n/a"; ${SET_CITY} = "Oslo"; $RETURN(context)`]);
+  expect([data.getRawValues({ referenceValue: "key" })["ZAVAZ__Latitude__c"], city]).toEqual([5, "Oslo"]);
 });

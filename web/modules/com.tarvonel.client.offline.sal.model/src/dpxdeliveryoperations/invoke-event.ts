@@ -1,6 +1,7 @@
 import { KLOR, packageField, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readByDeviceClock } from "../targetrecord/device-clock.ts";
+import { fitToFields } from "../targetrecord/fit-to-fields.ts";
 import { nameNewReferences } from "../targetrecord/name-references.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
@@ -21,6 +22,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const writeBack = await readByDeviceClock(request);
     const answer = await run(snippet, request);
     writeBack(answer);
+    await fitToFields(request, answer);
     await nameNewReferences(request, answer);
     data.copyFromTargetRecord(answer);
   }

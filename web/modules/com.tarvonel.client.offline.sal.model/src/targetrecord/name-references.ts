@@ -1,28 +1,15 @@
 import { listOf } from "../impl/page-data.ts";
 import { getAllReferences } from "../utils/data/references.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
+import { answeredSections, type Section } from "./answered-sections.ts";
 import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
-
-interface Section {
-  objName: string;
-  records: SavedRecord[];
-}
 
 /**
  * Code snippets let a field refer to another record by its id alone, and leave the name of the earlier one beside it. Puts the
  * right names into a snippet's answer; a record that nobody knows here goes by its id.
  */
 export async function nameNewReferences(request: SaveRequest, answer: SaveRequest): Promise<void> {
-  const answers = listOf(answer.detailRecords);
-  await Promise.all([
-    nameIn(request.headerRecord, answer.headerRecord),
-    ...request.detailRecords.map((section) =>
-      nameIn(
-        section,
-        answers.find(({ aliasName }) => aliasName === section.aliasName),
-      ),
-    ),
-  ]);
+  await Promise.all(answeredSections(request, answer).map((sections) => nameIn(...sections)));
 }
 
 async function nameIn({ objName, records }: Section, answer?: Section): Promise<void> {

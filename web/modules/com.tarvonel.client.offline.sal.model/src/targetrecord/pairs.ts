@@ -34,6 +34,19 @@ export function storedPair({ key, value, value1 }: Pair): Pair {
 
 /** Pricing and the database know times in their stored form only. */
 function stored(value: unknown): unknown {
-  const isTime = value instanceof Date || (typeof value === "string" && ISO_TIME.test(value));
-  return isTime ? DatetimeUtil.getFormattedUTCDatetime(value, DatetimeUtil.getSaveFormat("dateTime")) : value;
+  return isTime(value) ? DatetimeUtil.getFormattedUTCDatetime(value, DatetimeUtil.getSaveFormat("dateTime")) : value;
+}
+
+const DAY = 24 * 60 * 60_000;
+
+/** The day of such a time by the device's clock. One made from a stored day begins at midnight in GMT, and means that day. */
+export function storedDay(value: unknown): unknown {
+  if (!isTime(value)) return value;
+  const time = DatetimeUtil.parseGMTDate(value);
+  const write = time.getTime() % DAY === 0 ? DatetimeUtil.getFormattedUTCDatetime : DatetimeUtil.getFormattedDatetime;
+  return write(time, DatetimeUtil.getSaveFormat("date"));
+}
+
+function isTime(value: unknown): value is Date | string {
+  return value instanceof Date || (typeof value === "string" && ISO_TIME.test(value));
 }

@@ -1,0 +1,25 @@
+import { listOf } from "../impl/page-data.ts";
+import { wantedBy } from "../utils/data/typed-values.ts";
+import { shareFields } from "../utils/meta-data/describes.ts";
+import { answeredSections } from "./answered-sections.ts";
+import { storedDay, storedPair } from "./pairs.ts";
+import type { Pair, SaveRequest } from "./save-request.ts";
+
+/**
+ * Brings what a code snippet has answered into the form that the fields take. What they can't take at all is left out: no page
+ * could be saved with it, and the field need not be on the page.
+ */
+export async function fitToFields(request: SaveRequest, answer: SaveRequest): Promise<void> {
+  for (const [{ objName }, answered] of answeredSections(request, answer)) {
+    const types = new Map((await shareFields(objName)).map(({ name, type }) => [name, type]));
+    for (const record of listOf(answered?.records)) {
+      record.targetRecordAsKeyValue = listOf<Pair>(record.targetRecordAsKeyValue).filter((pair) => {
+        const type = types.get(pair.key);
+        if (type === "date") pair.value = storedDay(pair.value);
+        const wanted = wantedBy(type, storedPair(pair).value);
+        if (wanted) $EXPR.Logger.error(`JS Snippet Error: ${pair.key} takes ${wanted}, not "${pair.value}"`);
+        return !wanted;
+      });
+    }
+  }
+}
