@@ -44,6 +44,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #group = "";
   /** The last digits that the field had no room for. */
   #refused = "";
+  /** What the input showed before the latest key. */
+  #before = "";
 
   protected updateMinValue(min: number): void {
     this.input.min = String(min);
@@ -74,6 +76,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
 
   /** A browser in another language than its user drops the comma without a word, and 12,5 becomes 125. */
   #keepDecimals(event: InputEvent): void {
+    this.#before = this.input.value;
     const written = event.data ?? "";
     // a phone's keyboard brings what was dictated or copied in one piece
     if (written.length > 1 && event.cancelable && readNumber(written, this.getPrecision()) !== written) {
@@ -224,9 +227,12 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const typed = this.input.value;
     const fixed = textOf(this.__fixValue(typed));
     // zeros change nothing, and those of 1.000 may be the rest of a thousand
-    const isTooLong = typed.startsWith(fixed) && Number(fixed) !== Number(typed);
-    if (isTooLong) this.input.value = fixed;
-    this.#refused = isTooLong ? this.#refused + typed.slice(fixed.length) : "";
+    const isTooLong = Number(fixed) !== Number(typed);
+    // typed in the middle, it must not drive out the last digit either
+    const isInside = typed.length === this.#before.length + 1 && !typed.startsWith(this.#before);
+    const kept = isInside ? this.#before : typed.startsWith(fixed) ? fixed : typed;
+    if (isTooLong) this.input.value = kept;
+    this.#refused = isTooLong && !isInside ? this.#refused + typed.slice(kept.length) : "";
   }
 
   /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */

@@ -52,6 +52,8 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   isBarCodeAppendEnabled = false;
   #saved: { value: unknown } | undefined;
   #startValue: unknown;
+  /** The value of which everybody has heard. */
+  #told: unknown;
   #whole?: HTMLTextAreaElement;
 
   protected createInput(): HTMLElement {
@@ -94,11 +96,14 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
 
   protected handleFocus(): void {
     this.#startValue = this.getValue();
+    this.#told = this.#startValue;
     this.showBarcode?.();
     this.fire("focus", this);
   }
 
+  /** A browser reports nothing when somebody types back what was there before the page has changed it. */
   #handleBlur(event: FocusEvent): void {
+    if (this.getValue() !== this.#told) this.reportTyped();
     this.fire("blur", this, event);
     this.fire("inputblur", this);
   }
@@ -149,6 +154,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
       this.keepOption("value", fixed);
       this.showValue(this.getValue());
     }
+    this.#told = this.getValue();
     super.onChange(field, fixed, start);
   }
 

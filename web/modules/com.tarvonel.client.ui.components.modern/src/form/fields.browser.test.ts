@@ -54,6 +54,10 @@ describe("numbers", () => {
     expect([field.input.value, field.getValue()]).toEqual(["-1234.67", -1234.67]);
     field.input.blur();
     expect(heard.mock.calls).toEqual([["-1234.67"]]);
+    await userEvent.click(field.input);
+    await userEvent.keyboard("{Home}{ArrowRight}9");
+    field.input.blur();
+    expect(field.getValue()).toBe(-1234.67);
   });
 
   const german = { decimal: ",", group: "." };
@@ -194,6 +198,21 @@ describe("every field", () => {
     expect(readOnlyText(field)).toBe("None");
     field.setReadOnly(false);
     expect(field.input.checkVisibility()).toBe(true);
+  });
+
+  it.each([
+    ["5 again, after the page has computed 6 over what was typed", "5", "7", "6", "{Backspace}5", "5"],
+    ["nothing, after the 0 has made room and another number has gone", 0, "7", 7, "{Backspace}", undefined],
+  ])("tells what it holds when it is left: %s", async (_case, value, typed, computed, corrected, expected) => {
+    const field = show(value === 0 ? "klor.field.number" : "klor.field.text", { value });
+    const heard = vi.fn();
+    field.on("change", () => heard(field.getValue()));
+    await userEvent.click(field.input);
+    await userEvent.keyboard(`{End}${typed}`);
+    field.setValue(computed);
+    await userEvent.keyboard(`{End}${corrected}`);
+    field.input.blur();
+    expect([field.getValue(), heard.mock.lastCall]).toEqual([expected, [expected]]);
   });
 
   it("says what is missing", () => {
