@@ -89,12 +89,11 @@ it.each<[string, Partial<LookupQuestion>, string[]]>([
 });
 
 it("shows the first by name where there are more than it shows", async () => {
-  device.run(
-    "INSERT INTO Product2 (Id, Name) VALUES ('01t000000000999AAA', '1st Aid Kit'), ('01t998', 'Äußerer Ring')",
-  );
+  device.run(`INSERT INTO Product2 (Id, Name) VALUES
+    ('01t000000000999AAA', '1st Aid Kit'), ('01t998', 'Äußerer Ring'), ('01t997', 'Čerpadlo')`);
   const names = await namesFor({ ObjectName: "Product2" });
   expect(names[0]).toBe("1st Aid Kit");
-  expect(names).toContain("Äußerer Ring");
+  expect(names).toEqual(expect.arrayContaining(["Äußerer Ring", "Čerpadlo"]));
 });
 
 it("lets several filters on one object hold until they are switched off", async () => {

@@ -1,22 +1,38 @@
 /**
- * The order in which screens show names, also for statements that take the first of many. The database itself puts "Öl" behind
- * "Zange", where it would be cut off.
+ * The order in which screens show names, also for statements that take the first of many. The database itself puts "Öl" and
+ * "Čerpadlo" behind "Zange", where they would be cut off.
  */
 const alphabet = new Intl.Collator();
 
-/** Letters with marks that stand beside those without. A Swedish "ö" comes after the "z". */
-const MARKED = Array.from({ length: 0x40 }, (_, at) => String.fromCharCode(0xc0 + at)).filter(
-  (letter) => /^[a-z]/i.test(withoutMark(letter)) && alphabet.compare(letter, "z") < 0,
-);
+const PLAIN = [..."abcdefghijklmnopqrstuvwxyz"];
+const WESTERN = lettersFrom("À", "ÿ").map((letter) => [letter, plainFor(letter)] as const);
+const FURTHER = lettersFrom("Ā", "ž").map(plainFor).join("");
 
 export const compareNames = alphabet.compare;
 
-/** Names without such letters, also those in other scripts, cost next to nothing. */
+/**
+ * Names without such letters, also those in other scripts, cost next to nothing. Each letter that may stand anywhere takes its
+ * time: of those beyond Western Europe only the one with which a name begins counts.
+ */
 export function inAlphabet(column: string): string {
-  const plain = MARKED.reduce((text, letter) => `replace(${text}, '${letter}', '${withoutMark(letter)}')`, column);
-  return `IIF(${column} GLOB '*[À-ÿ]*', ${plain}, ${column}) COLLATE NOCASE`;
+  const place = `unicode(${column}) - ${"Ā".charCodeAt(0) - 1}`;
+  const begun = `substr('${FURTHER}', ${place}, 1) || ${withoutMarks(`substr(${column}, 2)`)}`;
+  const plain = `IIF(${column} GLOB '*[À-ÿ]*', ${withoutMarks(column)}, ${column})`;
+  return `IIF(${place} BETWEEN 1 AND ${FURTHER.length}, ${begun}, ${plain}) COLLATE NOCASE`;
 }
 
-function withoutMark(letter: string): string {
-  return letter.normalize("NFD").charAt(0);
+function withoutMarks(text: string): string {
+  const marked = WESTERN.filter(([letter, plain]) => letter !== plain);
+  return marked.reduce((changed, [letter, plain]) => `replace(${changed}, '${letter}', '${plain}')`, text);
+}
+
+/** The letter beside which another one stands. A Swedish "ö" comes after the "z", and stays what it is. */
+function plainFor(letter: string): string {
+  if (alphabet.compare(`${letter}a`, "zb") > 0) return letter;
+  return PLAIN.findLast((plain) => alphabet.compare(plain, letter) <= 0) ?? letter;
+}
+
+function lettersFrom(first: string, last: string): string[] {
+  const [start, end] = [first.charCodeAt(0), last.charCodeAt(0)];
+  return Array.from({ length: end - start + 1 }, (_, at) => String.fromCharCode(start + at));
 }
