@@ -10,6 +10,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
+import { numberFormat } from "#toolkit/fields/number-format";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl, type DPXSearchDetailFieldMetaModel } from "./engine.ts";
 import "./module.ts";
@@ -207,10 +208,9 @@ it("finds numbers by their digits", async () => {
   expect(await earning("Contains", "0")).toEqual(["Earns 30"]);
   expect(await earning("Ends With", "5")).toEqual(["Earns 2.5", "Earns 25"]);
   expect(await earning("Exact Match", "25.0")).toEqual(["Earns 25"]);
-  const application = technician.device.application as unknown as Application;
-  const user = vi.spyOn(application, "getUserInfo").mockReturnValue({ DecimalSeparator: "," });
+  numberFormat.decimal = ",";
   expect(await earning("Contains", "2,5")).toEqual(["Earns 2.5"]);
-  user.mockRestore();
+  numberFormat.decimal = ".";
   await lookIn("Name", "STRING");
 });
 

@@ -1,5 +1,5 @@
+import { numberFormat } from "#toolkit/fields/number-format";
 import { labelIn } from "../dpxsearchutils/choices.ts";
-import { getUserInfo } from "../utils/colleagues.ts";
 import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
 import { type FieldPath, whereField } from "./field-path.ts";
 import type { MatchOperator } from "./requests.ts";
@@ -18,7 +18,7 @@ const MATCHES: Record<MatchOperator, (column: string, keyword: string) => string
 export function holdsKeyword(fields: readonly FieldPath[], keyword: string, operator: MatchOperator): string {
   if (keyword === "" && operator === "Contains") return "1";
   const matches = MATCHES[operator] ?? MATCHES["Ends With"];
-  const number = keyword.replace(String(getUserInfo()["DecimalSeparator"] || "."), ".");
+  const number = keyword.replace(numberFormat.decimal, ".");
   const holds = ({ choices = [], isNumber }: FieldPath) => {
     const wanted = isNumber ? number : keyword;
     const written = (column: string) => (isNumber && operator !== "Exact Match" ? numberAsText(column) : column);
