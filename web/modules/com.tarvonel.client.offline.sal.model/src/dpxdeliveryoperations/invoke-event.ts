@@ -21,8 +21,8 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
     const writeBack = await readByDeviceClock(request);
     const answer = await run(snippet, request);
-    writeBack(answer);
     await fitToFields(request, answer);
+    writeBack(answer);
     await nameNewReferences(request, answer);
     data.copyFromTargetRecord(answer);
   }

@@ -1,19 +1,38 @@
 import { listOf } from "../impl/page-data.ts";
 import type { SavedRecord, SaveRequest } from "./save-request.ts";
 
-export interface Section {
+interface Section {
   objName: string;
   records: SavedRecord[];
 }
 
-/** The header and each line section of a request, with what a code snippet has made of it. Snippets may leave some out. */
-export function answeredSections(request: SaveRequest, answer: SaveRequest): [Section, answered?: Section][] {
+/** The records that a code snippet has handed back for a section, each with what it was before. */
+export interface AnsweredSection {
+  objName: string;
+  records: { record: SavedRecord; before?: SavedRecord }[];
+}
+
+/** The header and the line sections of a request. Snippets may leave some out. */
+export function answeredSections(request: SaveRequest, answer: SaveRequest): AnsweredSection[] {
   const answers = listOf(answer.detailRecords);
   return [
-    [request.headerRecord, answer.headerRecord],
-    ...request.detailRecords.map((section): [Section, Section?] => [
-      section,
-      answers.find(({ aliasName }) => aliasName === section.aliasName),
-    ]),
+    answeredSection(request.headerRecord, answer.headerRecord),
+    ...request.detailRecords.map((section) =>
+      answeredSection(
+        section,
+        answers.find(({ aliasName }) => aliasName === section.aliasName),
+      ),
+    ),
   ];
+}
+
+/** Lines that are new have no id yet. */
+function answeredSection({ objName, records }: Section, answered?: Section): AnsweredSection {
+  return {
+    objName,
+    records: listOf(answered?.records).map((record, index) => ({
+      record,
+      before: records.find(({ targetRecordId: id }) => id && id === record.targetRecordId) ?? records[index],
+    })),
+  };
 }

@@ -6,19 +6,20 @@ import { storedDay, storedPair } from "./pairs.ts";
 import type { Pair, SaveRequest } from "./save-request.ts";
 
 /**
- * Brings what a code snippet has answered into the form that the fields take. What they can't take at all is left out: no page
- * could be saved with it, and the field need not be on the page.
+ * Brings what a code snippet has answered into the form that the fields take. Where they can't take it at all, the earlier
+ * value stays: no page could be saved with the new one, and the field need not be on the page.
  */
 export async function fitToFields(request: SaveRequest, answer: SaveRequest): Promise<void> {
-  for (const [{ objName }, answered] of answeredSections(request, answer)) {
+  for (const { objName, records } of answeredSections(request, answer)) {
     const types = new Map((await shareFields(objName)).map(({ name, type }) => [name, type]));
-    for (const record of listOf(answered?.records)) {
-      record.targetRecordAsKeyValue = listOf<Pair>(record.targetRecordAsKeyValue).filter((pair) => {
+    for (const { record, before } of records) {
+      record.targetRecordAsKeyValue = listOf<Pair>(record.targetRecordAsKeyValue).flatMap((pair) => {
         const type = types.get(pair.key);
         if (type === "date") pair.value = storedDay(pair.value);
         const wanted = wantedBy(type, storedPair(pair).value);
-        if (wanted) $EXPR.Logger.error(`JS Snippet Error: ${pair.key} takes ${wanted}, not "${pair.value}"`);
-        return !wanted;
+        if (!wanted) return pair;
+        $EXPR.Logger.error(`JS Snippet Error: ${pair.key} takes ${wanted}, not "${pair.value}"`);
+        return before?.targetRecordAsKeyValue.find(({ key }) => key === pair.key) ?? [];
       });
     }
   }

@@ -1,7 +1,7 @@
 import { listOf } from "../impl/page-data.ts";
 import { getAllReferences } from "../utils/data/references.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
-import { answeredSections, type Section } from "./answered-sections.ts";
+import { type AnsweredSection, answeredSections } from "./answered-sections.ts";
 import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
 
 /**
@@ -9,12 +9,11 @@ import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
  * right names into a snippet's answer; a record that nobody knows here goes by its id.
  */
 export async function nameNewReferences(request: SaveRequest, answer: SaveRequest): Promise<void> {
-  await Promise.all(answeredSections(request, answer).map((sections) => nameIn(...sections)));
+  await Promise.all(answeredSections(request, answer).map(nameIn));
 }
 
-async function nameIn({ objName, records }: Section, answer?: Section): Promise<void> {
-  const changes = listOf(answer?.records).map((record, index) => {
-    const before = records.find(({ targetRecordId: id }) => id && id === record.targetRecordId) ?? records[index];
+async function nameIn({ objName, records }: AnsweredSection): Promise<void> {
+  const changes = records.map(({ record, before }) => {
     const pairs = changedPairs(record, before);
     const values = Object.fromEntries(pairs.map(({ key, value }) => [key, value]));
     return { pairs, values: { ...values, Id: getIdForTable(objName) } as Record<string, unknown> };
