@@ -38,11 +38,14 @@ export interface AjaxOptions {
   context?: unknown;
 }
 
+/** Who holds up the page for an answer finds it here as well: `ajax({ url, async: false }).responseText`. */
+export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | "status">;
+
 /**
  * Sends a request from the web view itself. `done` hears (data, status, request) and `fail` hears (request, status, error);
  * the status of a failure is "error", "timeout", "parsererror" or "canceled".
  */
-function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
+function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
   const { dataType, contentType, async = true, timeout = 0, context, complete } = options;
   const type = (options.method ?? options.type ?? "GET").toUpperCase();
   const { url, body } = placeData(type, options);
@@ -84,7 +87,10 @@ function ajax<T = unknown>(options: AjaxOptions): Outcome<T> {
   } catch (error) {
     fail("error", error); // a bad address or header, or a request that holds up the page
   }
-  return answer.promise();
+  return Object.defineProperties(answer.promise(), {
+    responseText: { get: () => request.responseText },
+    status: { get: () => request.status },
+  }) as AjaxRequest<T>;
 }
 
 function placeData(type: string, { url, data }: AjaxOptions): { url: string; body?: string } {

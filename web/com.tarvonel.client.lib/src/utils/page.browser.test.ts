@@ -29,6 +29,13 @@ it.each([
   expect(heard).toBe(status);
 });
 
+it("a request that the page waits for holds the answer", () => {
+  expect(KLOR.ajax({ url: file("[1]", "application/json"), async: false })).toMatchObject({
+    responseText: "[1]",
+    status: 200,
+  });
+});
+
 it("a request without data calls back on the caller's own object, and once more at the end", async () => {
   const heard: unknown[] = [];
   const screen = { hear: (...what: unknown[]) => heard.push(...what) };
