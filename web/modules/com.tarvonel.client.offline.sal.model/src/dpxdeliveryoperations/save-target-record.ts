@@ -3,7 +3,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Module } from "../impl/activator.ts";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { TransactionRecord } from "../impl/page-data.ts";
-import { getConsole } from "../utils/colleagues.ts";
+import { getConsole, translated } from "../utils/colleagues.ts";
 import { storedPart } from "../utils/data/column-values.ts";
 import { noteCountsOf } from "../utils/data/source-update.ts";
 import type { WriteRequest } from "../utils/data/write-record.ts";
@@ -65,7 +65,8 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     }
     await withFallback(writeSyncRecords(outcome), () => {}); // the writes have left their notes for later
     const state = stateOf(requests[0]!, metadata.response.dpxProcessType, outcome);
-    const failures = new Map([...outcome.failures, ...records.hidden.map(({ request }) => [request, HIDDEN] as const)]);
+    const hidden = records.hidden.map(({ request }) => [request, translated(HIDDEN)] as const);
+    const failures = new Map([...outcome.failures, ...hidden]);
     if (failures.size > 0) return { ...state, error: failureText(records, failures) };
     this.#finish(save);
     return state;

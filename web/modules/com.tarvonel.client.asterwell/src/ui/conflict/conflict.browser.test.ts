@@ -3,6 +3,8 @@ import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event } from "#lib/api";
 import { packageName } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { prepareToolkit } from "#toolkit/testing/page";
 import { wear } from "#toolkit/theme/wear";
 import { takeCaptionsAsText } from "#toolkit/toolkit";
@@ -23,7 +25,7 @@ const CONFLICTS = [
     Id: "a0S2",
     Type: "error",
     Operation: "update",
-    Message: "Too long",
+    Message: `${CLOSED} City "Oslo"`,
     Action: "CLIENT_OVERRIDE",
     record: { Name: "Hall" },
   },
@@ -51,8 +53,10 @@ it("keeps what the technician decides about each record", async () => {
     });
   answer("ASTERWELL.GET_SYNC_CONFLICTS", () => CONFLICTS);
   answer("ASTERWELL.UPDATE_SYNC_CONFLICTS", saved);
+  globalThis.$TR = Object.assign(new Translation(), { [CLOSED]: "Gesperrt:" });
   const ended = new Conflict().show();
   await expect.element(page.getByText("FM-20 <No. 1003>")).toBeVisible();
+  await expect.element(page.getByText('Gesperrt: City "Oslo"')).toBeVisible();
   const actions = page.getByRole("combobox", { name: "Action" });
   await userEvent.click(actions.nth(1));
   await userEvent.click(page.getByText("Delete record"));

@@ -4,6 +4,7 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import type { SyncConflict } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { openDialog } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { type Column, Grid, type Model, Store } from "#toolkit/toolkit";
 import { saving } from "../saving.ts";
 import { application } from "../screen.ts";
@@ -95,7 +96,7 @@ function columns(select: (recordId: string) => void): Column[] {
       text: translate("GRLENS001_TAG120"),
       flex: 2,
       cls: "explorer-message",
-      renderer: (_value, record) => translateWords(conflictOf(record).Message), // the org speaks for itself
+      renderer: (_value, record) => reasonOf(conflictOf(record)),
     },
     {
       text: translate("GRLENS001_TAG091"),
@@ -104,6 +105,12 @@ function columns(select: (recordId: string) => void): Column[] {
       widget: { xtype: "asterwell.conflictaction", ariaLabel: translate("GRLENS001_TAG091") },
     },
   ];
+}
+
+/** The org speaks for itself. What the device says may name fields at its end. */
+function reasonOf({ Message }: SyncConflict): string {
+  if (!Message.startsWith(CLOSED)) return translateWords(Message);
+  return translateWords(CLOSED) + Message.slice(CLOSED.length);
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.conflict").Class("Conflict", Conflict);
