@@ -1,5 +1,5 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty } from "#lib/utils";
+import { isEmpty, withoutNoise } from "#lib/utils";
 
 type FormulaFunction = (...values: unknown[]) => unknown;
 type Test = <T extends string | number>(a: T, b: T) => boolean;
@@ -54,13 +54,6 @@ const TABLE: Record<string, FormulaFunction> = {
 /** What formulas can do, by both names that most functions have: `$ADD` and `$F.ADD`. */
 export const functions = new Map<string, FormulaFunction>([["$FLOAT", numberIn]]);
 for (const [name, run] of Object.entries(TABLE)) functions.set(`$${name}`, run).set(`$F.${name}`, run);
-
-/** In memory a fraction has a few more, which are noise: 3 times 1.1 is 3.3000000000000003 there. */
-const SIGNIFICANT_DIGITS = 15;
-
-export function withoutNoise(number: number): number {
-  return Number.isInteger(number) ? number : Number(number.toPrecision(SIGNIFICANT_DIGITS));
-}
 
 /** The number that a text begins with; whatever else counts as 0. */
 function numberIn(value: unknown): number {

@@ -1,7 +1,6 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
-import { isEmpty, isTrue, NUMBER_TYPES } from "#lib/utils";
+import { isEmpty, isTrue, NUMBER_TYPES, withoutNoise } from "#lib/utils";
 import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/typed-values";
-import { withoutNoise } from "../formulafield/functions.ts";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;

@@ -108,11 +108,11 @@ it("gives a line its own copy of a reference in the header, and goes on without 
 
 it("writes back into the source record what a process changes there", async () => {
   const flag = "ZAVAZ__Is_Entitlement_Performed__c";
-  device.fill(ORDER, [{ Id: "a0W000000000001AAA", IsDeleted: "false", ZAVAZ__Latitude__c: 3, [flag]: "true" }]);
+  device.fill(ORDER, [{ Id: "a0W000000000001AAA", IsDeleted: "false", ZAVAZ__Latitude__c: 0.1, [flag]: "true" }]);
   device.fill("SFProcessComponent", [{ Id: "C1", process_id: "P1" }]);
   const update = (source_field_name: string, action: Row<"SFSourceUpdate">["action"], display_value: string) =>
     device.fill("SFSourceUpdate", [{ target_process_node: "C1", source_field_name, action, display_value }]);
-  update("ZAVAZ__Latitude__c", "Increase", "2");
+  update("ZAVAZ__Latitude__c", "Increase", "0.2");
   update("ZAVAZ__longitude__C", "Decrease", "2");
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
   update(flag, "Set", "FALSE");
@@ -127,7 +127,7 @@ it("writes back into the source record what a process changes there", async () =
       `SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c, ${flag} AS d,
         ZAVAZ__Actual_Resolution__c AS e FROM ${ORDER}`,
     ),
-  ).toEqual([{ a: 5, b: -2, c: "Closed", d: "false", e: null }]);
+  ).toEqual([{ a: 0.3, b: -2, c: "Closed", d: "false", e: null }]);
   await Data.writeSyncRecords(); // after whatever is still being written down
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
 });

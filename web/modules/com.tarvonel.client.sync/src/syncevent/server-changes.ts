@@ -1,4 +1,4 @@
-import { KLOR, packageName } from "#lib/utils";
+import { KLOR, packageName, withoutNoise } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -106,7 +106,7 @@ export class StepServerChanges extends StepRecordDownloads {
       const begun = edits.some((other) => other.Id === Id && (other.isOnItsWay || other !== edit));
       const sums = Object.entries(news).flatMap(([field, value]) => {
         const by = begun ? undefined : countedBetween(counts.get(Id)?.[field], old[field], edit.new[field]);
-        return by === undefined ? [] : [[field, Number(value || 0) + by] as const];
+        return by === undefined ? [] : [[field, withoutNoise(Number(value || 0) + by)] as const];
       });
       if (sums.length === 0) return edit;
       const values = Object.fromEntries(sums);

@@ -1,4 +1,4 @@
-import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback, withoutNoise } from "#lib/utils";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
@@ -122,7 +122,7 @@ export function changeField(
   const value = valueFor(type);
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
-  const result = isSum ? current + Number(value || 0) * (action === "Increase" ? 1 : -1) : value;
+  const result = isSum ? withoutNoise(current + Number(value || 0) * (action === "Increase" ? 1 : -1)) : value;
   const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result); // no sum is a date
   if (wanted) {
     return void logger().error(`Source Update: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`);

@@ -2,6 +2,7 @@
  * What ends of processes have counted in records that wait for upload, such as the visits of an order. Others may count, too:
  * that is nothing to decide about, and no count may get lost.
  */
+import { withoutNoise } from "#lib/utils";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
 import { update } from "../statements.ts";
@@ -44,7 +45,7 @@ export function countedBetween(values: readonly number[] = [], from: unknown, to
 export function countFrom(recordId: string, counts: Counts, values: Readonly<Record<string, number>>): string {
   const now = Object.entries(counts).map(([field, earlier]) => {
     const added = field in values ? values[field]! - earlier.at(-1)! : 0;
-    return [field, earlier.map((value) => value + added)] as const;
+    return [field, earlier.map((value) => withoutNoise(value + added))] as const;
   });
   return update("ClientCache", { value: JSON.stringify(Object.fromEntries(now)) }, { key: KEY + recordId });
 }
