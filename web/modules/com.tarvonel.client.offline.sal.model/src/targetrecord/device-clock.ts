@@ -3,8 +3,8 @@ import { listOf } from "../impl/page-data.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import type { Pair, SaveRequest } from "./save-request.ts";
 
-/** As records hold a time. Formulas leave the seconds out. */
-const STORED_TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d(:\d\d)?$/;
+/** As records hold a time. Formulas leave the seconds out, and who copies a day means its beginning. */
+const STORED_TIME = /^\d{4}-\d\d-\d\d( \d\d:\d\d(:\d\d)?)?$/;
 
 /**
  * Code snippets reckon by the technician's own clock, while records hold GMT. Turns the times of a request into the
