@@ -21,16 +21,21 @@ export async function noteNames(
   { lookupDisplayFieldMap }: PageLayoutDocument,
   fields: ReadonlySet<string>,
 ): Promise<void> {
-  const lookupsIn = (record: TransactionRecord, columns: Record<string, string> = {}) =>
-    Object.entries(columns).flatMap(([field, column]) => {
-      const pair = pairOf(record[field]);
-      const isNamed = !pair.key || !column || column === MetaData.getNameField(getTableForId(String(pair.key)) ?? "");
-      return isNamed || pair.ownName || !fields.has(field) ? [] : [{ record, field, pair }];
-    });
+  const lookupsIn = (records: readonly TransactionRecord[], shown: Record<string, string> = {}) => {
+    const columns = Object.entries(shown).filter(([field, column]) => column && fields.has(field));
+    if (columns.length === 0) return []; // as on most pages, which may have hundreds of lines
+    return records.flatMap((record) =>
+      columns.flatMap(([field, column]) => {
+        const pair = pairOf(record[field]);
+        const isNamed = !pair.key || column === MetaData.getNameField(getTableForId(String(pair.key)) ?? "");
+        return isNamed || pair.ownName ? [] : [{ record, field, pair }];
+      }),
+    );
+  };
   const lookups = [
-    ...lookupsIn(data, lookupDisplayFieldMap?.head),
+    ...lookupsIn([data], lookupDisplayFieldMap?.head),
     ...Object.entries(data.details ?? {}).flatMap(([alias, { lines }]) =>
-      lines.flatMap((line) => lookupsIn(line, lookupDisplayFieldMap?.details[alias])),
+      lookupsIn(lines, lookupDisplayFieldMap?.details[alias]),
     ),
   ];
   const pairs = new Map(lookups.map(({ pair }) => [pair.key, pair])); // hundreds of lines refer to a handful of records

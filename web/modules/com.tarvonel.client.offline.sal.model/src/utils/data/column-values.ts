@@ -44,9 +44,10 @@ export function changedValues(
   { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
 ): Values {
   // most values are the very same, which is quickly seen
-  const differing = fields.filter(
-    ({ name }) => name !== "Id" && name in earlier && !isSame(storedPart(data[name]), earlier[name]),
-  );
+  const differing = fields.filter(({ name }) => {
+    const [value, known] = [data[name], earlier[name]];
+    return value !== known && name !== "Id" && name in earlier && !isSame(storedPart(value), known);
+  });
   if (differing.length === 0) return {};
   const compared = { name: "", label: "", fields: differing, recordTypeInfos };
   const [values, known] = [data, earlier].map((each) => columnValues(each, compared, false)) as [Values, Values];
