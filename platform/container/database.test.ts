@@ -124,6 +124,17 @@ describe("records", () => {
     ]);
   });
 
+  it.each([
+    ["3", "3"],
+    ["2.50", "2.5"],
+    ["1e3", "1000.0"],
+  ])("hold the number %s as it was given", (number, text) => {
+    run(insert("1"), insert("2"), `UPDATE Account SET Name = ${number} WHERE Turnover = 1.5`);
+    expect(run(`SELECT Name, Id FROM Account WHERE Name = ${number} ORDER BY 2 DESC LIMIT 1`)).toEqual([
+      { Name: text, Id: "2" },
+    ]);
+  });
+
   it("of tables with more columns than a function takes arguments", () => {
     const columns = Array.from({ length: 700 }, (_, number) => `Field_${number}`);
     run(`CREATE TABLE Wide (${columns})`, "INSERT INTO Wide (Field_699) VALUES ('last')");

@@ -15,7 +15,10 @@ const LIMIT = 300;
 /** Longer ones hold lists that hardly come back. */
 const LONGEST = 20_000;
 
-const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/g;
+const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/;
+/** What a column gets or is compared with: elsewhere a number may stand for a column, as in ORDER BY 1. */
+const NUMBER = /(?<=(?:=|IS NOT) )\d{1,15}(?:\.\d+)?(?![\w.])/;
+const VALUE_OR_OTHERS = new RegExp(`${QUOTED_TEXT_OR_PLACE.source}|${NUMBER.source}`, "g");
 
 /**
  * Compiles statements, which takes longer than most of them run. Pages write values into the text of a statement: taken out
@@ -30,7 +33,7 @@ export class PreparedStatements {
   /** Answers the statement with the values that it runs with. */
   prepare(text: string, values?: unknown[]): { prepared: Prepared; values: unknown[] } {
     const isWritten = !values?.length && text.length <= LONGEST && isAboutData(text);
-    const bound = isWritten ? withoutTexts(text) : undefined;
+    const bound = isWritten ? withoutValues(text) : undefined;
     const prepared = bound && this.#find(bound.text);
     if (prepared) return { prepared, values: bound.values };
     return { prepared: this.#compile(text), values: values ?? [] };
@@ -93,13 +96,15 @@ export function isSelect(text: string): boolean {
 }
 
 /** Nothing when the statement has places of its own. */
-function withoutTexts(text: string): { text: string; values: string[] } | undefined {
-  const values: string[] = [];
+function withoutValues(text: string): { text: string; values: unknown[] } | undefined {
+  const values: unknown[] = [];
   let hasPlaces = false;
-  const bound = text.replace(QUOTED_TEXT_OR_PLACE, (found) => {
+  const bound = text.replace(VALUE_OR_OTHERS, (found) => {
     if (found === "?") hasPlaces = true;
-    if (!found.startsWith("'")) return found;
-    values.push(found.slice(1, -1).replaceAll("''", "'"));
+    if (found.startsWith("'")) values.push(found.slice(1, -1).replaceAll("''", "'"));
+    else if (/^\d/.test(found))
+      values.push(found.includes(".") ? Number(found) : BigInt(found)); // 3 is to stay whole
+    else return found;
     return "?";
   });
   return hasPlaces ? undefined : { text: bound, values };
