@@ -202,7 +202,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
    */
   #joinThousands(next = ""): boolean {
     const [whole = "", decimals] = this.input.value.split(".");
-    if (/^\D?\d{0,3}$/.test(whole)) this.#group = "";
+    if (/^\D?\d?$/.test(whole)) this.#group = ""; // another number begins
     if (decimals === undefined ? !(next && this.#group) : !this.#isPointTyped) return false;
     const start = this.#group ? whole.replace(/\B(?=(\d{3})+$)/g, this.#group) : whole;
     const end = decimals === undefined ? "" : this.#sign + decimals;

@@ -119,6 +119,15 @@ describe("numbers", () => {
     expect(field.getValue()).toBe(12.55);
   });
 
+  it("keep their thousands when a digit among them is corrected, and forget them with the next number", async () => {
+    const field = show("klor.field.currency", {});
+    await userEvent.click(field.input);
+    await userEvent.keyboard("2,002{Backspace}7,983");
+    expect(field.getValue()).toBe(2007983);
+    await userEvent.keyboard("{Control>}a{/Control}2007,5");
+    expect(field.getValue()).toBe(2007.5);
+  });
+
   it("don't grow a thousandfold when another is typed behind their decimals", async () => {
     const field = show("klor.field.currency", { value: 1 });
     await userEvent.click(field.input);
