@@ -168,3 +168,10 @@ it("leaves out a text for a number, with which no page could be saved", async ()
   const { data, city } = await run([`${field("Latitude")} = "n/a"; ${SET_CITY} = "Oslo"; $RETURN(context)`]);
   expect([data.getRawValues({ referenceValue: "key" })["ZAVAZ__Latitude__c"], city]).toEqual([5, "Oslo"]);
 });
+
+it("still shows who somebody is when a snippet has written the fields down anew, without their texts", async () => {
+  device.fill("Contact", [{ Id: "003000000000001AAA", Name: "Ann" }]);
+  const pairs = "context.headerRecord.records[0].targetRecordAsKeyValue";
+  const { data } = await run([`${pairs} = ${pairs}.map(({ key, value }) => ({ key, value })); $RETURN(context)`]);
+  expect(data.getValueFromPath("ZAVAZ__Contact__c")).toMatchObject({ fieldvalue: { value: "Ann" } });
+});

@@ -22,11 +22,12 @@ async function nameIn({ objName, records }: AnsweredSection): Promise<void> {
   for (const { pairs, values } of changes) for (const pair of pairs) pair.value1 = values[pair.key];
 }
 
-/** Those with a new value, but no text of its own. */
+/** Those with a new value, but no text of its own, and those that have lost their text. */
 function changedPairs({ targetRecordAsKeyValue }: SavedRecord, before?: SavedRecord): Pair[] {
   const earlier = new Map(before?.targetRecordAsKeyValue.map((pair) => [pair.key, pair]));
   return listOf<Pair>(targetRecordAsKeyValue).filter(({ key, value, value1 }) => {
     const { value: oldValue, value1: oldText } = earlier.get(key) ?? {};
-    return key !== "Id" && value !== oldValue && (!value1 || value1 === oldText);
+    const isChanged = value !== oldValue || (!value1 && oldText);
+    return key !== "Id" && isChanged && (!value1 || value1 === oldText);
   });
 }
