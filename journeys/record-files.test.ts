@@ -104,11 +104,15 @@ it("fetches an earlier order for the customer from the server, and opens it", as
   expect(await history.getByRole("row").count()).toBe(3);
 
   await history.getByRole("button", { name: "Include Online" }).tap();
+  const ofMachine = page.locator(".x-panel:visible", { hasText: "Product History" }).last();
+  await ofMachine.getByRole("button", { name: "Include Online" }).tap();
+  await ofMachine.getByRole("button", { name: "Download" }).waitFor();
   await history
     .getByRole("row", { name: /WO-00090/ })
     .getByRole("button", { name: "Download" })
     .dblclick(); // by an unsteady finger
   await history.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
+  await ofMachine.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
   await history.getByText("WO-00090").tap();
   await page.locator(".dpx-console-subtitle", { hasText: "WO-00090" }).waitFor();
 });

@@ -17,7 +17,7 @@ import { type Button, define, type Model, type Row } from "#toolkit/toolkit";
 import { RecordSection } from "../api/record-section.ts";
 import { HistoryModel } from "./earlier-order.ts";
 import { historyColumns } from "./history-grid.ts";
-import { OrderDownload } from "./order-download.ts";
+import { DOWNLOADED, OrderDownload } from "./order-download.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -77,16 +77,21 @@ abstract class HistorySection extends RecordSection {
     });
     followConnection(this, (isConnected) => this.#showConnection(isConnected));
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#onDataLoaded);
+    this.bind(KLOR.getCurrentApplication(), DOWNLOADED, this.#showStored); // the other section may list the same order
   }
 
   /** Also after a save or a sync: the order may be about another machine by then, or for another customer. */
-  async #onDataLoaded({ data }: ApplicationEvent<DPXPageModel>): Promise<void> {
+  #onDataLoaded({ data }: ApplicationEvent<DPXPageModel>): void {
     const before = this.#common;
     this.#order = data!.getData()!.getRawValues();
     if (this.#common !== before) {
       this.#found = [];
       this.#store.removeAll();
     }
+    void this.#showStored();
+  }
+
+  async #showStored(): Promise<void> {
     const searched = this.#common;
     this.#show(searched, await this.#searchDevice());
   }

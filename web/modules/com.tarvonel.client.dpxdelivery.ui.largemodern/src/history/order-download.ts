@@ -1,7 +1,11 @@
+import { Event } from "#lib/api";
 import { Deferred, KLOR, packageName } from "#lib/utils";
 import { translate } from "#modules/com.tarvonel.client.dpxdelivery/src/translate";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { HistoryModel } from "./earlier-order.ts";
+
+/** What the application fires when an earlier order has come to the device. */
+export const DOWNLOADED = "DPXDELIVERY.DOWNLOAD_STATUS_CHANGED";
 
 const LIMIT = 3;
 /** Of all sections on all pages. */
@@ -33,6 +37,7 @@ export class OrderDownload {
         dodDefer: this.#cancellation.promise(),
       });
       this.row.set({ dodstatus: "downloaded", online: "" });
+      KLOR.getCurrentApplication()?.triggerEvent(new Event(DOWNLOADED, this));
     } catch {
       if (running.has(this)) this.row.set("dodstatus", "error");
     }
