@@ -42,7 +42,10 @@ async function namesOfReferences(meta: PageFieldInfo[], record: Values, rules: V
   const compared = new Set(
     rules.flatMap(({ details }) => details.flatMap(({ fieldType, field }) => (fieldType === "REFERENCE" ? field : []))),
   );
-  const references = meta.filter(({ name }) => compared.has(name) && record[name]);
+  const tellsValues = rules.some(({ header }) => header.errorMessage?.includes("{{"));
+  const references = meta.filter(
+    ({ name, type }) => record[name] && (compared.has(name) || (tellsValues && type === "reference")),
+  );
   const found = references.map(async (field) => [record[field.name], await nameOf(field, record)] as const);
   const names = new Map(await Promise.all(found));
   return Object.fromEntries(

@@ -94,6 +94,8 @@ it("speaks of references by name", async () => {
   const changes = { ZAVAZ__Status__c: "Retired" };
   const objection = { messages: ["Not there"], isSaved: false };
   expect(await save({ changes, rules: [rule(site!.Name)] })).toEqual(objection);
+  const telling = { header: { ...rule("").header, errorMessage: "Not at {{Site}}" }, details: [] };
+  expect(await save({ changes, rules: [telling] })).toMatchObject({ messages: [`Not at ${site!.Name}`] });
   device.run(`DELETE FROM ZAVAZ__Site__c WHERE Name = '${site!.Name}'`); // its name is known all the same
   expect(await save({ changes, rules: [rule(site!.Name)] })).toEqual(objection);
   const [machine, whole] = ["ZAVAZ__Parent__c", "ZAVAZ__Top_Level__c"];
