@@ -252,26 +252,30 @@ it("adds up what two have put on one order without seeing each other's work, and
 });
 
 it.each([false, true])(
-  "counts a visit on top of those that others have counted, and asks nobody about it (field merge: %s)",
+  "counts a visit on top of those that others have counted, also up to the same number, and asks nobody about it (field merge: %s)",
   async (isMerging) => {
     const office = await Office.open(org);
     technician.device.run(`UPDATE MobileDeviceSettings SET value = '${isMerging}' WHERE setting_id = 'IPAD018_SET016'`);
     const count = "ZAVAZ__Visit_Count__c";
     const q = `SELECT ${count} FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`;
+    const here = () => technician.device.read<{ [count]: number }>(q)[0]![count];
+    const before = here();
+    const countAsMany = async () => {
+      await wait(1100); // the org dates to the second
+      await office.change(ORDER, { Id: WORK_ORDER, [count]: here() });
+      await wait(1100);
+    };
     await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
     await save(await technician.open("WO_FOLLOWUP", WORK_ORDER));
-    await wait(1100); // the org dates to the second
-    await office.change(ORDER, { Id: WORK_ORDER, [count]: 40 });
-    await wait(1100);
+    await countAsMany();
     expect(await technician.sync()).toBe(true);
     if (!isMerging) {
-      await office.change(ORDER, { Id: WORK_ORDER, [count]: 50 });
-      await wait(1100);
+      await countAsMany();
       // the org takes whole records only after the device has seen theirs
       expect([await technician.sync(), await technician.sync()]).toEqual([true, true]);
     }
     expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
-    const counted = [{ [count]: isMerging ? 42 : 52 }];
+    const counted = [{ [count]: before + (isMerging ? 4 : 6) }];
     expect([technician.device.read(q), await technician.askOrg(q), logged()]).toEqual([counted, counted, []]);
   },
 );

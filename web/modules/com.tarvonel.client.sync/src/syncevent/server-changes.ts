@@ -34,6 +34,8 @@ interface Edit {
   log: Log;
   old: FieldValues;
   new: FieldValues;
+  /** What the server has. */
+  received: SyncRecord;
   /** What the server has in edited fields, and the device has never held. */
   news: FieldValues;
   /** What others have answered meanwhile in a checklist that is answered here, too. */
@@ -94,19 +96,21 @@ export class StepServerChanges extends StepRecordDownloads {
     await this.#beginAt(records, others);
   }
 
-  /** Where others have counted, too, what processes have counted here comes on top. Answers the edits without that. */
+  /**
+   * Where others have counted, too, what processes have counted here comes on top. Two who have counted one visit each have the
+   * same number. Answers the edits without that.
+   */
   async #countOn(edits: Edit[]): Promise<Edit[]> {
-    const changed = edits.filter(({ news }) => Object.keys(news).length > 0);
-    if (changed.length === 0) return edits;
-    const counts = await readCounts(changed.map(({ Id }) => Id));
+    const counts = await readCounts(edits.map(({ Id }) => Id));
     const statements: string[] = [];
     const counted = edits.map((edit) => {
-      const { Id, log, old, news } = edit;
+      const { Id, log, old, received, news } = edit;
       // what is on its way may be among what has come; what was typed during a sync goes on from there
       const begun = edits.some((other) => other.Id === Id && (other.isOnItsWay || other !== edit));
-      const sums = Object.entries(news).flatMap(([field, value]) => {
-        const by = begun ? undefined : countedBetween(counts.get(Id)?.[field], old[field], edit.new[field]);
-        return by === undefined ? [] : [[field, withoutNoise(Number(value || 0) + by)] as const];
+      const sums = Object.entries(counts.get(Id) ?? {}).flatMap(([field, values]) => {
+        if (begun || !(field in edit.new && field in received) || isSame(received[field], old[field])) return [];
+        const by = countedBetween(values, old[field], edit.new[field]);
+        return by === undefined ? [] : [[field, withoutNoise(Number(received[field] || 0) + by)] as const];
       });
       if (sums.length === 0) return edit;
       const values = Object.fromEntries(sums);
@@ -206,7 +210,8 @@ export class StepServerChanges extends StepRecordDownloads {
     const byId = new Map(records.map((record) => [record["Id"], record]));
     return edits.map((edit) => {
       const ofRecord = edits.filter(({ Id }) => Id === edit.Id);
-      return { ...edit, ...newsIn(byId.get(edit.Id)!, edit, ofRecord) };
+      const received = byId.get(edit.Id)!;
+      return { ...edit, received, ...newsIn(received, edit, ofRecord) };
     });
   }
 }

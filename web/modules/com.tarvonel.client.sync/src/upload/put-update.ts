@@ -8,7 +8,10 @@ import {
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
-import { readCounts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import {
+  readCounts,
+  WAITING_COUNTS,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import type { ValueMapEntry } from "../api.ts";
 import { tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
@@ -37,7 +40,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
-    await (isMerging ? this.#fetchAnswers() : this.#completeRecords());
+    await (isMerging ? this.#fetchShared() : this.#completeRecords());
     await tellOfLateEdits(this);
     const query = "SELECT * FROM ClientSyncConflict WHERE operation = 'update'";
     const rows = await readRows<SyncConflict>(this, { query });
@@ -147,13 +150,22 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     return ids.filter((id) => !contested[id]);
   }
 
-  /** To the server all answers of a checklist are one value: those of others come here first, and go up with the technician's. */
-  async #fetchAnswers(): Promise<void> {
-    const answered = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(new_values, ${sqlLiteral(answersField())}) > 0`,
+  /**
+   * To the server all answers of a checklist are one value, and two visits that two have counted are one number. What others
+   * have there comes here first, and goes up with the technician's.
+   */
+  async #fetchShared(): Promise<void> {
+    const rows = await this._initSQLServiceRequest<{ Id: string }>({
+      query: `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND instr(new_values, ${sqlLiteral(answersField())}) > 0
+        UNION ${WAITING_COUNTS}`,
     });
-    const request = { value: KLOR.getCustomObjectName("Checklist"), values: answered.map(({ Id }) => Id) };
-    if (answered.length > 0) await this._commonSyncObjectRecords([request], "update.incremental");
+    const requests = new Map<string, string[]>();
+    for (const { Id } of rows) {
+      const object = await this._describeObjectByKeyPrefix(Id.slice(0, 3));
+      if (object) requests.set(object.name, [...(requests.get(object.name) ?? []), Id]);
+    }
+    const wanted = [...requests].map(([value, values]) => ({ value, values }));
+    if (wanted.length > 0) await this._commonSyncObjectRecords(wanted, "update.incremental");
   }
 
   /**

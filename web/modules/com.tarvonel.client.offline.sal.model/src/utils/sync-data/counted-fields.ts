@@ -35,6 +35,10 @@ export async function readCounts(recordIds: readonly string[]): Promise<Map<stri
   return new Map(found.flatMap(([id, counts]) => (counts ? [[id, counts] as const] : [])));
 }
 
+/** Selects the ids of known records whose counts wait for upload. */
+export const WAITING_COUNTS = `SELECT log.Id FROM ClientSyncLog AS log JOIN ClientCache AS cache ON cache.key = '${KEY}' || log.Id
+  WHERE operation = 'update' AND EXISTS (SELECT 1 FROM json_each(cache.value) AS count WHERE instr(new_values, count.key) > 0)`;
+
 /** By how much processes have changed a value; nothing where somebody may have typed it. */
 export function countedBetween(values: readonly number[] = [], from: unknown, to: unknown): number | undefined {
   const [first, last] = [values.indexOf(Number(from || 0)), values.lastIndexOf(Number(to || 0))];
