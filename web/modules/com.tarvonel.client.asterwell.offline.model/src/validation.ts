@@ -2,6 +2,7 @@
 import { packageFields } from "#lib/utils";
 import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
 import type { RuleEntry, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readRows } from "./read-rows.ts";
@@ -13,10 +14,14 @@ type Question = Pick<SaveQuestion, "objectName" | "meta" | "record" | "dataValid
 export async function checkRules({ objectName, meta, record, dataValidationRules }: Question): Promise<Verdicts> {
   if (dataValidationRules.length === 0) return { errors: [], warnings: [] };
   const names = await namesOfReferences(meta, record, dataValidationRules);
+  const { recordTypeInfos } = await shareDescribe(objectName);
+  // an explorer of its own knows them by their describe alone, until a record refers to them
+  const recordTypes = recordTypeInfos.map((type) => ({ ...type, fixedName: type.fixedName ?? type.name }));
   return new BusinessRuleValidator().evaluateBusinessRules({
     rules: { header: { rules: dataValidationRules.map(ruleEntry) } },
     data: { ...record, ...names },
     fields: { [objectName]: Object.fromEntries(meta.map(({ name, type }) => [name, type ?? "string"])) },
+    recordTypeMaps: { [objectName]: recordTypes },
   });
 }
 

@@ -92,6 +92,21 @@ it("sends only what a move has changed", async () => {
   ]);
 });
 
+it("checks a machine by its record type, also where no other one here has that", async () => {
+  const RecordTypeId = "012000000000022AAA";
+  device.run(`DELETE FROM SFRecordName WHERE Id = '${RecordTypeId}'`);
+  const header = { objectName: MACHINE, errorMessage: "No component", messageType: "Error" };
+  const isComponent = { operator: "eq", value: "Component", parameterType: "Value", fieldType: "REFERENCE" };
+  const outcome = await ask(SaveRecord, {
+    objectName: MACHINE,
+    meta: [{ name: "RecordTypeId", type: "reference", referenceTo: ["RecordType"] }] as SaveQuestion["meta"],
+    record: { Id: FILLER, RecordTypeId },
+    dataValidationRules: [{ header, details: [{ field: "RecordTypeId", ...isComponent }] }],
+    requiredFields: {},
+  });
+  expect(outcome.errors).toMatchObject([{ message: "No component" }]);
+});
+
 function configure(configuration: ExplorerConfiguration): void {
   device.run("DELETE FROM Configuration WHERE Type = 'user'");
   device.run(insertInto("Configuration", { Type: "user", Value: JSON.stringify(configuration) }));
