@@ -173,8 +173,16 @@ it("still has the answers of an open page after a power cut, until they are disc
 });
 
 it("lets finished checklists be read, and nothing else", async () => {
+  await page.evaluate(() => {
+    const query = "UPDATE ZAVAZ__Checklist__c SET ZAVAZ__Completed_On__c = NULL WHERE Id = 'a5C000000000002EAA'";
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await goBack();
+  await tap("Actions");
+  await tap("Checklists");
   await row("Van stock").tap();
   await page.getByText("There are 3 copies of Van stock. Select one to view.").waitFor();
+  expect(await page.locator(".x-choice").last().innerText()).toBe("3");
   await page.locator(".x-choice").last().tap();
   await heading("Stock (1/1)").waitFor();
   const answer = page.getByLabel("What is missing?", { exact: true });

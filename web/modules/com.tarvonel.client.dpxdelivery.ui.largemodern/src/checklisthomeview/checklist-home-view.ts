@@ -94,10 +94,10 @@ function mark(text: string, look = "", sign = ""): TemplateResult {
 async function chooseCopy(copies: ListedChecklist[]): Promise<ListedChecklist | undefined> {
   const question = translate("TODO", "There are {{completedCount}} copies of {{processName}}. Select one to view.");
   const processName = escapeMarkup(copies[0]!.processName ?? "");
-  const dates = copies.map((copy) => ({
+  const dates = copies.map((copy, place) => ({
     itemId: copy.targetId,
     cls: "x-choice",
-    text: escapeMarkup(completionText(copy)),
+    text: escapeMarkup(completionText(copy) || String(place + 1)), // the office may hide when they were finished
   }));
   const answer = await KLOR.Msg.alert({
     text: KLOR.string.substitute(question, { completedCount: copies.length, processName }),
