@@ -126,7 +126,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   /** The record has another value by now, as from a second editor of the same field. */
   get #isOutdated(): boolean {
-    return this.#read !== JSON.stringify([this.read()]);
+    return this.#read !== this.textOf(this.read());
   }
 
   setValidator(validator: Handler<Validation>): void {
@@ -148,7 +148,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   /** Shows the record's value. */
   executeBinding(): void {
     const value = this.read();
-    this.#read = JSON.stringify([value]);
+    this.#read = this.textOf(value);
     this.show(value);
     this.#shown = this.#held();
   }
@@ -188,6 +188,11 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   protected show(value: unknown, params?: unknown): void {
     this.#setter?.call(this.#context as never, value as never, params as never);
+  }
+
+  /** Tells the record's values from each other. */
+  protected textOf(value: unknown): string {
+    return JSON.stringify([value]);
   }
 
   /** What is stored counts: code snippets may leave an old text beside a new value. */
@@ -235,6 +240,11 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel>
 
   protected override store(value: unknown): void {
     this.model.setDetailValueToPath(this.path, value as FlatLines);
+  }
+
+  /** A grid that edits its lines knows what has changed: there may be hundreds, which take long to write down. */
+  protected override textOf(value: unknown): string {
+    return this.isEdited ? "" : super.textOf(value);
   }
 
   /** The grid calls back when it has the lines. */

@@ -9,9 +9,11 @@ const PLAIN = ["currency", "percent", "double", "int", "id"];
 export function changedLine({ raw, settings }: Model, typeOf: (fieldName: string) => string | undefined): FlatLine {
   const line: FlatLine = { Id: raw["Id"] as string };
   if (raw["__new"]) line["__new"] = true;
-  for (const name in raw) {
+  for (const column in raw) {
+    if (raw[column] === settings[column]) continue; // as nearly always
+    const name = column.replace(/__key$/, "");
     const key = `${name}__key`;
-    if (name.endsWith("__key") || (raw[name] === settings[name] && raw[key] === settings[key])) continue;
+    if (!(name in raw)) continue;
     line[name] = raw[name];
     const pair = storedPair(typeOf(name), raw[key] as Pair | undefined, raw[name]);
     if (pair) line[key] = pair;
