@@ -85,9 +85,11 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
         return;
       } catch (error) {
         if (error instanceof Refusal) return this.#report(file, refused());
-        if (isMissing(error) && !(await this.#isDeleted(file))) return this.#report(file, missing());
         if (!(await this._checkConnectivity())) await this._waitForConnection();
-        else if (++attempts === ATTEMPTS) throw error; // tried again in the next run
+        else if (++attempts === ATTEMPTS) {
+          if (isMissing(error) && !(await this.#isDeleted(file))) return this.#report(file, missing());
+          throw error; // tried again in the next run
+        }
       }
     }
   }
