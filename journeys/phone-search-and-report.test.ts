@@ -96,6 +96,10 @@ it("has a customer sign a report without a connection, and brings it to the orde
   expect(text).toMatch(/Seal Kit SK-1\s+2\.5\s/); // half a piece is not rounded
   expect(text).not.toMatch(/Customer signature|Technician/); // where to sign is no part of it
   expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // logo, signature
+
+  await page.getByText("Attached Documents (3)").waitFor(); // the office has it now
+  await phone.sync();
+  await page.getByText("Attached Documents (4)").waitFor(); // and sends it back as a PDF
 });
 
 async function sign(name: string, answer: "Save" | "Cancel"): Promise<void> {

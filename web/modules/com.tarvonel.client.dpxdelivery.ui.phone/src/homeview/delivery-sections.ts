@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
+import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageDetail, DPXPageDetails, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { whenBack } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/tap-guards";
@@ -52,6 +53,8 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       this.#isLeaving = false;
       void this.#countFiles(); // by now there may be others
     });
+    // files arrive after the records, by which the page is shown anew
+    this.getView().bind(syncManager(), "SYNC_ATTACHMENTS_COMPLETED", () => void this.#countFiles());
   }
 
   get isEmpty(): boolean {
