@@ -337,6 +337,13 @@ it("has room for every button of an office that has many", async () => {
 it("gives back what was typed when the phone goes off in the middle of an edit, until it is saved", async () => {
   const work = {
     Plön: () => field("City").fill("Plön"),
+    ZAVAZ__End_Date_and_Time__c: async () => {
+      await button(/^Labour/).tap();
+      await button("Add").tap();
+      await expect.poll(() => device.readDrafts()).toContain("ZAVAZ__Start_Date_and_Time__c");
+      await field("End Date and Time").tap();
+      await button("Done").tap(); // chosen, and nothing typed
+    },
     "37": async () => {
       await button(/^Parts/).tap();
       await button("Add").tap();

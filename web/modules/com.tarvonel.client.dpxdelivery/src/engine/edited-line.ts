@@ -33,6 +33,10 @@ export class EditedLine extends BoundRecord {
     return Boolean(this.#row);
   }
 
+  get isChanged(): boolean {
+    return this.bindings.some((binding) => binding.isChanged);
+  }
+
   /** What confirming would put into the line now. */
   get input(): TransactionRecord {
     const typed = this.bindings.filter((binding) => binding.isChanged);

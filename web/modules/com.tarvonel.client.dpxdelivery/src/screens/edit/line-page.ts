@@ -5,7 +5,7 @@ import { TransactionView } from "../transaction-view.ts";
 import { confirmCancel } from "./discard-question.ts";
 import { removeLine } from "./remove-line.ts";
 import { takeAnswer } from "./take-answer.ts";
-import { watchTyping } from "./unsaved-work.ts";
+import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
 /** Edits a line of a page in a view of its own. What is confirmed there waits in the page for its save. */
 export abstract class LinePage extends TransactionView {
@@ -42,8 +42,14 @@ export abstract class LinePage extends TransactionView {
     if (this.getInnerItems().length > 0) return void this.done();
     this.followEngine();
     watchTyping(this);
+    // lists and dialogs give the keyboard back when something has been chosen there
+    this.element.addEventListener("focusin", () => this.#noteChoice(), { signal: this.lifetime });
     this.build();
     this.showLine();
+  }
+
+  #noteChoice(): void {
+    if (this.sectionModel.record.isChanged) noteInputOver(this);
   }
 
   /** Fills the editors from the line. */

@@ -34,10 +34,14 @@ export function takeInputFor(engine: object, page: EditedPage): void {
 
 /** What is typed in a view over a page is work on that page, also before the page gets it. */
 export function watchTyping(view: View, take?: () => Record<string, unknown>): void {
-  const note = () => pages.get(view.deliveryEngine!)?.noteInput(take?.());
+  const note = () => noteInputOver(view, take?.());
   for (const event of ["input", "change"]) {
     view.element.addEventListener(event, note, { signal: view.lifetime });
   }
+}
+
+export function noteInputOver(view: View, elsewhere?: Record<string, unknown>): void {
+  pages.get(view.deliveryEngine!)?.noteInput(elsewhere);
 }
 
 export function hasUnsavedWork(page: object): boolean {
