@@ -271,7 +271,9 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
     await page.locator(".klor-textarea-extended-editable-indicator", { hasText: label }).tap();
     await field(label).fill(text);
   };
+  const ZIP = "24103"; // drafts tell what stood there before
   const work = {
+    [ZIP]: () => field("Zip").locator("..").getByRole("button", { name: "Clear" }).tap(),
     Plön: () => field("City").fill("Plön"),
     "New seal": async () => {
       await button("Add").nth(1).tap();
@@ -299,7 +301,8 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
   }
   await edit(3);
   await expect.poll(() => field("City").inputValue()).toBe("Plön");
+  expect(await field("Zip").inputValue()).toBe("");
   await button("Save").tap();
   await isHome();
-  for (const text of Object.keys(work)) await seen(text).first().waitFor();
+  for (const text of Object.keys(work)) if (text !== ZIP) await seen(text).first().waitFor();
 });

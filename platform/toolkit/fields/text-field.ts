@@ -209,6 +209,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   /** The first tap clears, a second one brings back what was there. A listener before "clearicontap" can refuse. */
   protected onClearIconTap(event: Event): void {
     this.fireAction("clearicontap", [this, this.input, event], () => this.doClearIconTapWrap());
+    this.element.dispatchEvent(new Event("change", { bubbles: true })); // as after typing: pages watch for unsaved work
   }
 
   protected doClearIconTapWrap(): false | undefined {
