@@ -2,13 +2,10 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import {
-  deleteFrom,
-  insertInto,
-  selectFrom,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LocalFile } from "../syncevent/attachment-files.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
@@ -53,7 +50,7 @@ export class ServerCopies {
     if (later) return later.Id;
     const taken = [...copies.map(({ Id }) => Id), ...this.taken];
     const length = note?.length ?? (await this.#length());
-    await this.#writeNote({ file: this.file, length, taken });
+    await runAsOne(caching(this.#key, JSON.stringify({ file: this.file, length, taken } satisfies Note)));
     return undefined;
   }
 
@@ -61,11 +58,6 @@ export class ServerCopies {
     const query = selectFrom("ClientCache", { key: this.#key });
     const [row] = await execQuery<{ value: string }>({ query });
     return row && JSON.parse(row.value);
-  }
-
-  async #writeNote(note: Note): Promise<void> {
-    const row = { key: this.#key, value: JSON.stringify(note) };
-    await runAsOne([deleteFrom("ClientCache", { key: this.#key }), insertInto("ClientCache", row)]);
   }
 
   forget(): void {

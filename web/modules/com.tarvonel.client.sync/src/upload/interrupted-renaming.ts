@@ -4,14 +4,11 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { answer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { reportUnreadable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import {
-  deleteFrom,
-  insertInto,
-  replaceIds,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, replaceIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { referenceFields } from "./local-references.ts";
 import { type InsertedRecord, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 
@@ -27,15 +24,11 @@ export const SENT_RECORD = "SENT_RECORD.";
  */
 export function noteNewIds(inserted: readonly InsertedRecord[]): string[] {
   return [
-    ...noting(NEW_IDS + inserted[0]!.localId, JSON.stringify(inserted)),
+    ...caching(NEW_IDS + inserted[0]!.localId, JSON.stringify(inserted)),
     ...(KLOR.getClient().isLaptop()
-      ? inserted.flatMap(({ localId, serverId }) => noting(SENT_RECORD + localId, serverId))
+      ? inserted.flatMap(({ localId, serverId }) => caching(SENT_RECORD + localId, serverId))
       : []),
   ];
-}
-
-function noting(key: string, value: string): string[] {
-  return [deleteFrom("ClientCache", { key }), insertInto("ClientCache", { key, value })];
 }
 
 /** When the framework loads: brings to the server's ids whatever the page before has left under those of the device. */

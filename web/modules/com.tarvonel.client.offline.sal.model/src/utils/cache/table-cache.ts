@@ -16,12 +16,12 @@ export function writeToDBCache(
   callback?: () => void,
   context?: unknown,
 ): Outcome<void> {
-  // both or none: a value that is missing after a crash may look like an unfinished first sync
-  const statements = [
-    deleteFrom("ClientCache", { key }),
-    insertInto("ClientCache", { key, value: String(value ?? "") }),
-  ];
-  return whenDone(runAsOne(statements), callback, context);
+  return whenDone(runAsOne(caching(key, String(value ?? ""))), callback, context);
+}
+
+/** Run both or none: a value that is missing after a crash may look like an unfinished first sync. */
+export function caching(key: string, value: string): string[] {
+  return [deleteFrom("ClientCache", { key }), insertInto("ClientCache", { key, value })];
 }
 
 export function writeObjectToDBCache(
