@@ -1,4 +1,5 @@
 import { beforeAll, expect, it } from "vitest";
+import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/impl/sync-impl";
 import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
 
@@ -89,6 +90,31 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
     .first()
     .waitFor();
   await page.getByText("Erfolgreich").first().waitFor();
+
+  tablet.container.switches.noNetwork = true;
+  const startSync = () =>
+    page.evaluate(() => {
+      const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
+      return console.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" }); // as the schedule does
+    });
+  // one that still runs comes first, and at its end it would open the list of conflicts
+  const failure = page.getByText("Keine Verbindung", { exact: true });
+  await expect
+    .poll(async () => {
+      await startSync();
+      return failure.waitFor({ timeout: 3000 }).then(
+        () => true,
+        () => false,
+      );
+    })
+    .toBe(true);
+  await page.evaluate(async () => {
+    const query = "INSERT INTO ClientSyncConflict (Id, error_type, operation) VALUES ('001', 'error', 'update')";
+    await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await startSync();
+  await page.getByText("Keine Verbindung - 1 Konflikt").waitFor();
+  tablet.container.switches.noNetwork = false;
 
   org.happen("everybody is signed out");
   void tablet.sync().catch(() => undefined); // the page goes away under it

@@ -165,11 +165,13 @@ it("still has the answers of an open page after a power cut, until they are disc
   await expect.poll(() => missing().inputValue()).toBe("Oil");
   await goBack();
   await tap("Discard Changes");
+  await row("Van stock").waitFor();
   await start();
   await missing().tap({ trial: true });
   expect(await missing().inputValue()).toBe("");
   await tap("Checklists");
   await tap("Discard Changes");
+  await row("Van stock").waitFor();
 });
 
 it("lets finished checklists be read, and nothing else", async () => {

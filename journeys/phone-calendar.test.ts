@@ -83,11 +83,15 @@ it("goes on by a day with each of several quick swipes", async () => {
   await expect.poll(title).toBe(day(0));
 });
 
-it("leads to the work order behind an appointment, and back", async () => {
+it("leads to the work order behind an appointment, and back to the same day, however the phone is held", async () => {
   await appointment("Northfield Dairy").first().tap();
   await expect.poll(title).toContain("WO-00001");
+  await phone.turn(2);
   await page.evaluate(() => document.hardwareBackHandler!());
-  await expect.poll(title).toBe(day(0));
+  await expect.poll(title).not.toContain("WO-00001");
+  await page.waitForTimeout(500); // until the calendar has come to rest
+  expect(await title()).toBe(day(0));
+  await phone.turn(0);
 });
 
 it("gives an appointment other times on its own page, and tells the office", async () => {

@@ -140,6 +140,16 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Start Sync").tap();
   await dataSyncHasSucceeded(); // the tools stay
 
+  await button("Purge Data Now").tap();
+  await button("Start Purge").waitFor();
+  container.switches.noNetwork = true;
+  await page.waitForTimeout(300); // a quicker tap would be a double tap
+  await button("Start Purge").tap();
+  await button("Retry").tap();
+  await button("Cancel").tap(); // before it has found a connection, or when it asks again
+  container.switches.noNetwork = false;
+  await page.locator("#purgeSyncStatus", { hasText: /Canceled|No Connectivity/ }).waitFor();
+
   // whoever goes on to something else while the server is slow isn't interrupted there
   const isQuestion = (request: Request) => Boolean(request.postData()?.includes("SYNC_CONFIG_LMD"));
   await page.route("**/apexrest/**", async (route) => {

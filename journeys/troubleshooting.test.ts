@@ -190,3 +190,23 @@ it.each([
   }
   await expect.poll(written).toEqual([]);
 });
+
+it("finds a product's documents by its name, also where orders show its number", async () => {
+  await expect.poll(names).toContain("Pressure alarms");
+  const shownBy = (field: string) =>
+    `"SRCH_PRODUCT","ZAVAZ__Named_Search__r":{"ZAVAZ__Default_Lookup_Column__c":"${field}"`;
+  const queryArray = [
+    "UPDATE Product2 SET ProductCode = '4711'",
+    "DELETE FROM Product_Troubleshoot_Documents",
+    `UPDATE SFPageLayout SET page_data = replace(page_data, '${shownBy("Name")}', '${shownBy("ProductCode")}')`,
+    "DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'",
+  ];
+  await page.evaluate(
+    (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),
+    queryArray,
+  );
+  await page.reload();
+  await tablet.isOpen();
+  await tablet.takeStep(1, "Troubleshooting");
+  await expect.poll(names).toContain("Pressure alarms");
+});

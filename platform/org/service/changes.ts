@@ -35,16 +35,16 @@ export function deletedAmong(names: string[], since: Moment | undefined, crm: Cr
 
 /** Changes around the calendar, and all appointments that the device keeps, those included that have just come up. */
 export function calendarChanges(call: Call): Entry[] {
-  const changed = changedSince(lastSyncOf(call.request), calendarRecords(call), call.crm);
+  const changed = changedSince(lastSyncOf(call.request), calendarRecords(call), call);
   return namedRecords(changed, remainingEvents(call));
 }
 
 /** Changes of all other records that devices hold by themselves. */
 export function otherChanges(call: Call): CrmRecord[] {
   const since = lastSyncOf(call.request);
-  const known = changedSince(since, calendarRecords(call), call.crm);
+  const known = changedSince(since, calendarRecords(call), call);
   const records = criteriaObjects.flatMap((object) => recordsByCriteria(object, call));
-  return [...changedSince(since, records, call.crm)].filter((record) => !known.has(record));
+  return [...changedSince(since, records, call)].filter((record) => !known.has(record));
 }
 
 /** Whether a record has changed since the device's last sync. */
@@ -58,7 +58,7 @@ export function hasChanged({ LastModifiedDate }: CrmRecord, { request }: Call): 
  */
 export function changedBelongings(object: string, field: string, call: Call): CrmRecord[] {
   const held = heldRecords(call);
-  const coming = changedSince(lastSyncOf(call.request), held, call.crm);
+  const coming = changedSince(lastSyncOf(call.request), held, call);
   return call.crm
     .whereAny(object, field, idsOf(held))
     .filter((record) => hasChanged(record, call) || coming.has({ Id: String(record[field]) }));

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { type Entry, entryOf, type Reply, textOf } from "#org/service/envelope";
 import { type Device, idsIn, takeDevice } from "#org/testing/device";
@@ -145,14 +145,20 @@ describe("what others do", () => {
     ]);
   });
 
-  it("brings an old work order whole, once an appointment names it", async () => {
-    const colleague = await takeDevice(org, "de@demo.example", "device-2");
+  it.each([
+    ["an appointment names it", 0, 0],
+    ["the day of an appointment comes near that was planned long before", 40, 15],
+  ])("brings an old work order whole, once %s", async (_, daysAhead, daysLater) => {
+    const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
     const dispatcher = await signIn(org, "dispatch@demo.example");
-    const inAnHour = new Date(Date.now() + 3_600_000).toISOString();
     await dispatcher.post("/services/data/v35.0/sobjects/Event", {
       ...{ Subject: "Help Erik", OwnerId: "005000000000003AAA", WhatId: "a0W000000000006EAA" },
-      ...{ StartDateTime: inAnHour, EndDateTime: inAnHour },
+      ...{ StartDateTime: inDays(daysAhead), EndDateTime: inDays(daysAhead) },
     });
+    if (daysLater > 0) lastSync = inDays(1).slice(0, 19).replace("T", " ");
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(inDays(daysLater)) });
+    onTestFinished(() => void vi.useRealTimers());
+    const colleague = await takeDevice(org, "de@demo.example", "device-2");
     const since = { key: "LAST_SYNC_TIME", value: lastSync };
     const answers = await Promise.all([
       colleague.sync("ONE_CALL_SYNC", [since]),
@@ -161,6 +167,17 @@ describe("what others do", () => {
     for (const id of ["a0W000000000006EAA", "a0L000000000061EAA", "a4H000000000001EAA"]) {
       expect(JSON.stringify(answers)).toContain(id);
     }
+  });
+
+  it("brings what has long been in a van, once the technician drives it", async () => {
+    const since = "2099-01-01 00:00:00";
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(`${since}Z`) });
+    onTestFinished(() => void vi.useRealTimers());
+    const stock = async () => idsIn((await sync())["GET_UPDATE_DC_OPTIMZED"]!)["ZAVAZ__Product_Stock__c"];
+    lastSync = since;
+    expect(await stock()).toBeUndefined();
+    org.happen("a technician gets another van");
+    expect(await stock()).toEqual(["a0K000000000004EAA"]);
   });
 
   it("comes in pages, each record once", async () => {

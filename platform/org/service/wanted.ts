@@ -42,9 +42,8 @@ export function* remainingEvents(asking: Asking): Iterable<[object: string, ids:
 }
 
 function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecord[] {
-  const days = (setting: string) => Number(settingOf(setting, state.switches.secondSettings)) * DAY;
-  const earliest = momentAt(Date.now() - days("Synchronization To Remove Events"));
-  const latest = momentAt(Date.now() + days("Synchronization To Get Events"));
+  const earliest = momentAt(Date.now() - daysOf("Synchronization To Remove Events", state));
+  const latest = latestStart(Date.now(), state);
   const { of, start, end } = EVENTS[object];
   const person = object === "Event" ? crm.user : technicianOf(crm);
   return crm
@@ -52,23 +51,46 @@ function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecor
     .filter((event) => String(event[end]) >= earliest && String(event[start]) <= latest);
 }
 
+/** Up to when an appointment may begin for devices to have it at that time. */
+function latestStart(time: number, state: State): Moment {
+  return momentAt(time + daysOf("Synchronization To Get Events", state));
+}
+
+function daysOf(setting: string, { switches }: State): number {
+  return Number(settingOf(setting, switches.secondSettings)) * DAY;
+}
+
 /** The objects whose records devices hold by themselves. */
 export const criteriaObjects = Object.keys(criteria);
 
 /** The records of such an object that this technician's device holds. */
 export function recordsByCriteria(object: string, { crm }: Asking): CrmRecord[] {
+  if (!crm.rights.knows(object)) return [];
   const condition = criteria[object]?.replace("{user}", crm.user.Id).replace("{stock}", stockOf(crm)?.Id ?? "");
   return runQuery(crm, `SELECT Id FROM ${object}${condition ? ` WHERE ${condition}` : ""}`).records.filter(
     leavesServer,
   );
 }
 
-/** What has changed, together with what it refers to: a new appointment brings its old work order. */
-export function changedSince(since: Moment | undefined, records: Iterable<CrmRecord>, crm: Crm): RecordSet {
+/**
+ * What has changed, together with what it refers to: a new appointment brings its old work order. So does one that was planned
+ * long ago, when its day comes near. A technician who has got another van gets all that is in it.
+ */
+export function changedSince(
+  since: Moment | undefined,
+  records: Iterable<CrmRecord>,
+  { crm, state }: Asking,
+): RecordSet {
   if (!since) return new RecordSet(records);
+  const latest = latestStart(Date.parse(since), state);
+  const wasTooFarAhead = (record: CrmRecord) =>
+    Object.values(EVENTS).some(({ start }) => start in record && String(record[start]) > latest);
+  const hasChanged = (record: CrmRecord | undefined) => String(record?.["LastModifiedDate"] ?? "") >= since;
+  const newVan = hasChanged(technicianOf(crm)) ? stockOf(crm)?.Id : undefined;
+  const isInNewVan = (record: CrmRecord) => newVan !== undefined && record["ZAVAZ__Location__c"] === newVan;
   return withContext(
     crm,
-    [...records].filter(({ LastModifiedDate }) => String(LastModifiedDate) >= since),
+    [...records].filter((record) => hasChanged(record) || wasTooFarAhead(record) || isInNewVan(record)),
   );
 }
 

@@ -16,6 +16,8 @@ export const happenings = {
   },
   "a task gets other words": (state: State) => dispatcher(state).update(TASK, { Subject: "Order ten seal kits" }),
   "an appointment goes to a colleague": (state: State) => dispatcher(state).update(EVENT, { OwnerId: COLLEAGUE }),
+  "a technician gets another van": (state: State) =>
+    dispatcher(state).update(MEMBER, { ZAVAZ__Inventory_Location__c: DEPOT }),
   "the configuration changes": ({ switches }: State) => {
     switches.newerConfiguration = now();
   },
@@ -35,6 +37,8 @@ const NOTE = fullId("00P#4");
 const TASK = fullId("00T#1");
 const EVENT = fullId("00U#3");
 const TECHNICIAN = fullId("005#1");
+const MEMBER = fullId("a0M#1");
+const DEPOT = fullId("a0S#1");
 const DISPATCHER = fullId("005#2");
 const COLLEAGUE = fullId("005#3");
 

@@ -44,7 +44,10 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
   async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
     const headers = { ...(request.headers as object), Authorization: `OAuth ${token}` };
     const answer = await fetch(org.address + path, { ...request, headers });
-    const text = await answer.text();
+    // of a file each letter is a byte
+    const text = path.endsWith("/Body")
+      ? Buffer.from(await answer.arrayBuffer()).toString("latin1")
+      : await answer.text();
     const date = answer.headers.get("date") ?? "";
     return { status: answer.status, body: isJson(answer) ? JSON.parse(text) : text, date };
   }

@@ -13,6 +13,8 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
   #touch?: { x: number; y: number; isRefused?: boolean };
   /** Whether code has moved the cards last, and not the technician. */
   #isBrought = false;
+  /** How wide the cards were when they were last brought to their place. */
+  #width = 0;
   #straightening?: ReturnType<typeof setTimeout>;
 
   protected override initialize(): void {
@@ -76,6 +78,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     const card = this.getActiveItem();
     const behavior = isAnimated && !matchMedia("(prefers-reduced-motion: reduce)").matches ? "smooth" : "instant";
     this.#isBrought = true;
+    this.#width = this.innerElement.clientWidth;
     if (card) this.innerElement.scrollTo({ left: this.#placeOf(card), behavior });
   }
 
@@ -127,8 +130,9 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     const card = this.getAt(Math.round(scrollLeft / (clientWidth || 1)));
     const old = this.getActiveItem();
     if (!card || card === old) return;
-    if (this.#isBrought) {
-      this.#bring(true); // it was stopped on its way
+    // it was stopped on its way, or the screen has turned while the carousel was hidden
+    if (this.#isBrought || clientWidth !== this.#width) {
+      this.#bring(this.#isBrought);
       return;
     }
     this.#active = card;

@@ -230,7 +230,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const isTooLong = Number(fixed) !== Number(typed);
     // typed in the middle, it must not drive out the last digit either
     const isInside = typed.length === this.#before.length + 1 && !typed.startsWith(this.#before);
-    const kept = isInside ? this.#before : typed.startsWith(fixed) ? fixed : typed;
+    const kept = isInside ? this.#before : typed.startsWith(fixed) ? fixed : typed.replace(/e.*/i, "");
     if (isTooLong) this.input.value = kept;
     this.#refused = isTooLong && !isInside ? this.#refused + typed.slice(kept.length) : "";
   }

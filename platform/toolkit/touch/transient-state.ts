@@ -1,4 +1,4 @@
-import type { Component } from "#toolkit/toolkit";
+import { type Component, viewport } from "#toolkit/toolkit";
 
 /** What the console hears of everything that the back key closes first. */
 export interface TransientState {
@@ -26,6 +26,9 @@ export function reportOpen(state: Component, close: () => void, through = state)
   through.fire("transientState", { state, type: "open", handler, scope: state } satisfies TransientState);
 }
 
-export function reportClose(state: Component, through = state): void {
-  through.fire("transientState", { state, type: "close" } satisfies TransientState);
+/** A field may have left its page before what it has opened closes: nothing above it would hear of that. */
+export function reportClose(state: Component): void {
+  const closed: TransientState = { state, type: "close" };
+  state.fire("transientState", closed);
+  viewport().fire("transientState", closed);
 }

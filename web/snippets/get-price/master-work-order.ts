@@ -11,7 +11,7 @@ export function getMasterWorkOrder(header: Fields, definition: Definition): Work
   const names = Object.fromEntries(definition.pairs("LOOKUP_DEFINITION").map(({ key, value }) => [key, value]));
   const shown = header.pairs.map(({ key, value, value1 }) => {
     // conditions go by names; pages may show another field of that record, and record types in the technician's language
-    const name = value === stored[key] ? names[key] : undefined;
+    const name = value ? names[key] : undefined;
     return [key, name || asStored(value1 || value)];
   });
   return { ...stored, ...names, ...Object.fromEntries(shown) };

@@ -91,7 +91,7 @@ it.each<[string, object[], boolean]>([
     RULES: [{ key: "a0E000000000001", value, data }],
     LOOKUP_DEFINITION: { ACME__Company__c: "Northfield", RecordTypeId: "Installation" },
   };
-  const page = { City__c: "Rome", Customer_Down__c: true, RecordTypeId: "new", Company__c: "account" };
+  const page = { City__c: "Rome", Customer_Down__c: true, RecordTypeId: "new", Company__c: "just chosen" };
   const { order } = price([], entries, { order: page }).answers[0]!;
   expect(order["Rate_Type_Pricing_Rule__c"]).toBe(holds ? "Fixed" : "Minimum");
 });

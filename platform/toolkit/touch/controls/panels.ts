@@ -43,7 +43,7 @@ export class KLORPanel<Options extends PanelOptions = PanelOptions> extends Pane
       if (this.isFloating() && this.getHideOnMaskTap()) reportOpen(this, () => this.hide(), viewport());
     };
     this.on("show", report, undefined, { own: true });
-    this.on("hide", () => reportClose(this, viewport()), undefined, { own: true });
+    this.on("hide", () => reportClose(this), undefined, { own: true });
   }
 }
 

@@ -33,7 +33,7 @@ function showDialog(component: Item, dialogConfig: DialogConfig = {}): KLORSheet
     if (maskTapHandler) maskTapHandler(dialog);
     else dialog.destroy();
   };
-  dialog.on("destroy", () => reportClose(dialog, screen));
+  dialog.on("destroy", () => reportClose(dialog));
   dialog.on("escape", leave);
   if (hideOnMaskTap) setTimeout(() => dialog.isDestroyed || dialog.on("masktap", leave), SETTLED);
 

@@ -21,7 +21,7 @@ async function machinesAt(locationIds: string[]): Promise<string[]> {
   return data.map((row) => String(row["Id"]));
 }
 
-async function machinesWithUnsentWork(): Promise<string[]> {
+export async function machinesWithUnsentWork(): Promise<string[]> {
   const topmost = `COALESCE(NULLIF(${sqlName(packageName("Top_Level__c"))}, ''), Id)`;
   const table = sqlName(packageName("Installed_Product__c"));
   const query = `SELECT DISTINCT ${topmost} AS id FROM ${table} WHERE Id IN (${UNSENT_IDS})`;

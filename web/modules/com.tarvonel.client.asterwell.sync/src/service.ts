@@ -24,7 +24,7 @@ import { IncrementalSyncProvider } from "./providers/incremental.ts";
 import { NewFieldsProvider } from "./providers/new-fields.ts";
 import type { SyncProvider } from "./providers/sync-provider.ts";
 import { TranslationProvider } from "./providers/translations.ts";
-import { machinesToKeep } from "./purge.ts";
+import { machinesToKeep, machinesWithUnsentWork } from "./purge.ts";
 import { SyncRun } from "./sync-run.ts";
 import { tellOfClosedFields } from "./upload/closed-fields.ts";
 import { settleNewRecords } from "./upload/new-records.ts";
@@ -98,7 +98,10 @@ export class Service extends EventDispatcher implements SyncService {
         break;
       case "initial":
         sync.keepsUnsent = !(await this.hasUserChanged());
-        if (sync.keepsUnsent) await settleNewRecords(sync);
+        if (sync.keepsUnsent) {
+          await settleNewRecords(sync);
+          sync.IBs.push(...(await machinesWithUnsentWork()));
+        }
         first.push(new ConfigSyncProvider(sync));
         break;
       case "ib":

@@ -258,6 +258,13 @@ it("brings a machine of a new work order with all its parts, however old they ar
   expect(machines()).toEqual([...atHall, "FM-20 No. 1003"].sort());
 });
 
+it("leaves unsent work within its machine when a first sync brings another one", async () => {
+  const [part] = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Installed_Product__c WHERE Name = 'Seal Kit'");
+  rename(part!.Id, "Typed here");
+  await device.sync({ type: "initial", IBs: [OTHER] });
+  expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1001", "FM-20 No. 1003", "Typed here"]);
+});
+
 describe("a purge", () => {
   beforeEach(async () => {
     await device.sync({ type: "ib", IBs: [OTHER, "a0I000000000004EAA"] });

@@ -184,7 +184,7 @@ describe("a step of the org's own", () => {
         `INSERT INTO CustomActionParams (DispatchProcessId, ParameterName, ParameterType, ParameterValue) VALUES
          ('${step}', 'site', 'Value', 'A&B=<1>'), ('${step}', '', 'Value', 'nobody'),
          ('${step}', 'user', 'Value', 'klor.username'), ('${step}', 'order', 'Value', 'KLOR.GearlensWorkOrderId'),
-         ('${step}', 'customer', 'Field Name', 'ZAVAZ__Company__c'), ('${step}', 'none', 'Field Name', 'Nothing')`,
+         ('${step}', 'customer', 'Field Name', 'zavaz__COMPANY__c'), ('${step}', 'none', 'Field Name', 'Nothing')`,
       );
     }
     const heard = hearCommands();

@@ -12,6 +12,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { EventRow, NewEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { findObject } from "#org/crm/objects";
 import { type Org, startOrg } from "#org/org";
 import manifest from "../manifest/module.json" with { type: "json" };
 import { DeliveryEngineImpl } from "./engine.ts";
@@ -257,6 +258,19 @@ it("moves no event whose time the technician may only read", async () => {
   expect(await move(SEALS!, "2026-05-01 08:00:00", "2026-05-01 09:00:00")).toHaveProperty("error");
   Object.assign(start, { updateable: true });
   expect(stored("Event", SEALS!)).toEqual(before);
+});
+
+it("takes a moved event to the org also when the office has closed the field for its length", async () => {
+  const length = findObject("Event")!.field("DurationInMinutes")!;
+  Object.assign(length, { updateable: false });
+  org.happen("the configuration changes");
+  await technician.sync("CONFIG");
+  await move(SEALS!, "2026-05-01 08:00:00", "2026-05-01 12:00:00");
+  await technician.sync();
+  Object.assign(length, { updateable: true });
+  const [seals] = await technician.askOrg(`SELECT EndDateTime FROM Event WHERE Id = '${SEALS}'`);
+  expect(seals!["EndDateTime"]).toContain("2026-05-01T12:00:00");
+  expect(technician.device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
 });
 
 it("keeps the calendar that it has when the events can't be read, and says so", async () => {

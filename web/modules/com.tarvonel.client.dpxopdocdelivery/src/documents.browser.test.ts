@@ -40,19 +40,23 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
     "<script>stop()</script><svg onload=stop()><a xlink:href=javascript:stop()>a</a></svg><iframe srcdoc='x'></iframe>",
     `<img src=x onerror=stop()><img src="https://else.where/pixel.png"><img src="${PICTURE}">`,
     '<a href="javascript:stop()" onclick="stop()">b</a><form action="//else.where"><input formaction="//else.where"></form>',
-    '<p style="color:red;background:u\\72l(//else.where" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
+    '<p style="color:red;background:u\\<!--72l(//else.where" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
     "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
     '<a href="https://pay.example/1" target="_top">e</a>',
   ].join("");
   const plain = "R&D: flow<min, press <Enter>, ask Jan <jan@farm.example>";
   const trap = "{{$F.SIGNATURE('','','true')}}"; // nobody could ever sign this
   const records = [
-    { Plain: plain, Note: unsafe + trap, Rule: "red}</style><img src=x onerror=stop()>@import '//else.where';b{" },
+    {
+      Plain: plain,
+      Note: unsafe + trap,
+      Rule: "red}<</STYLE><img src=x onerror=stop()></style><img src=x onerror=stop()>@import '//else.where';b{",
+    },
   ];
   const { engine } = await openDocument({
     template: `<style>i{color:{{$D.WO.Rule}}</style><div klor-data="{{$D.WO.Note}}"></div><p>{{$D.WO.Note}}</p>
-      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Note</th><th klor-data="{{Plain}}"></th></tr></thead>
-      </table><div class="plain" klor-data="<b>{{$D.WO.Plain}}</b>"></div>${unsafe}`,
+      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Note</th><th klor-data="{{Plain}}"></th>
+      <th klor-data="<b>{{$D.LINES.Plain}}</b>"></th></tr></thead></table><div class="plain" klor-data="<b>{{$D.WO.Plain}}</b>"></div>${unsafe}`,
     aliases: { WO: { records: records[0]! }, LINES: { records } },
   });
   expect(engine.__signaturesPending.isPending()).toBe(false);
@@ -73,8 +77,10 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
   const links = [...finished.links].map(({ href, target }) => `${href} ${target}`);
   expect(new Set(links)).toEqual(new Set(["https://pay.example/1 _blank"]));
   expect(finished.querySelector<HTMLElement>("div p")!.style.color).toBe("red");
-  const plainTexts = [...finished.querySelectorAll("td:last-child, .plain > b")].map(({ textContent }) => textContent);
-  expect(plainTexts).toEqual([plain, plain]);
+  const plainTexts = [...finished.querySelectorAll("td:not(:first-child), .plain > b")].map(
+    ({ textContent }) => textContent,
+  );
+  expect(plainTexts).toEqual([plain, plain, plain]);
   expect(finished.querySelector("body > p")!.textContent).toBe(unsafe + trap); // a plain place shows the markup itself
 });
 
@@ -120,6 +126,7 @@ it("is finished once everybody has signed who must, and only once", async () => 
       <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{$F.SIGNATURE($D.LINES.Id)}}"></th></tr></thead></table>
       <p>{{$F.SIGNATURE('Helper')}} {{$F.IF('false',$F.SIGNATURE('Nobody','','true'),'')}}</p>
       <style>.owner { display: {{$F.IF('false','block','none')}} }</style>
+      <p><input type="checkbox">Accepted <input type="checkbox" checked>Complaints <input></p>
       <div class="owner"><p>{{$F.SIGNATURE('Owner','','true')}}</p></div><p>Your copy: {{$F.SIGNATURE('Customer')}}</p>`,
     aliases: { LINES: { records: [{ Id: "Line" }] } },
     requestFailed: { handler: (message) => failures.push(message) },
@@ -137,6 +144,8 @@ it("is finished once everybody has signed who must, and only once", async () => 
   expect(await sign("Customer")).toBe(true); // wiped out again
   expect(await sign("Customer", "files/second.png")).toBe(false);
 
+  for (const box of root.querySelectorAll<HTMLElement>("[type=checkbox]")) box.click();
+  root.querySelector<HTMLInputElement>("input:not([type])")!.value = "None";
   finish.click();
   finish.click();
   const [document_] = device.finished;
@@ -149,6 +158,8 @@ it("is finished once everybody has signed who must, and only once", async () => 
     ["second.png", "300px"],
   ]);
   expect(finished.querySelector("button, [onclick]")).toBeNull();
+  const entries = [...finished.querySelectorAll("input")].map(({ checked, value }) => checked || value);
+  expect(entries).toEqual([true, "on", "None"]);
   expect(finished.body.textContent).not.toContain("klor");
 
   document_!.requestFailed!.handler("The disk is full");

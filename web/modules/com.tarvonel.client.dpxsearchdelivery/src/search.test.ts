@@ -111,6 +111,10 @@ it("sorts numbers by what they are worth, and tells by which field it sorts", as
   const last = await find({ KeyWord: "Works of", RecordLimit: 1, order }, "Customers");
   expect([valuesOf(last, "Name"), last.totalCount, last.order]).toEqual([["Works of 9"], 3, order]);
 
+  device.run("UPDATE Account SET Phone = '' WHERE Id = '001-of-1'"); // what is empty has two forms, but one place
+  const byPhone = await find({ KeyWord: "Works of", order: { property: "Phone", direction: "ASC" } }, "Customers");
+  expect(valuesOf(byPhone, "Name")).toEqual(["Works of 100", "Works of 10", "Works of 9"]);
+
   device.run(insertInto("Account", { Id: "001-first", Name: "Ärztehaus" }));
   const first = await find({ RecordLimit: 1, order: { property: "Name", direction: "ASC" } }, "Customers");
   expect(valuesOf(first, "Name")).toEqual(["Ärztehaus"]);
@@ -223,6 +227,17 @@ it("finds choices also by what the technician calls them", async () => {
   const repairs = await count("repair", "Exact Match"); // as the records keep it
   expect(repairs).toBeGreaterThan(0);
   expect([await count("repair WORK", "Exact Match"), await count("air wo")]).toEqual([repairs, repairs]);
+
+  const machines = "ZAVAZ__Installed_Product__c";
+  technician.device.run(`UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '"label":"Cooling"',
+    '"label":"Chilling"') WHERE object_name = '${machines}'`);
+  technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Field_Name__c = 'ZAVAZ__Options__c',
+    ZAVAZ__Display_Type__c = 'MULTIPICKLIST' WHERE Id = 'a2F000000000022EAA'`);
+  technician.device.run(`UPDATE ${machines} SET ZAVAZ__Options__c = 'Heating;Cooling' WHERE Name = 'Seal Kit'`);
+  await engine.run();
+  expect(valuesOf(await find({ KeyWord: "heating;chill" }, "Work Orders", "Installed Products"), "Name")).toContain(
+    "Seal Kit",
+  );
 });
 
 it("finds more on the server, brings it to the device, and tells a failure from nothing", async () => {

@@ -195,6 +195,16 @@ it("names the records that the work order refers to, also for two fields with th
     { key: "ZAVAZ__Company__c", value: "Dairy" },
     { key: "ZAVAZ__Site__c", value: "Dairy" },
   ]);
+
+  fill("Account", [{ Id: "001B", Name: "Clinic" }]);
+  const chosen = page([]);
+  chosen.headerRecord.records[0]!.targetRecordAsKeyValue = [
+    { key: "ZAVAZ__Company__c", value: "001B", value1: "Kiel" }, // the page shows its city
+    { key: "ZAVAZ__Site__c", value: "" },
+  ];
+  expect(entry(await load(chosen), "LOOKUP_DEFINITION")?.valueMap).toEqual([
+    { key: "ZAVAZ__Company__c", value: "Clinic" },
+  ]);
 });
 
 function entitle(
@@ -325,6 +335,18 @@ it("takes no hourly rate for a flat one where the office hides what rates are fo
   expect(keysOf(await load())).toContain("CONTRACT_SPECIALLABORPRICING");
   device.run("ALTER TABLE ZAVAZ__Labor_Pricing__c DROP COLUMN ZAVAZ__Unit__c");
   expect(keysOf(await load())).not.toContain("CONTRACT_SPECIALLABORPRICING");
+});
+
+it("applies rules whose conditions the office hides only where it has no conditions at all", async () => {
+  entitle({ ZAVAZ__Service_Contract__c: "a4C1" }, "true");
+  fill("ZAVAZ__Service_Contract__c", [{ Id: "a4C1" }]);
+  fill("ZAVAZ__Pricing_Rule__c", [{ ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Rate__c: 10 }]);
+  fill("ZAVAZ__Tarvonel_Processes__c", [{ Id: "a2T1", ZAVAZ__Module__c: "a2T0" }, { Id: "a2T2" }]);
+  fill("ZAVAZ__Tarvonel_Config_Data__c", [{ Id: "a2F1", ZAVAZ__Expression_Rule__c: "a2T1" }]); // a field of a search
+  device.run("ALTER TABLE ZAVAZ__Pricing_Rule__c DROP COLUMN ZAVAZ__Named_Expression__c");
+  expect(keysOf(await load())).toContain("CONTRACT_PRICINGRULES");
+  fill("ZAVAZ__Tarvonel_Config_Data__c", [{ Id: "a2F2", ZAVAZ__Expression_Rule__c: "a2T2" }]);
+  expect(keysOf(await load())).not.toContain("CONTRACT_PRICINGRULES");
 });
 
 it("lets a warranty win over a contract", async () => {

@@ -1,4 +1,4 @@
-import { escapeMarkup, packageName } from "#lib/utils";
+import { escapeMarkup, packageName, unwrapByName } from "#lib/utils";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/column-values";
 import { KLORTabPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { type Button, type Component, define, type Item, type Model, type TabPanelOptions } from "#toolkit/toolkit";
@@ -67,12 +67,12 @@ export class TroubleshootHomeView extends FeedView {
       const message = "Did you come from elsewhere..? No Work Order Record passed to engine ";
       throw Object.assign(new Error(message), { name: "ProductIdNotFoundException", record: order });
     }
-    const product = order[packageName("Product__c")]?.fieldvalue;
-    if (!product) return;
-    this.recordId = product.key;
-    this.recordName = product.value;
+    const product = order[packageName("Product__c")];
+    if (!product?.fieldvalue) return;
+    this.recordId = product.fieldvalue.key;
+    this.recordName = String(unwrapByName(product)); // by which its documents are found
     this.setViewInfo({
-      windowTitle: `${translate("Troubleshooting")} - ${escapeMarkup(product.value)}`,
+      windowTitle: `${translate("Troubleshooting")} - ${escapeMarkup(this.recordName)}`,
       backText: escapeMarkup(String(storedPart(order.Name) ?? "")),
       subTitle: "",
       hideContextMenu: true,

@@ -1,5 +1,4 @@
 import { KLOR, packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
 import {
   changeAtLaptop,
   readFromLaptop,
@@ -12,6 +11,7 @@ import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isAllDue } from "../all-due.ts";
 import { download, finish } from "../downloads.ts";
 import { UNSENT_IDS } from "../own-tables.ts";
@@ -35,6 +35,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     // the org dates its records to the second
     sync.lastDataSyncTime = new Date(Date.parse(lastSync) - 1000).toISOString();
     await sync.readDescribes();
+    const before = await topmostMachines();
     await discardRecords(sync);
     await sendNewRecords(sync);
     await takeDeletions(sync, lastSync);
@@ -45,7 +46,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     });
     await sendChanges(sync, lastSync);
     if (await isAllDue()) sync.lastDataSyncTime = new Date(0).toISOString();
-    sync.IBs = await topmostMachines();
+    sync.IBs = [...new Set([...before, ...(await topmostMachines())])];
     const providers = await download(sync);
     await this.#restore();
     await finish(sync, providers);
@@ -120,12 +121,14 @@ async function readLastSync(): Promise<string> {
   return time;
 }
 
+/** Also those that have become parts of others here: the org may go on to list new parts below them. */
 async function topmostMachines(): Promise<string[]> {
+  const [machines, top] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
   const rows = await execQuery<{ Id: string }>({
-    query: `SELECT Id FROM ${packageName("Installed_Product__c")}
-      WHERE COALESCE(${packageName("Top_Level__c")}, '') = '' AND Id NOT LIKE ${sqlLiteral("%local%")}`,
+    query: `SELECT Id FROM ${machines}
+      WHERE COALESCE(${top}, '') = '' OR Id IN (SELECT ${top} FROM ${machines}) OR Id IN (${UNSENT_IDS})`,
   });
-  return rows.map(({ Id }) => Id);
+  return rows.map(({ Id }) => Id).filter((id) => !isLocalId(id));
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.sync.service.impl").Class(

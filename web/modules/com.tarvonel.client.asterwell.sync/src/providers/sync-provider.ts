@@ -111,11 +111,11 @@ export abstract class SyncProvider extends BaseObject {
     return rows.map(({ Id }) => Id).filter((id) => !isLocalId(id));
   }
 
-  /** The records to which downloaded ones refer by a field. A purge also leaves those that belong to unsent work. */
+  /** The records to which downloaded ones refer by a field, and unsent work that outlives what a run removes. */
   protected async referencesOf(objectName: string, field: string): Promise<string[]> {
     const column = sqlName(packageName(field));
     const referring = [sqlName(copyOf(objectName))];
-    if (this.sync.type === "purge")
+    if (this.sync.type === "purge" || this.sync.keepsUnsent)
       referring.push(`(SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${UNSENT_IDS}))`);
     const query = referring.map((rows) => `SELECT ${column} AS id FROM ${rows} WHERE COALESCE(${column}, '') <> ''`);
     const found = await execQuery<{ id: string }>({ query: query.join(" UNION ") });

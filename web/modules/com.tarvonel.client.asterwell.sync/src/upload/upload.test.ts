@@ -324,6 +324,15 @@ it("follows a part that others have put into a machine that isn't here", async (
   expect(device.read(`${above} WHERE part.Id = '${values.Id}'`)).toEqual([{ Id: other }]);
 });
 
+it("brings a part that others have added to a machine while the technician put it into another one", async () => {
+  const other = "a0I000000000006EAA";
+  await change(MACHINE, FILLER, { ZAVAZ__Parent__c: other, ZAVAZ__Top_Level__c: other });
+  const lamp = { Name: "Lamp", ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER };
+  await office.post(`/services/data/v24.0/sobjects/${MACHINE}`, lamp);
+  await device.sync({ type: "incremental" });
+  expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Lamp'`)).toHaveLength(1);
+});
+
 it("follows a place that others have put into a new one, and finds what is new within a known one", async () => {
   const [plant, hall] = ["a0S000000000001EAA", "a0S000000000002EAA"];
   const places = `/services/data/v24.0/sobjects/${PLACE}`;

@@ -179,8 +179,9 @@ it("tells that another process saves the page, and starts it once the technician
 
 it("says what is wrong with a page without lines", async () => {
   const outcomes = [];
-  for (const rule of ["Disallow", "Warn", "Allow"]) {
-    const { data } = await showLines({ detail: { ZAVAZ__Action_On_Zero_Lines__c: rule } }, []);
+  for (const [rule, fields] of [["Disallow"], ["Warn"], ["Allow"], ["Disallow", []]] as const) {
+    const detail = { ZAVAZ__Action_On_Zero_Lines__c: rule };
+    const { data } = await showLines({ detail, ...(fields && { fields }) }, []);
     const { errors, warnings } = data.readBindings(true);
     outcomes.push([rule, errors.length, warnings.length]);
     clearScreen();
@@ -189,6 +190,7 @@ it("says what is wrong with a page without lines", async () => {
     ["Disallow", 1, 0],
     ["Warn", 0, 1],
     ["Allow", 0, 0],
+    ["Disallow", 0, 0], // where the office hides what lines consist of
   ]);
 });
 

@@ -1,14 +1,18 @@
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { DPXPageDetail, DPXPageField, FlatLine, FlatLines, LineRow } from "../engine.ts";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import type { ChangedLine, DPXPageDetail, DPXPageField, FlatLine, FlatLines, LineRow } from "../engine.ts";
+import { changedLine } from "../screens/edit/changed-line.ts";
 import { editorFor, type FieldEditor } from "./field-editor.ts";
 
 interface GridNotice {
-  type: "ADDED" | "DELETED";
+  type: "ADDED" | "DELETED" | "CHANGED";
 }
+
+type GridRow = Required<LineRow> & { data: FlatLine; settings: FlatLine };
 
 /** Holds the lines of a section, and edits one at a time, as a grid on a screen would. */
 export class Grid {
-  rows: (LineRow & { data: FlatLine })[] = [];
+  rows: GridRow[] = [];
   /** Of the line whose dialog is open. */
   editors = new Map<string, FieldEditor>();
 
@@ -55,21 +59,27 @@ export class Grid {
     await request(root.getDeliveryEngine(), "DPXDELIVERY.DELETE_RECORDS", { alias, data, records: [{ rowIndex }] });
   }
 
-  #show(this: Grid, records: FlatLines | { rowIndex: number }[], notice?: GridNotice): void {
+  #show(this: Grid, records: FlatLines | ChangedLine | { rowIndex: number }[], notice?: GridNotice): void {
     if (Array.isArray(records)) {
       for (const { rowIndex } of records) this.rows.splice(rowIndex, 1);
+      return;
+    }
+    if ("values" in records) {
+      const row = this.rows.find(({ data }) => currentIdOf(data.Id) === currentIdOf(records.Id));
+      if (row) for (const [name, pair] of records.values) this.section.fill(row, name, pair);
       return;
     }
     const rows = records.lines.map((data) => {
       const set = (name: string, value: unknown) => {
         data[name] = value;
       };
-      return { data, raw: { ...data }, set };
+      return { data, raw: { ...data }, settings: { ...data }, set };
     });
     this.rows = notice?.type === "ADDED" ? [...this.rows, ...rows] : rows;
   }
 
   #read(this: Grid): FlatLines {
-    return { lines: this.lines };
+    const typeOf = (name: string) => this.section.getFieldInfo(name)?.datatype;
+    return { lines: this.rows.map((row) => changedLine(row as never, typeOf)) };
   }
 }

@@ -92,9 +92,18 @@ export class PageInHand {
   #inputs(grid: Grid): Input[] {
     const known = this.#lines.get(grid);
     if (known?.length === grid.rows.length) return known;
-    const inputs = grid.rows.map(() => new Input());
+    const inputs = grid.rows.map(({ data }) => this.#inputElsewhere(grid, data.Id) ?? new Input());
     this.#lines.set(grid, inputs);
     return inputs;
+  }
+
+  /** Sections may overlap. */
+  #inputElsewhere(grid: Grid, id?: string): Input | undefined {
+    for (const [other, inputs] of this.#lines) {
+      const at = other === grid ? -1 : other.rows.findIndex(({ data }) => data.Id === id);
+      if (at >= 0 && id) return inputs[at];
+    }
+    return undefined;
   }
 }
 

@@ -350,7 +350,10 @@ export class RandomWork {
   #remember(kept: ReadonlyMap<string, Input>, before: StoredRecords): void {
     for (const [name, input] of kept) {
       for (const [field, value] of input) {
-        if (value === SOMETHING) continue;
+        if (value === SOMETHING) {
+          this.around.book.typed.forget(name, [field]);
+          continue;
+        }
         this.around.book.typed.replace(name, field, this.#textOf(before.get(name)?.[field]), this.#textOf(value));
         this.around.book.typed.note(name, field, this.#textOf(value));
       }

@@ -47,6 +47,10 @@ export function finishedMarkup(page: Element, styles = ""): string {
   const copy = page.cloneNode(true) as Element;
   for (const button of copy.querySelectorAll("button[signature-name]")) button.remove();
   for (const element of copy.querySelectorAll("[onclick]")) element.removeAttribute("onclick");
+  for (const input of copy.querySelectorAll("input")) {
+    input.defaultChecked = input.checked; // markup has what the template says, not what the customer has ticked since
+    input.defaultValue = input.value;
+  }
   return styles + copy.innerHTML.replace(styles, "");
 }
 

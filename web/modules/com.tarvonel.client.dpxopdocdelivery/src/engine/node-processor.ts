@@ -6,6 +6,7 @@ import { textOf } from "../expressions/values.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
+import { asMarkup } from "./safe-markup.ts";
 
 /** An element of the document that waits to be filled. */
 export interface NodeToFill extends EvaluationParameters {
@@ -75,6 +76,16 @@ export class AbstractNodeProcessor extends BaseObject {
   /** The element's own expression, without its braces. */
   protected expressionOf(node: Element): string {
     return this._removeKLORCharacters((node.getAttribute("klor-data") ?? "").trim()).trim();
+  }
+}
+
+/** Fills an element with markup, in which values that are plain text stay what they are. */
+export class MarkupNodeProcessor extends AbstractNodeProcessor {
+  override format(text: string, values: unknown[]): string {
+    return super.format(
+      text,
+      values.map((value) => asMarkup(textOf(value))),
+    );
   }
 }
 

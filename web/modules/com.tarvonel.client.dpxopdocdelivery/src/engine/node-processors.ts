@@ -1,21 +1,13 @@
 /** Elements that say in their attribute `klor-data` what they show. */
 import { KLOR } from "#lib/utils";
-import { textOf } from "../expressions/values.ts";
 import { AbstractInlineNodeProcessor } from "./inline-processors.ts";
-import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
-import { asMarkup, fillWithMarkup } from "./safe-markup.ts";
+import { AbstractNodeProcessor, MarkupNodeProcessor, type NodeToFill } from "./node-processor.ts";
+import { fillWithMarkup } from "./safe-markup.ts";
 
-export class DivNodeProcessor extends AbstractNodeProcessor {
+export class DivNodeProcessor extends MarkupNodeProcessor {
   override process(item: NodeToFill): boolean {
     fillWithMarkup(item.node, this.textFor(item));
     return true;
-  }
-
-  override format(text: string, values: unknown[]): string {
-    return super.format(
-      text,
-      values.map((value) => asMarkup(textOf(value))),
-    );
   }
 }
 

@@ -93,12 +93,13 @@ export function breakLines(root: Element): void {
 /** Style rules that load nothing, and don't end before their element does. */
 export function safeStyles(rules: string): string {
   const letters = /\\(?:0{0,4}(2d|[46][1-9a-f]|[57][\da])(?![\da-f])\s?|([g-z]))/gi; // "\75 rl(" is an address, too
-  return rules
+  const safe = rules
     .replace(letters, (_, code?: string, letter = "") =>
       code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
     )
     .replace(/@import[^;]*;?|<!--|<(?=[/!])/gi, "") // word processors hide their rules in a comment
     .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, "none");
+  return safe === rules ? safe : safeStyles(safe); // what stood around something that is gone may be unsafe together
 }
 
 function commentsIn(content: DocumentFragment): Comment[] {

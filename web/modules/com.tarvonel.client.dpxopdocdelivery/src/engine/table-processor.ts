@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { isAbsent, isRecord, type Members, memberOf, textOf } from "../expressions/values.ts";
 import type { JSExpressionEngine } from "./js-expression-engine.ts";
-import { AbstractNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
+import { MarkupNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
 import { fillWithMarkup, keepLines } from "./safe-markup.ts";
 
 /** What a column shows of each record: a field, or else a text with expressions. */
@@ -11,7 +11,7 @@ interface Column {
 }
 
 /** A table gets a row for each record of a list. Its head says what stands in the columns. */
-export class TableNodeProcessor extends AbstractNodeProcessor {
+export class TableNodeProcessor extends MarkupNodeProcessor {
   override process(item: NodeToFill): boolean {
     const table = item.node as HTMLTableElement;
     const expression = this.expressionOf(table);

@@ -36,4 +36,10 @@ it("shows the answer to the last question, in whatever order the device and the 
   await answer("SEARCH new");
   expect(shown).toEqual([["SEARCH new"], ["SEARCH new", "ONLINE new"]]);
   expect([await old, await last]).toEqual([undefined, { hasFailed: false }]);
+
+  finder.stop();
+  finder.criteria = { ...finder.criteria, keyWord: "" };
+  void finder.refresh();
+  await answer("SEARCH ");
+  expect(shown.at(-1)).toEqual(["SEARCH "]);
 });

@@ -52,9 +52,10 @@ export class Finder {
     this.show(mergeResults(this.#online, found, limit), { limit, includesOnline: this.#online.some(Boolean) });
   }
 
-  /** Whatever is still answered changes nothing. */
+  /** Whatever is still answered changes nothing, and what the server has said answers no later question. */
   stop(): void {
     this.#question++;
     this.#look++;
+    this.#online = [];
   }
 }

@@ -1,6 +1,6 @@
 import { packageField } from "#lib/utils";
 import type { PricingEntry } from "./pricing-definition.ts";
-import { select } from "./read.ts";
+import { read, select } from "./read.ts";
 import { selections } from "./selections.ts";
 
 declare module "#lib/utils" {
@@ -28,4 +28,23 @@ export async function readConditions(expressions: string[]): Promise<PricingEntr
     return [{ key, value, data: conditions.filter((condition) => ruleOf(condition) === key) }];
   });
   return [{ key: "RULES", valueMap: groups }];
+}
+
+/**
+ * The rules, unless nobody here can tell which of them have conditions: a discount for few customers isn't one for all. Where
+ * the office has no conditions of prices at all, every rule holds.
+ */
+export async function withKnownConditions<Rule extends object>(rules: Rule[]): Promise<Rule[]> {
+  const isHidden = rules.some((rule) => packageField(rule, "Named_Expression__c") === undefined);
+  return isHidden && (await hasConditions()) ? [] : rules;
+}
+
+/** The same tables hold searches, too. What these search belongs to one, conditions stand for themselves. */
+async function hasConditions(): Promise<boolean> {
+  const found = await read(
+    `SELECT 1 FROM ZAVAZ__Tarvonel_Config_Data__c AS condition JOIN ZAVAZ__Tarvonel_Processes__c AS expression
+      ON expression.Id = condition.ZAVAZ__Expression_Rule__c WHERE ifnull(expression.ZAVAZ__Module__c, '') = '' LIMIT 1`,
+    [],
+  );
+  return found.length > 0;
 }

@@ -1,4 +1,5 @@
 import { packageField, setPackageField } from "#lib/utils";
+import { withKnownConditions } from "./conditions.ts";
 import type { PriceBooks } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
@@ -69,12 +70,12 @@ async function readTerms(
   const ofContract = <Row extends object>(selection: Selection<Row>, and = "") =>
     select(selection, `ZAVAZ__Service_Contract__c = ?${and}`, [contract], currency);
   const [rules, parts, discounts, labour, expenses, travel, tiers, zones, offerings, custom] = await Promise.all([
-    ofContract(selections.pricingRule),
+    ofContract(selections.pricingRule).then(withKnownConditions),
     ofContract(selections.specialPartsPrice, " AND ZAVAZ__Active__c = 'true'"),
     ofContract(selections.partsDiscount, " AND ZAVAZ__Active__c = 'true'"),
     ofContract(selections.specialLabourPrice),
     ofContract(selections.expensePrice),
-    ofContract(selections.travelPolicy),
+    ofContract(selections.travelPolicy).then(withKnownConditions),
     ofContract(selections.mileageTier),
     ofContract(selections.zonePrice),
     select(selections.serviceOffering, "Id = ?", [offering], currency),

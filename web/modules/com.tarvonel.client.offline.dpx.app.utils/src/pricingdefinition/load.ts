@@ -22,7 +22,7 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
   const covering = findCoverage(order);
   const products = select(selections.product, "Id IN (?)", [[...order.parts, ...serviced]]);
   const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (?)", [ids]);
-  const names = stored.then(([row]) => readReferenceNames(row));
+  const names = stored.then(([row]) => readReferenceNames(row && { ...row, ...order.values }));
 
   const profile = await readProfile();
   const wanted = { parts: profile.pricesLabourByProduct ? [...order.parts, ...serviced] : order.parts, activities };

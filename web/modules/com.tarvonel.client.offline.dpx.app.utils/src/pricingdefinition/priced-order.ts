@@ -7,6 +7,8 @@ import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.
 export interface PricedOrder {
   /** A new work order may just be getting its id from the server. */
   ids: string[];
+  /** What its page holds, by field. */
+  values: Record<string, unknown>;
   /** Nothing where the org has only one; empty while the org hasn't given a new work order its own. */
   currency?: string;
   /** Products of parts lines. */
@@ -35,6 +37,7 @@ export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): Price
   const id = header?.targetRecordId;
   return {
     ids: id ? allIdsOf(id) : [],
+    values: Object.fromEntries(order.flatMap((field) => (field ? [[field.key, field.value]] : []))),
     currency: currency && String(currency.value ?? ""),
     parts: named("Product__c", linesOf("Parts")),
     activities: named("Activity_Type__c", labour),

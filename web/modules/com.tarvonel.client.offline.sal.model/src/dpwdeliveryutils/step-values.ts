@@ -15,7 +15,10 @@ type Parameter = Row<"CustomActionParams">;
 
 export function valuesFor(parameters: readonly Parameter[], step: TappedStep, dataAccessKey: string): StepValue[] {
   const { record } = step.getRoot();
-  const field = (name: string) => currentIdOf(String(storedPart(record?.[name]) ?? ""));
+  const field = (name: string) => {
+    const spelled = record?.getConfiguredField(name)?.name ?? name;
+    return currentIdOf(String(storedPart(record?.[spelled]) ?? ""));
+  };
   const words: Record<string, () => string> = {
     "KLOR.GEARLENSWORKORDERID": () => (record?.attributes.type === packageName("Service_Order__c") ? field("Id") : ""),
     "KLOR.USERNAME": () => getUserInfo().UserLogin ?? "",

@@ -30,3 +30,10 @@ export function fieldsOf(objectName: string, values: Partial<Record<SharedField,
     Object.entries(values).map(([field, value]) => [fieldOf(objectName, field as SharedField), value]),
   );
 }
+
+/** Whether a field only repeats what an event's beginning and end tell. Nobody types it; the day of a task is another matter. */
+export function isFollowingTime(objectName: string, field: string): boolean {
+  const following = ["ActivityDateTime", "ActivityDate", "DurationInMinutes"] as const;
+  const isEvent = ["Event", packageEvent()].includes(objectName);
+  return isEvent && following.some((name) => field === fieldOf(objectName, name));
+}

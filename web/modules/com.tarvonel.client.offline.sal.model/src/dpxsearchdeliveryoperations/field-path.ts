@@ -1,9 +1,8 @@
 /** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
-import { type Choice, choicesOf } from "../dpxsearchutils/choices.ts";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { columnOfRecord, referredTable } from "../utils/data/referred-records.ts";
-import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
+import type { DescribedField, ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { sqlName } from "../utils/statements.ts";
 
@@ -11,7 +10,8 @@ export interface FieldPath {
   /** Each a lookup, and the table of the records to which it leads. */
   lookups: { field: string; table: string }[];
   field: string;
-  choices?: Choice[];
+  /** Unless it is the name of a record. */
+  fldDescribe?: DescribedField;
   isNumber?: boolean;
 }
 
@@ -40,7 +40,7 @@ export function namedPathTo(row: SearchFieldRow): FieldPath {
   const field = packageField(row, "Field_Name__c") ?? "";
   const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
   if (type !== "reference") {
-    return { lookups: [], field, choices: choicesOf(row), isNumber: NUMBER_TYPES.includes(type) };
+    return { lookups: [], field, fldDescribe: row.fldDescribe, isNumber: NUMBER_TYPES.includes(type) };
   }
   const named = packageField(row, "Object_Name__c") ?? "";
   // an owner may be a queue, too, which no device knows; of other records it may know the names only

@@ -19,11 +19,13 @@ export function holdsKeyword(fields: readonly FieldPath[], keyword: string, oper
   if (keyword === "" && operator === "Contains") return "1";
   const matches = MATCHES[operator] ?? MATCHES["Ends With"];
   const number = keyword.replace(numberFormat.decimal, ".");
-  const holds = ({ choices = [], isNumber }: FieldPath) => {
+  const holds = ({ fldDescribe, isNumber }: FieldPath) => {
     const wanted = isNumber ? number : keyword;
     const written = (column: string) => (isNumber && operator !== "Exact Match" ? numberAsText(column) : column);
     return (column: string) =>
-      [written(column), ...labelIn(column, choices)].map((text) => matches(text, wanted)).join(" OR ");
+      [written(column), ...(fldDescribe ? labelIn(column, fldDescribe) : [])]
+        .map((text) => matches(text, wanted))
+        .join(" OR ");
   };
   return fields.map((field) => whereField(field, holds(field))).join(" OR ") || "1";
 }

@@ -25,8 +25,8 @@ export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: Resu
   ];
 }
 
-/** Whole numbers are stored as texts, in which a 10 stands before a 9. */
+/** What is empty stands together, however it is stored. Whole numbers are stored as texts, in which a 10 stands before a 9. */
 export function sortKey(row: SearchFieldRow, value: string): string {
   const isNumber = NUMBER_TYPES.includes(packageField(row, "Display_Type__c")?.toLowerCase() ?? "");
-  return isNumber ? `NULLIF(${value}, '') + 0` : value;
+  return `NULLIF(${value}, '')${isNumber ? " + 0" : ""}`;
 }

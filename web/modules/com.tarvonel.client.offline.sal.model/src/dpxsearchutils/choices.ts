@@ -1,5 +1,6 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { listOf } from "../impl/page-data.ts";
+import type { DescribedField } from "../utils/meta-data/describes.ts";
 import type { SearchFieldRow } from "./definition-format.ts";
 
 export interface Choice {
@@ -15,8 +16,15 @@ export function choicesOf({ fldDescribe }: Pick<SearchFieldRow, "fldDescribe">):
 }
 
 /** What the technician reads in the place of the column's value. Nothing where all choices are called as they are stored. */
-export function labelIn(column: string, choices: Choice[]): string[] {
+export function labelIn(column: string, fldDescribe: DescribedField): string[] {
+  const choices = choicesOf({ fldDescribe });
   const renamed = choices.filter(({ value, label }) => label !== value);
+  if (renamed.length === 0) return [];
+  if (fldDescribe.type === "multipicklist") {
+    const named = choices.map(({ value, label }) => `(${sqlLiteral(`;${value};`)}, ${sqlLiteral(label)})`).join(", ");
+    const isChosen = `instr(';' || ${column} || ';', column1)`;
+    return [`(SELECT group_concat(column2, ';') FROM (VALUES ${named}) WHERE ${isChosen}) COLLATE NOCASE`];
+  }
   const labels = renamed.map(({ value, label }) => `WHEN ${sqlLiteral(value)} THEN ${sqlLiteral(label)}`);
-  return labels.length > 0 ? [`(CASE ${column} ${labels.join(" ")} END) COLLATE NOCASE`] : [];
+  return [`(CASE ${column} ${labels.join(" ")} END) COLLATE NOCASE`];
 }

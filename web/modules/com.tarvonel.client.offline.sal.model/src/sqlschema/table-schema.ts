@@ -15,8 +15,6 @@ export interface TableSchema {
   createIfMissing?: true;
   /** Columns that have an index of their own. */
   indexes: readonly string[];
-  /** Whether a unique index may stand on `Id`. */
-  hasUniqueId: boolean;
 }
 
 /** What an object's describe says about its table. */
@@ -31,14 +29,13 @@ const NUMBERS = ["currency", "double", "percent"];
 export function fixedSchemas(catalogue: Record<string, Table> = tables): Record<string, TableSchema> {
   const schemas = Object.entries(catalogue)
     .filter(([, { isObject, life }]) => !isObject && life !== "never")
-    .map(([table, { life, columns, indexes, hasUniqueId }]): [string, TableSchema] => [
+    .map(([table, { life, columns, indexes }]): [string, TableSchema] => [
       table,
       {
         table,
         fields: columns,
         ...(life === "once" ? { createIfMissing: true } : { createAlways: true }),
         indexes,
-        hasUniqueId,
       },
     ]);
   return Object.fromEntries(schemas);
@@ -58,7 +55,7 @@ export function objectSchema({ name: table, fields }: ObjectFields, namespace: s
   const inNamespace = (name: string) => name.replace(/^ZAVAZ__/, `${namespace}__`);
   const [, known] = Object.entries<Table>(tables).find(([name]) => inNamespace(name) === table) ?? [];
   const indexes = (known?.indexes ?? []).map(inNamespace).filter((name) => name in columns);
-  return { table, fields: columns, indexes, hasUniqueId: true };
+  return { table, fields: columns, indexes };
 }
 
 /** The org names its objects and fields so. Any other text would be no name, but a part of the statements. */

@@ -17,7 +17,7 @@ export const cacheTables = {
   ClientDataOnDemand: table("device", { Id: key, last_modified_date: text }),
 
   /** Package events name their record by 15 or by 18 characters. `Id` stays empty in rows of the first sync. */
-  TarvonelEventIdMapping: table("device", { Id: text, originalId: text, mappedId: text }, { repeatsId: true }),
+  TarvonelEventIdMapping: table("device", { Id: text, originalId: text, mappedId: text }),
 
   SFUsageData: table("device", { key, value: text }),
   ErrorLog: table("device", { key, value: text }),

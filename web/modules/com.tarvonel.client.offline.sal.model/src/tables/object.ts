@@ -58,5 +58,5 @@ export function objectWithoutName<C extends Columns>(
   fields: C,
   { life = "object", indexes = [] }: Extras<C> = {},
 ): Table<typeof identity & C & typeof history> {
-  return { life, columns: { ...identity, ...fields, ...history }, indexes, hasUniqueId: true, isObject: true };
+  return { life, columns: { ...identity, ...fields, ...history }, indexes, isObject: true };
 }

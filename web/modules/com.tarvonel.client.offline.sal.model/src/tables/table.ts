@@ -37,24 +37,16 @@ export interface Table<C extends Columns = Columns> {
   columns: C;
   /** Columns that rows are often searched by; each has an index of its own. */
   indexes: readonly string[];
-  /** Whether `Id` names one row only, so that a unique index may stand on it. */
-  hasUniqueId: boolean;
   /** A CRM object, whose columns come from its describe. The ones listed here are those that the system knows of. */
   isObject: boolean;
 }
 
 interface Extras<C extends Columns> {
   indexes?: readonly (keyof C & string)[];
-  /** Several rows may carry the same `Id`. */
-  repeatsId?: true;
 }
 
-export function table<C extends Columns>(
-  life: Life,
-  columns: C,
-  { indexes = [], repeatsId }: Extras<C> = {},
-): Table<C> {
-  return { life, columns, indexes, hasUniqueId: "Id" in columns && !repeatsId, isObject: false };
+export function table<C extends Columns>(life: Life, columns: C, { indexes = [] }: Extras<C> = {}): Table<C> {
+  return { life, columns, indexes, isObject: false };
 }
 
 export const text: Column<string> = { type: "VARCHAR" };

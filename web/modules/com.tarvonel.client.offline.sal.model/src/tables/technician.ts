@@ -28,18 +28,14 @@ export const technicianTables = {
   }),
 
   /** What changed while a sync was running. A record may have a row for each change type. */
-  ClientSuccSyncLog: table(
-    "device",
-    {
-      Id: text,
-      parent_id: text,
-      ...change,
-      object_name: nullable(text),
-      /** "client" is the technician, "server" a difference that the running sync has brought. */
-      change_type: oneOf("client", "server"),
-    },
-    { repeatsId: true },
-  ),
+  ClientSuccSyncLog: table("device", {
+    Id: text,
+    parent_id: text,
+    ...change,
+    object_name: nullable(text),
+    /** "client" is the technician, "server" a difference that the running sync has brought. */
+    change_type: oneOf("client", "server"),
+  }),
 
   /** Records of the embedded explorer that lack a required value; they are not uploaded. */
   ClientSyncLogTransient: table("device", {
@@ -51,19 +47,15 @@ export const technicianTables = {
   }),
 
   /** Records that have been written while their row in the change log is still to come. */
-  ClientWriteIntent: table(
-    "device",
-    {
-      local_id: automatic,
-      Id: text,
-      object_name: text,
-      parent_id: text,
-      operation: oneOf("insert", "update", "delete"),
-      /** JSON of the written columns as they were before, in lists of objects; empty for an insert. */
-      before: text,
-    },
-    { repeatsId: true },
-  ),
+  ClientWriteIntent: table("device", {
+    local_id: automatic,
+    Id: text,
+    object_name: text,
+    parent_id: text,
+    operation: oneOf("insert", "update", "delete"),
+    /** JSON of the written columns as they were before, in lists of objects; empty for an insert. */
+    before: text,
+  }),
 
   /** What the server refused: one row per record. */
   ClientSyncConflict: table("device", {
@@ -90,25 +82,21 @@ export const technicianTables = {
   }),
 
   /** Web-service calls that belong to saves and wait for the next data sync. One save may log several. */
-  DpxWebServiceActionsLog: table(
-    "device",
-    {
-      Id: text,
-      record_type: oneOf("master"),
-      /** The process's unique id. */
-      dpx_process_id: text,
-      event_type: oneOf("Before Save/Update", "After Save/Update", "After Save/Insert"),
-      process_type: text,
-      /** Milliseconds since 1970. */
-      action_time: text,
-      /** "Class.method" */
-      method_name: text,
-      call_type: oneOf("WEBSERVICE"),
-      /** "successive" waits until the sync that was running has ended. */
-      sync_type: oneOf("", "successive"),
-    },
-    { repeatsId: true },
-  ),
+  DpxWebServiceActionsLog: table("device", {
+    Id: text,
+    record_type: oneOf("master"),
+    /** The process's unique id. */
+    dpx_process_id: text,
+    event_type: oneOf("Before Save/Update", "After Save/Update", "After Save/Insert"),
+    process_type: text,
+    /** Milliseconds since 1970. */
+    action_time: text,
+    /** "Class.method" */
+    method_name: text,
+    call_type: oneOf("WEBSERVICE"),
+    /** "successive" waits until the sync that was running has ended. */
+    sync_type: oneOf("", "successive"),
+  }),
 
   RecentItems: table("once", {
     RecordId: key,

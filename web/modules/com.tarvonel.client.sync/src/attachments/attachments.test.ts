@@ -18,12 +18,14 @@ import { startDevice } from "../testing/start-device.ts";
 const ORDER = "a0W000000000001EAA";
 const TAKEN = "2026-01-31 09:00:00";
 const FILES = "/services/data/v20.0/sobjects";
+const BEFORE_RESET = "{UploadDirectory}/signature.png";
 
 const { org, device } = await startDevice();
 const line = new FileLine(device);
 
 beforeAll(async () => {
   const carried = heard("SYNC_ATTACHMENTS_STOPPED");
+  device.files.set(BEFORE_RESET, "a customer has signed");
   await device.open();
   await carried;
   await device.readMetadata();
@@ -73,6 +75,10 @@ it("brings the server's files, those of documents too, and notes them", () => {
   expect(rows.length).toBeGreaterThan(3);
   expect(rows.filter(({ file_path, downloaded }) => downloaded !== "true" || !device.files.has(file_path))).toEqual([]);
   expect([...device.files.keys()].filter((path) => path.endsWith("_LOGO.png"))).toHaveLength(1);
+});
+
+it("leaves no file on a device that was reset", () => {
+  expect(device.files.has(BEFORE_RESET)).toBe(false);
 });
 
 /** Five photos take ten exchanges. */
@@ -331,18 +337,22 @@ it("fetches a changed file again, and any other at a tap, where the device doesn
   expect([state(other), device.files.has(other.path)]).toEqual([{ downloaded: "true" }, true]);
 });
 
-it("fetches later what documents are made of when it does not come with the configuration, also where files come at a tap", async () => {
-  KLOR.getClient().addApplicationParameter("klor-mobile", "true");
-  const parts = () => [...device.files.keys()].filter((path) => /REPORT\.html|LOGO\.png/.test(path));
-  for (const path of parts()) device.files.delete(path);
-  device.run("UPDATE SFAttachments SET downloaded = '' WHERE parent_id IN (SELECT Id FROM SFDocTemplate)");
-  org.switches.mishaps = [{ kind: "busy", on: "/Body" }];
-  await syncRecords("CONFIG");
-  org.switches.mishaps = [];
-  expect(parts()).toHaveLength(0);
-  await sync();
-  expect(parts()).toHaveLength(2);
-});
+it.each(["busy", "foreign network"] as const)(
+  "fetches later what documents are made of when it does not come with the configuration (%s), also where files come at a tap",
+  async (kind) => {
+    KLOR.getClient().addApplicationParameter("klor-mobile", "true");
+    const parts = () => [...device.files.keys()].filter((path) => /REPORT\.html|LOGO\.png/.test(path));
+    for (const path of parts()) device.files.delete(path);
+    device.run("UPDATE SFAttachments SET downloaded = '' WHERE parent_id IN (SELECT Id FROM SFDocTemplate)");
+    org.switches.mishaps = [{ kind, on: "/Body" }];
+    await syncRecords("CONFIG");
+    org.switches.mishaps = [];
+    const isPage = (path: string) => device.files.get(path)!.includes("<title>Hotel");
+    expect(parts().filter((path) => !isPage(path))).toHaveLength(0);
+    await sync();
+    expect(parts().map(isPage)).toEqual([false, false]);
+  },
+);
 
 it.each([
   { kind: "forbidden", on: "FROM Attachment", arrives: true, conflicts: 0 },

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { beforeAll, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import { Finalize } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
@@ -53,6 +54,10 @@ async function sync(): Promise<void> {
 
 async function syncUntilPowerGoes(): Promise<void> {
   device.manager.startSync({ type: "ONECALLSYNC" });
+  await comeBackFromPowerCut();
+}
+
+async function comeBackFromPowerCut(): Promise<void> {
   await expect.poll(() => device.requestsLeft, { interval: 5 }).toBeLessThanOrEqual(0);
   await device.losePower();
   device.restart();
@@ -160,6 +165,26 @@ it("brings newer files up while the server still makes a PDF", async () => {
   await carried;
   expectMore(2, before, await atTheOrg());
 });
+
+it.each([2, 3, 4])(
+  "keeps no part of a document when the power goes %i requests after its PDF was made",
+  async (count) => {
+    const before = await atTheOrg();
+    let free = () => {};
+    printer.isFree = new Promise((resolve) => {
+      free = resolve;
+    });
+    await finish();
+    device.manager.startSync({ type: "ONECALLSYNC" });
+    await expect.poll(() => device.read("SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'")).toHaveLength(1);
+    await wait(1000); // nothing else is under way
+    device.requestsLeft = count;
+    free();
+    await comeBackFromPowerCut();
+    await sync();
+    expectMore(1, before, await atTheOrg());
+  },
+);
 
 it("leaves a PDF whose answer never arrives to the next sync", async () => {
   const before = await atTheOrg();

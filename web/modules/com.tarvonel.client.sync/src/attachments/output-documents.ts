@@ -1,4 +1,4 @@
-import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerRequest } from "../api.ts";
 import { deleteFile } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
@@ -133,14 +133,17 @@ export class OutputDocuments {
   /** The server has made of these what it was to make. */
   async #remove(answer: ServiceData, signatureKey: string): Promise<void> {
     const done = { QuillsheetHTML: answer["HTMLID"], QuillsheetSignature: answer[signatureKey] };
-    for (const table of TABLES) {
+    const found = TABLES.map((table) => {
       const ids = [done[table] ?? []].flat() as string[];
-      const rows = await this.step._getRecordsByIds<Finished>(table, ids);
-      const known = rows.map(({ Id }) => Id);
-      await this.step._deleteRecord(table, known);
-      // a data sync may have brought the server's records of them meanwhile
-      for (const files of ["SFAttachments", "Attachment"]) await this.step._deleteRecord(files, known);
-      for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);
-    }
+      return this.step._getRecordsByIds<Finished>(table, ids);
+    });
+    const rows = (await Promise.all(found)).flat();
+    for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);
+    // a data sync may have brought the server's records of them meanwhile
+    const files = ["SFAttachments", "Attachment"].filter((table) => this.step._isTableInDatabase(table));
+    const Id = rows.map((row) => row.Id);
+    // all at once: what the power leaves of a document is asked for by nobody
+    const queryArray = [...TABLES, ...files].map((table) => deleteFrom<string>(table, { Id }));
+    await this.step._initSQLServiceRequest({ queryArray, doRollBack: true });
   }
 }

@@ -1,12 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { LocalFile } from "../syncevent/attachment-files.ts";
+import { type LocalFile, lengthOf } from "../syncevent/attachment-files.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import type { Failure } from "../syncserviceplugin/request-base.ts";
 import { type QueryReply, queryServer } from "../syncserviceplugin/requests.ts";
@@ -49,7 +48,7 @@ export class ServerCopies {
     const later = note && copies.find(({ Id, BodyLength }) => BodyLength === note.length && !known.has(Id));
     if (later) return later.Id;
     const taken = [...copies.map(({ Id }) => Id), ...this.taken];
-    const length = note?.length ?? (await this.#length());
+    const length = note?.length ?? (await lengthOf(String(this.file.file_path)));
     await runAsOne(caching(this.#key, JSON.stringify({ file: this.file, length, taken } satisfies Note)));
     return undefined;
   }
@@ -74,11 +73,6 @@ export class ServerCopies {
       if (isRefusal((failure as Failure).error)) return []; // who may not look may still add
       throw failure;
     }
-  }
-
-  async #length(): Promise<number | undefined> {
-    const { data } = await Facade.createFileRequest().execute({ operation: "INFO", file: String(this.file.file_path) });
-    return KLOR.toObject<{ FileSizeInBytes?: number } | undefined>(data)?.FileSizeInBytes;
   }
 }
 

@@ -1,12 +1,20 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { purgeFiles } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { Attachment } from "../syncevent/attachment-files.ts";
 import { SyncEvent } from "../syncevent.ts";
 
 /** Ids of pictures that have not come with the configuration. */
 const MISSING_PICTURES = "MISSING_PICTURES";
+
+interface Picture {
+  Id: string;
+  DeveloperName: string;
+  Type: string;
+  BodyLength: string;
+}
 
 /** Carries files, and says how far it has come. */
 export class SyncAttachments extends SyncEvent {
@@ -33,14 +41,14 @@ export class SyncAttachments extends SyncEvent {
 
   /** Pictures of documents. What does not come now is asked for again with the next files. */
   protected async _downloadPictures(table: string, where = "true"): Promise<void> {
-    const pictures = await this._initSQLServiceRequest<{ Id: string; DeveloperName: string; Type: string }>({
-      query: `SELECT Id, DeveloperName, Type FROM ${table} WHERE ${where}`,
+    const pictures = await this._initSQLServiceRequest<Picture>({
+      query: `SELECT Id, DeveloperName, Type, BodyLength FROM ${table} WHERE ${where}`,
     });
     const missing: string[] = [];
-    for (const { Id, DeveloperName, Type } of pictures) {
+    for (const { Id, DeveloperName, Type, BodyLength } of pictures) {
       const file = `${Id}_${DeveloperName}.${Type}`;
-      const isThere =
-        !this.__stopped && (await this._downloadFile({ sourceObject: "Document", recordId: Id, file }, file));
+      const asked = { sourceObject: "Document", recordId: Id, file } as const;
+      const isThere = !this.__stopped && (await this._downloadFile(asked, file, BodyLength));
       if (!isThere) missing.push(Id);
     }
     await this._setTempCache(MISSING_PICTURES, JSON.stringify(missing));
@@ -87,6 +95,7 @@ export class SyncAttachmentsInitial extends SyncAttachments {
         AND Id NOT IN (SELECT Id FROM ClientSuccSyncLog WHERE record_type = 'attachment')
         AND parent_id NOT IN (SELECT Id FROM SFDocTemplate)`,
     });
+    await purgeFiles(this); // a reset promises that nothing stays, and signatures lie there as pictures
   }
 }
 

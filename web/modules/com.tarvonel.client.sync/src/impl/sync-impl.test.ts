@@ -297,6 +297,22 @@ it("begins nothing that was cancelled right after another try", async () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
+it("keeps all indexes when the power goes as soon as the new tables are in place", async () => {
+  const indexes = () => device.read("SELECT name FROM sqlite_master WHERE type = 'index' ORDER BY name");
+  await open();
+  const complete = indexes();
+  const isDark = new Promise<void>((resolve) => {
+    device.application.bind("SYNC_INFO", ({ data }) => {
+      if ((data as { message: string }).message.startsWith("All tables got Renamed")) resolve(device.losePower());
+    });
+  });
+  void device.synchronizer.performSync("INITIAL");
+  await isDark;
+  device.restart();
+  await open();
+  expect(indexes()).toEqual(complete);
+});
+
 it("goes by the new configuration, though the technician cancels when it has just taken its place", async () => {
   await open();
   const fields = await FieldSet.getFieldSet("ZAVAZ__Service_Order__c");

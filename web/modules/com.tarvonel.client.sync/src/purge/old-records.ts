@@ -6,7 +6,7 @@ import { selectOwnLines } from "../ondemand/own-lines.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { readRows } from "../upload/read-rows.ts";
 import { deleteBesidesKept, KEPT_IDS } from "./kept-ids.ts";
-import { IN_WORK, IS_LOCAL } from "./pending-work.ts";
+import { IS_LOCAL, inWork } from "./pending-work.ts";
 
 /** What the device needs whatever its age, and what goes together with the record that it belongs to. */
 const EXCLUDED = ["Attachment", "Document", "Pricebook2", "RecordType", "User", "Task"];
@@ -63,7 +63,7 @@ export async function purgeOldRecords(step: SyncEvent, days: number): Promise<vo
       .join(" ");
     await deleteBesidesKept(step, object_name, [
       `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL} ${isStray}
-        AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${IN_WORK}${named})`,
+        AND Id NOT IN (${KEPT_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${inWork()}${named})`,
       `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
         AND Id NOT IN (${KEPT_IDS})`,
     ]);
@@ -113,7 +113,7 @@ async function selectNamed(step: SyncEvent): Promise<string | undefined> {
   });
   return known
     ?.map(({ object, field }) => {
-      const condition = object === checklists ? `AND Id IN (${IN_WORK})` : "";
+      const condition = object === checklists ? `AND Id IN (${inWork()})` : "";
       return ` UNION SELECT ${sqlName(field)} FROM ${sqlName(object)} WHERE ${sqlName(field)} <> '' ${condition}`;
     })
     .join("");

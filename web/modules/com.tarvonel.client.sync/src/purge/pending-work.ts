@@ -1,4 +1,6 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { getOpenRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
 /** Ids of records, and of those that they belong to, of which the technician has something that the server lacks. */
 export const PENDING_IDS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
@@ -9,10 +11,18 @@ export const PENDING_IDS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIn
 const ABOUT = `SELECT substr(key, instr(substr(key, ${DRAFT.length + 1}), '.') + ${DRAFT.length + 1}) || '.' AS about
   FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
 
-/** Ids of records with work that isn't finished: what was typed and never saved, or signed, can be reached only through them. */
-export const IN_WORK = `${PENDING_IDS} UNION SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})
+const UNFINISHED = `${PENDING_IDS} UNION SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})
   UNION SELECT record_id FROM QuillsheetHTML WHERE record_id <> ''
   UNION SELECT record_id FROM QuillsheetSignature WHERE record_id <> ''`;
+
+/**
+ * Ids of records with work that isn't finished: what was typed and never saved, or signed, can be reached only through them.
+ * Also of those on open pages: a save would bring back what was changed there, and nothing else.
+ */
+export function inWork(): string {
+  const open = getOpenRecords().map((id) => `(${sqlLiteral(id)})`);
+  return open.length > 0 ? `${UNFINISHED} UNION VALUES ${open.join(", ")}` : UNFINISHED;
+}
 
 /** The record was made on the device. */
 export const IS_LOCAL = "(Id LIKE 'local\\_%' ESCAPE '\\' OR Id LIKE '%\\_local\\_%' ESCAPE '\\')";

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished } from "vitest";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import { LINE, ORDER, WorkingDevice } from "../upload/testing/working-device.ts";
@@ -52,26 +53,26 @@ it("keeps it also where the server names it by short ids", async () => {
   expect(idsIn(ORDER)).toEqual(orders);
 });
 
-it("takes an order that was fetched on demand with its lines, or leaves both", async () => {
+it("takes an order that was fetched on demand with its lines, or leaves both, as while its page is open", async () => {
   const LastModifiedDate = "2020-01-01 08:00:00";
-  const [old, young] = ["a0W000000000998AAA", "a0W000000000999AAA"];
-  device.device.run(insertInto<string>(ORDER, { Id: old, LastModifiedDate }));
+  const [old, young, open] = ["a0W000000000998AAA", "a0W000000000999AAA", "a0W000000000997AAA"];
+  for (const Id of [old, open]) device.device.run(insertInto<string>(ORDER, { Id, LastModifiedDate }));
+  SyncData.addOpenRecords("page", [open]);
+  onTestFinished(() => SyncData.removeOpenRecords("page"));
   device.device.run(insertInto<string>(ORDER, { Id: young, LastModifiedDate: new Date().toISOString().slice(0, 10) }));
   // the office has put contacts on the order's page, too, and orders on that of a case
   const OWN = "Contact";
   device.device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id)
     VALUES ('visit', 'TARGET', '${ORDER}', '', ''), ('visit', 'TARGETCHILD', '${OWN}', 'AccountId', 'people'),
       ('case', 'TARGET', 'Case', '', ''), ('case', 'TARGETCHILD', '${ORDER}', 'ZAVAZ__Case__c', 'orders')`);
-  for (const order of [old, young]) {
+  for (const order of [old, young, open]) {
     device.device.run(insertInto<string>(LINE, { Id: order.replace("W", "L"), [ORDER]: order, LastModifiedDate }));
     device.device.run(insertInto<string>(OWN, { Id: order.replace("W", "C"), AccountId: order, LastModifiedDate }));
   }
   await device.sync([...STEPS], "PURGE");
-  expect([ORDER, LINE, OWN].flatMap(idsIn).filter((id) => /99[89]AAA/.test(id))).toEqual([
-    young,
-    young.replace("W", "L"),
-    young.replace("W", "C"),
-  ]);
+  const left = [open, young].flatMap((order) => [order, order.replace("W", "L"), order.replace("W", "C")]);
+  expect([ORDER, LINE, OWN].flatMap(idsIn).filter((id) => /99[789]AAA/.test(id))).toHaveLength(left.length);
+  expect([ORDER, LINE, OWN].flatMap(idsIn)).toEqual(expect.arrayContaining(left));
 });
 
 it("keeps what covers an order as long as the order itself, which would be charged in full without it", async () => {

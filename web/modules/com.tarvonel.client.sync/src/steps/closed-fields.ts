@@ -1,6 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { isFollowingTime } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
 import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
@@ -150,8 +152,10 @@ function lostEdits({ Id, old_values, new_values }: LogRow, row: FieldValues) {
   });
 }
 
-/** Without what formulas have found. */
+/** Without what formulas have found, and what moves along with an event. */
 async function typedOf<Edit extends { Id: string; field: string }>(edits: Edit[]): Promise<Edit[]> {
   const computed = edits.length > 0 ? await readComputedFields() : [];
-  return edits.filter(({ Id, field }) => !computed.some((own) => own.recordId === Id && field in own.values));
+  const isComputed = ({ Id, field }: Edit) => computed.some((own) => own.recordId === Id && field in own.values);
+  const isFollowing = ({ Id, field }: Edit) => isFollowingTime(String(getTableForId(Id)), field);
+  return edits.filter((edit) => !isFollowing(edit) && !isComputed(edit));
 }

@@ -87,6 +87,14 @@ it("follows changes of the installed base with each data sync, around what waits
   ).toEqual([{ Name: "FM-20 No. 1099", status: "Removed" }]);
 });
 
+it("takes a task away that has gone to a colleague", async () => {
+  const tasks = () => column("SELECT Id FROM Task ORDER BY Id");
+  const [task, ...others] = tasks();
+  await (await Office.open(org)).change("Task", { Id: String(task), OwnerId: "005000000000003AAA" });
+  await sync("ONECALLSYNC");
+  expect(tasks()).toEqual(others);
+});
+
 it("leaves no appointment without its order while a data sync goes on, or waits for a connection", async () => {
   const withShortId = () => column("SELECT Id FROM ZAVAZ__KLOR_Event__c WHERE length(ZAVAZ__WhatId__c) = 15");
   await (await Office.open(org)).change("ZAVAZ__KLOR_Event__c", { Id: "a0E000000000001EAA", Name: "Visit" });

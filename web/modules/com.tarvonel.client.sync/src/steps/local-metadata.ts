@@ -96,7 +96,6 @@ export class SyncLocalMetadata extends SyncEvent {
     try {
       for (const { table } of schemas) await this._upgradeSchemaTable(table);
       await this._convertTempTables();
-      await this._createIndexForTable();
     } catch (error) {
       this.__logger.error(error); // the old tables are still there
     }

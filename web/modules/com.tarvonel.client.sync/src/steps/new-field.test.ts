@@ -139,6 +139,22 @@ it("leaves what was typed over a new record's value alone once its field is open
   ]);
 });
 
+it("says so of a task's day, too, which an event has only beside its times", async () => {
+  const [task] = device.read<{ Id: string }>("SELECT Id, ActivityDate FROM Task ORDER BY Id");
+  const { Id } = task!;
+  const [old_values, new_values] = [task, { Id, ActivityDate: "2026-09-01" }].map((values) => JSON.stringify(values));
+  const edit = { Id, operation: "update", record_type: "master", old_values, new_values } as const;
+  device.run(insertInto("ClientSyncLog", edit));
+  const day = findObject("Task")!.field("ActivityDate")!;
+  Object.assign(day, { updateable: false });
+  await run("ONECALLSYNC");
+  Object.assign(day, { updateable: true });
+  const conflicts = device.read("SELECT Id, error_message AS message FROM ClientSyncConflict");
+  expect(conflicts).toEqual([{ Id, message: expect.stringContaining("2026-09-01") }]);
+  device.run("DELETE FROM ClientSyncConflict");
+  device.run("DELETE FROM ClientSyncLog");
+});
+
 it("says so also when the server has closed the field, and the device doesn't know it yet", async () => {
   const [edited, city] = ["a0W000000000001EAA", "ZAVAZ__City__c"];
   const cities = () => device.read(`SELECT ${city} AS city FROM ${ORDERS} WHERE Id = '${edited}'`);

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import {
   insertIfNotUpdated,
@@ -170,17 +171,19 @@ export class StepAttachmentFiles extends StepUserInfo {
     }
   }
 
-  async #fetch(this: SyncEvent, { Id, ParentId, Name }: Attachment): Promise<void> {
+  async #fetch(this: SyncEvent, { Id, ParentId, Name, BodyLength }: Attachment): Promise<void> {
     this.incrementProgress();
     const file = { sourceObject: "Attachment", recordId: Id, file: storedFileName(Id, Name) } as const;
-    if (!(await this._downloadFile(file, `${Name} (${ParentId})`))) throw new Error(`${Name} could not be downloaded`);
+    const isThere = await this._downloadFile(file, `${Name} (${ParentId})`, BodyLength);
+    if (!isThere) throw new Error(`${Name} could not be downloaded`);
   }
 
   /** Answers whether the file is there. Without a connection it waits; what fails with one is tried three times. */
-  async _downloadFile(this: SyncEvent, file: ServerFile, label: string): Promise<boolean> {
+  async _downloadFile(this: SyncEvent, file: ServerFile, label: string, length: string | number): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       this.__onInfo(`(HTTP) Downloading attachment: ${label} Download Attempts: ${attempt}`);
-      if (await this._initNativeServiceRequest("Download", file)) return true;
+      const isStored = await this._initNativeServiceRequest("Download", file);
+      if (isStored) return isWhole(file, Number(length));
       if (this.__stopped) return false;
       if (await this._checkConnectivity()) continue;
       await this._waitForConnection();
@@ -188,6 +191,17 @@ export class StepAttachmentFiles extends StepUserInfo {
     }
     return false;
   }
+}
+
+/** What has another length is the log-in page of a foreign network, or newer than its record: the next sync fetches it again. */
+async function isWhole({ file }: ServerFile, length: number): Promise<boolean> {
+  return !length || (await lengthOf(`{DownloadDirectory}/${file}`).catch(() => undefined)) === length;
+}
+
+/** Bytes of a file on the device. */
+export async function lengthOf(file: string): Promise<number | undefined> {
+  const { data } = await Facade.createFileRequest().execute({ operation: "INFO", file });
+  return KLOR.toObject<{ FileSizeInBytes?: number } | undefined>(data)?.FileSizeInBytes;
 }
 
 /** Once the step is stopped, or its run is to make way, files that are not on their way yet stay where they are. */

@@ -54,8 +54,8 @@ export function beginEditAt(log: Log, Id: string, values: FieldValues): string {
 export class StepServerChanges extends StepRecordDownloads {
   /**
    * Downloads the technician's own new records once more. Edits that were made meanwhile begin at what the server has put
-   * in. In records that others may have met already, somebody may have changed it: then the technician has to decide.
-   * Answers what the server has sent.
+   * in. Where others may have met a record already, or have been quicker than the server's answer, somebody may have changed
+   * it: then the technician has to decide. Answers what the server has sent.
    */
   async _refreshRecordsFromServer(
     this: SyncEvent,
@@ -63,10 +63,13 @@ export class StepServerChanges extends StepRecordDownloads {
     wereKnown: ReadonlySet<unknown> = new Set(),
   ): Promise<SyncRecord[]> {
     const received: SyncRecord[] = [];
+    const user = this._getUserId();
+    const isShared = ({ Id, LastModifiedById }: SyncRecord) =>
+      wereKnown.has(Id) || Boolean(user && LastModifiedById && LastModifiedById !== user);
     await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
       received.push(...records);
-      await this._findConflicts(records.filter(({ Id }) => wereKnown.has(Id)));
-      await this._beginEditsAt(records.filter(({ Id }) => !wereKnown.has(Id)));
+      await this._findConflicts(records.filter(isShared));
+      await this._beginEditsAt(records.filter((record) => !isShared(record)));
     });
     return received;
   }

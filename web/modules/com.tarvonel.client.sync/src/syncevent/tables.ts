@@ -152,7 +152,9 @@ export class StepTables extends StepChangeLog {
     const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
     // the page may be gone before the run ends, and later nobody would know that they are old
     const oldPages = tables.includes("ClientCache") ? [] : [FORGET_CONFIGURATION];
-    const queryArray = [...oldPages, ...Object.values(keptRows).flat(), ...renames];
+    // copies bring their indexes along: if the power went in between, the device would lack them until its next reset
+    const indexes = tables.flatMap((table) => indexesFor(table, this._getTempTableName(table)));
+    const queryArray = [...oldPages, ...Object.values(keptRows).flat(), ...indexes, ...renames];
     if (!(await this.#rowsOf({ queryArray, doRollBack: true, isVital: true }))) {
       throw new Error("The new tables could not take the places of the old ones");
     }
@@ -164,25 +166,11 @@ export class StepTables extends StepChangeLog {
     await refillMetadataCaches(this);
   }
 
-  async _createIndexForTable(): Promise<void> {
-    const tables = Object.keys(this._tempTableCreated()).map((table) => SQLSchema.getTableSchema(table));
-    const queryArray = tables.flatMap(({ table, fields, indexes, hasUniqueId }) => [
-      // most tables have one by their own definition, and a second would make every later write slower
-      ...(hasUniqueId && !fields["Id"]?.unique ? [indexOn(table, "Id", 0, "UNIQUE ")] : []),
-      ...indexes.map((column, place) => indexOn(table, column, place + 1)),
-    ]);
-    if (queryArray.length === 0) return;
-    const start = Date.now();
-    await this._initSQLServiceRequest({ queryArray });
-    this.__onInfo(`All tables got Indexed in ${(Date.now() - start) / 1000} seconds`);
-  }
-
   /** The end of the run, on its last step: the copies take their places. */
   async cleanUp(this: SyncEvent): Promise<void> {
     await this._flushRecordNames();
     if (this._isInitialSync()) await this._keepServerTimes(); // they take their place together with the records
     await this._convertTempTables();
-    await this._createIndexForTable();
     await this._cacheLastSyncTime();
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: this._getClientId(), valueMap: [] };
@@ -262,7 +250,11 @@ function editedIn(column: string): string {
     UNION SELECT Id FROM ClientWriteIntent WHERE instr(before, ${name})`;
 }
 
-function indexOn(table: string, column: string, place: number, kind = ""): string {
-  const name = sqlName(`${table}__${place}`);
-  return `CREATE ${kind}INDEX IF NOT EXISTS ${name} ON ${sqlName(table)} (${sqlName(column)} ASC)`;
+/** Takes the indexes of a table over to its copy. Those on ids belong to the tables' own definitions. */
+function indexesFor(name: string, copy: string): string[] {
+  const { table, indexes } = SQLSchema.getTableSchema(name);
+  return indexes.flatMap((column, place) => {
+    const index = sqlName(`${table}__${place + 1}`);
+    return [`DROP INDEX IF EXISTS ${index}`, `CREATE INDEX ${index} ON ${sqlName(copy)} (${sqlName(column)} ASC)`];
+  });
 }

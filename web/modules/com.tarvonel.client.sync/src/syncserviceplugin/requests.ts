@@ -4,6 +4,7 @@ import {
   type ServiceRequestError,
   type ServiceRequests,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { translate } from "../syncutils/translate.ts";
 import { RequestBase } from "./request-base.ts";
 
 const QUERY = "/services/data/v35.0/query?q=";
@@ -45,10 +46,12 @@ export class SQLRequest<Reply = unknown> extends RequestBase<Reply> {
   }
 }
 
+const FOREIGN_NETWORK = "The server could not be reached. This network may want you to log in first.";
+
 /** Asks the server, and fails with its failure. A hotel's log-in page is no answer. */
 export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
   const { data } = await new ServerRequest<Reply>().execute(call);
-  if (typeof data === "string") throw "The server could not be reached. This network may want you to log in first.";
+  if (typeof data === "string") throw translate("TODO", FOREIGN_NETWORK);
   return data;
 }
 

@@ -5,7 +5,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
-import { IN_WORK, IS_LOCAL } from "../purge/pending-work.ts";
+import { IS_LOCAL, inWork } from "../purge/pending-work.ts";
 import type { SyncEvent } from "../syncevent.ts";
 import { translate } from "../syncutils/translate.ts";
 import { readRows } from "./read-rows.ts";
@@ -58,8 +58,8 @@ export async function takeDeletions(step: SyncEvent, objectName: string, ids: st
 export async function takeAway(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return;
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  const ofOrder = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${IN_WORK})`;
-  const needed = objectName === lines ? `${IN_WORK} UNION ${ofOrder}` : IN_WORK;
+  const ofOrder = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${inWork()})`;
+  const needed = objectName === lines ? `${inWork()} UNION ${ofOrder}` : inWork();
   const listed = `Id IN (${sqlLiteral(ids)})`;
   const queryArray = [
     `DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND Id NOT IN (${needed})`,

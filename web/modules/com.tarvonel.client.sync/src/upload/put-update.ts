@@ -76,6 +76,7 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
     const held = { ...this._getState("HELD_BEFORE") };
     for (const prefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const { name } = (await this._describeObjectByKeyPrefix(prefix))!;
+      await this._ensureSObjectTableExists(name); // nothing else may have asked for its fields since the device is on
       for (const batch of batchesOf(ids.filter((id) => id.startsWith(prefix)))) {
         const reply = await this._commonSyncObjectRecordBatch(name, batch);
         const records = this._convertRecordFieldTypes(name, recordsIn(reply[0]));

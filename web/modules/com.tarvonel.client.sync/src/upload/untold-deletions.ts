@@ -10,11 +10,12 @@ import { takeDeletions } from "./forget-records.ts";
 
 /**
  * After a long holiday the server no longer tells of everything that was deleted meanwhile. A line that the office has taken
- * off an order or a case would be printed and paid for ever after: the device asks for what it has.
+ * off an order or a case would be printed and paid for ever after: the device asks for what it has. It always asks for tasks:
+ * the server doesn't tell of those that have gone to a colleague, and no purge takes them.
  */
 export async function findUntoldDeletions(step: SyncEvent): Promise<void> {
   const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
-  if (!isLongAgo(String(last), String(now))) return;
+  if (!isLongAgo(String(last), String(now))) return askForDeletions(step, ["Task"]);
   const own = await step._initSQLServiceRequest<{ name: string }>({ query: selectOwnLines() });
   const objects = new Set([
     ...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName),

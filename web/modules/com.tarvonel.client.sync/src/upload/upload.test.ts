@@ -217,6 +217,16 @@ it("asks where a colleague's word has come while the technician went on with a p
   expect([conflicts(), unsent()]).toMatchObject([[{ Id: KNOWN, error_type: "conflict" }], [{ Id: KNOWN }]]);
 });
 
+it("sends what waits for an order that is open again when the first sync after a start comes", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await device.restart();
+  await device.takeUp();
+  SyncData.addOpenRecords("page", [KNOWN]);
+  const hasSucceeded = await device.sync();
+  SyncData.removeOpenRecords("page");
+  expect([hasSucceeded, ...(await ordersAtOrg(`Id = '${KNOWN}'`))]).toMatchObject([true, { city: "Oslo" }]);
+});
+
 /** As somebody at the office does it. */
 async function sendFromOffice(eventName: "PUT_UPDATE" | "PUT_DELETE", field: Entry): Promise<void> {
   const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
@@ -540,20 +550,41 @@ describe("a new record", () => {
     expect(device.read("SELECT parent_record_id FROM SyncDependentLog")).toEqual([{ parent_record_id: Id }]);
   });
 
-  it("keeps what somebody else types into it as soon as it is at the server", async () => {
-    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
-    await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
-    const refresh = vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer");
-    refresh.mockImplementationOnce(async function (this: SyncPutInsert, ...details) {
-      const [{ Id }] = (await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")) as [Order];
-      const value = JSON.stringify({ Id, ZAVAZ__City__c: "Bergen" });
-      await sendFromOffice("PUT_UPDATE", { key: "CLIENT_OVERRIDE", value });
-      return this._refreshRecordsFromServer(...details);
+  describe("into which somebody else types as soon as it is at the server", () => {
+    const isStreet = "ZAVAZ__Street__c = 'Storgata 1'";
+    const syncWhile = async (work: () => Promise<unknown>) => {
+      const refresh = vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer");
+      refresh.mockImplementationOnce(async function (this: SyncPutInsert, ...details) {
+        const [{ Id }] = (await ordersAtOrg(isStreet)) as [Order];
+        await work();
+        const value = JSON.stringify({ Id, ZAVAZ__City__c: "Bergen" });
+        await sendFromOffice("PUT_UPDATE", { key: "CLIENT_OVERRIDE", value });
+        return this._refreshRecordsFromServer(...details);
+      });
+      await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
+    };
+    let order: string;
+
+    beforeEach(async () => {
+      device.set("IPAD018_SET016", "true"); // single fields go up
+      order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__Street__c: "Storgata 1" });
+      await device.save(ORDER, { Id: order, ZAVAZ__City__c: "Mandal" });
     });
-    await device.sync();
-    expect(await ordersAtOrg("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Bergen" }]);
-    expect(ordersHere("ZAVAZ__Street__c = 'Storgata 1'")).toMatchObject([{ city: "Bergen" }]);
-    expect([...conflicts(), ...unsent()]).toEqual([]);
+
+    it("keeps that", async () => {
+      await syncWhile(async () => {});
+      expect(await ordersAtOrg(isStreet)).toMatchObject([{ city: "Bergen" }]);
+      expect(ordersHere(isStreet)).toMatchObject([{ city: "Bergen" }]);
+      expect([...conflicts(), ...unsent()]).toEqual([]);
+    });
+
+    it("waits for a decision where the technician has gone on with the same", async () => {
+      await syncWhile(() => device.save(ORDER, { Id: order, ZAVAZ__City__c: "Moss" }));
+      await device.sync();
+      expect(await ordersAtOrg(isStreet)).toMatchObject([{ city: "Bergen" }]);
+      expect(ordersHere(isStreet)).toMatchObject([{ city: "Moss" }]);
+      expect(conflicts()).toMatchObject([{ operation: "update", error_type: "conflict" }]);
+    });
   });
 
   describe("that the server has taken without the device's knowledge", () => {

@@ -293,7 +293,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   #openProgress(type: "CONFIG" | "PURGE"): void {
-    this.#progress = new ProgressBox(type, () => this.#cancelSync());
+    this.#progress = new ProgressBox(type, () => this.#cancelSync(type));
     this.msgbox = this.#progress.component;
     void this.#perform(type).then(() => {
       const manager = syncManager();
@@ -309,14 +309,13 @@ export class HomeView extends View implements ToolActions {
     this.#progress = undefined;
   }
 
-  #cancelSync(): void {
-    const manager = syncManager();
-    const type = manager.getSyncType() ?? "CONFIG";
+  #cancelSync(type: "CONFIG" | "PURGE"): void {
     this.enableButtons();
     this.#closeProgress();
     this.#storeStatus(type, translate("TODO", "Canceled"));
-    manager.setLastFailedRequestId(false, true);
+    syncManager().setLastFailedRequestId(false, true);
     this.application.getSyncImpl()?.stopSync?.();
+    this.#refreshSoon(); // one that was still looking for a connection doesn't tell that it has stopped
   }
 
   #storeStatus(type: string, status: string): void {

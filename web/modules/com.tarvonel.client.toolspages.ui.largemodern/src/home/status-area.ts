@@ -92,8 +92,8 @@ export class StatusArea {
   }
 }
 
-function conflictText({ outcome, status }: LastRun, conflictCount: number): string {
-  const start = outcome === "offline" ? status : "Incomplete";
+function conflictText({ outcome }: LastRun, conflictCount: number): string {
+  const start = outcome === "offline" ? "No Connectivity" : "Incomplete";
   const text = translate("TODO", `${start} - {{conflictCount}} Conflict${conflictCount > 1 ? "s" : ""}`);
   return KLOR.string.substitute(text, { conflictCount });
 }

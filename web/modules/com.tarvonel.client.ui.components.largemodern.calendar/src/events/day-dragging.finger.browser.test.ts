@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import { drag, fingers, pause, touch } from "#toolkit/testing/finger";
@@ -14,7 +15,7 @@ beforeAll(prepareCalendar);
 beforeEach(async () => {
   heard = [];
   dragged = undefined;
-  const visit = { id: "a", title: "Visit", start: "2026-06-16 09:00:00", end: "2026-06-16 10:00:00" };
+  const visit = { event_id: "made here", title: "Visit", start: "2026-06-16 09:00:00", end: "2026-06-16 10:00:00" };
   calendar = showCalendar([visit], { viewMode: "day" });
   calendar.setDate(new Date(2026, 5, 16));
   calendar.on("eventdragend", (_record, minutes, draggable) => {
@@ -58,9 +59,10 @@ it("scrolls at the edge, as far as the day goes", async () => {
   expect([heard, calendar.view.getScrollable()!.getPosition().y]).toEqual([[-540], 0]);
 });
 
-/** As after a sync: the office has put the visit half an hour earlier. */
+/** As after a sync: the visit has the server's id now, and the office has put it half an hour earlier. */
 function bringAnew(): void {
-  const changed = { id: "a", title: "Visit", start: "2026-06-16 08:30:00", end: "2026-06-16 09:30:00" };
+  addOpenRecordRemoteId("made here", "a");
+  const changed = { event_id: "a", title: "Visit", start: "2026-06-16 08:30:00", end: "2026-06-16 09:30:00" };
   calendar.view.eventStore!.loadData([changed]);
   calendar.refreshEvents();
 }

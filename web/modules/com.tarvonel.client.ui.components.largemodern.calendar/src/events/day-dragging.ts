@@ -1,3 +1,4 @@
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import type { CalendarGridView } from "#toolkit/calendar/view";
@@ -52,10 +53,11 @@ export class DayDragging {
   }
 
   #renew(moved: DraggableEvent, wrapper: HTMLElement): boolean {
-    const { internalId, data } = moved.eventRecord;
+    const { internalId } = moved.eventRecord;
+    const id = idOf(moved.eventRecord);
     for (const bar of wrapper.querySelectorAll<HTMLElement>("[eventID]")) {
       const record = this.#recordOf(bar);
-      const isSame = record?.internalId === internalId || (data["id"] && record?.data["id"] === data["id"]);
+      const isSame = record?.internalId === internalId || (id && record && idOf(record) === id);
       if (!record || !isSame) continue;
       moved.renew(bar, record);
       return true;
@@ -158,4 +160,9 @@ export class DayDragging {
     if (isInterrupted) taken.undoMove();
     this.view.fire("eventdragend", taken.eventRecord, isInterrupted ? 0 : minutes, taken);
   }
+}
+
+/** A sync may have brought an event that was made here back under the server's id. */
+function idOf(event: CalendarEventRecord): string | undefined {
+  return currentIdOf(event.get("event_id") as string | undefined);
 }

@@ -58,6 +58,9 @@ describe("numbers", () => {
     await userEvent.keyboard("{Home}{ArrowRight}9");
     field.input.blur();
     expect(field.getValue()).toBe(-1234.67);
+    await userEvent.click(field.input);
+    await userEvent.keyboard("{Control>}a{/Control}1e4");
+    expect([field.input.value, field.getValue()]).toEqual(["1", 1]);
   });
 
   const german = { decimal: ",", group: "." };

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
-import { byId, byItemId, type TextField, viewport } from "#toolkit/toolkit";
+import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
 import { NotificationManager } from "#toolkit/touch/notifications";
 import type { TransientState } from "#toolkit/touch/transient-state";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
@@ -174,6 +174,17 @@ describe("the back key", () => {
       expect(open.length).toBe(2);
       pressBack();
       expect([dialog.isDestroyed, open.length]).toEqual([false, 1]);
+    },
+  );
+
+  it.each(["klor.field.date", "klor.field.picklist", "klor.field.multipicklist"])(
+    "has nothing to close once the page of %s is built anew, also below an open list",
+    (xtype) => {
+      const page = show("klor.container", { items: [{ xtype: "klor.container", items: [{ xtype, options }] }] });
+      page.query<PickerField>(xtype)[0]!.showPicker();
+      expect(open.length).toBe(1);
+      page.removeAll();
+      expect(open).toEqual([]);
     },
   );
 

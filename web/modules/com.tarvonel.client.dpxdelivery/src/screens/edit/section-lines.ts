@@ -117,7 +117,9 @@ export class SectionLines {
   #validate(this: SectionLines): Validation {
     const { actionOnZeroLines, objectName, root } = this.#model;
     const isWarning = actionOnZeroLines === "Warn";
-    if (this.store.getCount() > 0 || !(isWarning || actionOnZeroLines === "Disallow")) return { isValid: true };
+    // nobody can add lines where the office hides all that they consist of
+    const isAsked = (isWarning || actionOnZeroLines === "Disallow") && this.fields.length > 0;
+    if (this.store.getCount() > 0 || !isAsked) return { isValid: true };
     const view = this.section.getView() as LineEditingView;
     return {
       isValid: isWarning,

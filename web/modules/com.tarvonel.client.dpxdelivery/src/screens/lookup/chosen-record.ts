@@ -1,3 +1,4 @@
+import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Model } from "#toolkit/toolkit";
 import type { ChosenRecord, DPXPageReferenceField, Pair } from "../../engine.ts";
 import { translate } from "../../translate.ts";
@@ -17,9 +18,14 @@ export function chosenRecordOf(row: Model, field: DPXPageReferenceField): Lookup
   return { ...record, Id__key: referenceTo(record, field) };
 }
 
-/** A record without a name that only this device knows is called by its id. */
+/** A field may show another column than the name, which can be empty. A record without a name that only this device knows is called by its id. */
 function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
   const id = String(record["Id"]);
-  const name = record[field.getLookupModel().getDefaultColumnName()] || record[field.nameFieldName];
+  const columns = [
+    field.getLookupModel().getDefaultColumnName(),
+    field.nameFieldName,
+    MetaData.getNameField(field.objectName),
+  ];
+  const name = columns.map((column) => record[column]).find(Boolean);
   return { key: id, value: name || translate("TAG031") || (id.includes("_local_") ? id : "") };
 }

@@ -1,5 +1,5 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { choicesOf, labelIn } from "../../dpxsearchutils/choices.ts";
+import { labelIn } from "../../dpxsearchutils/choices.ts";
 import { inAlphabet } from "../../utils/alphabetical-order.ts";
 import { referredName } from "../../utils/data/referred-records.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
@@ -85,7 +85,7 @@ async function keywordCondition(
   const columns = searched.flatMap(({ field }) => {
     const column = `MAIN.${sqlName(field.name)}`;
     if (field.type === "reference") return referredName(field, column);
-    return [column, ...labelIn(column, choicesOf({ fldDescribe: field }))];
+    return [column, ...labelIn(column, field)];
   });
   // where only records of certain types are found, the names of the types find them too
   const isByType = filters.some((filter) => {

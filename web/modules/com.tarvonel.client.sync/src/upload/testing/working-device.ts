@@ -62,6 +62,7 @@ export class WorkingDevice {
   async restart(): Promise<void> {
     await this.device.losePower();
     this.device.restart();
+    for (const object of OBJECTS) delete SQLSchema.tables[object]; // the new page describes them as it needs them
   }
 
   /** From now on the application runs on this device. */
