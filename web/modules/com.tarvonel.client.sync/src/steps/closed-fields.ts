@@ -1,9 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isFollowingTime } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-fields";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   CLOSED,
@@ -26,6 +28,9 @@ interface Note {
 }
 
 const NOTE = "CLOSED_FIELDS";
+
+/** Begins the keys under which the changes that the server has taken wait until the device has seen what became of them. */
+const TAKEN = "TAKEN_CHANGES.";
 
 /**
  * The office may make a field read-only, or hide it, while an edit of it waits for upload. That goes up without the field:
@@ -114,17 +119,31 @@ async function tellOfEdits(step: SyncEvent, keyPrefix: string, closed: readonly 
   }
 }
 
+/** Goes to the disk together with what ends their wait in the log. */
+export function notingTaken(changes: readonly LogRow[]): string[] {
+  if (changes.length === 0) return [];
+  const values = changes.map(({ Id, old_values, new_values }) => ({ Id, old_values, new_values }));
+  return caching(`${TAKEN}${changes[0]!.Id}.${Date.now()}`, JSON.stringify(values));
+}
+
 /**
  * Until the next configuration sync the device takes a closed field for an open one. The server leaves out what is typed there
  * and says nothing: such an edit goes back into the log, and the technician hears of it.
  */
 export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
-  const taken = step._getState("TAKEN_CHANGES") ?? [];
+  const notes = await step._initSQLServiceRequest<Row<"ClientCache">>({
+    query: `SELECT * FROM ClientCache WHERE key LIKE '${TAKEN}%'`,
+  });
+  if (notes.length === 0) return;
+  const taken = notes.flatMap(({ value }) => JSON.parse(value) as LogRow[]);
+  const fetched = (step._getState("TX_FETCH_RECORD_IDS") ?? {}) as Record<string, true>;
   for (const keyPrefix of new Set(taken.map(({ Id }) => Id.slice(0, 3)))) {
     const name = (await step._describeObjectByKeyPrefix(keyPrefix))?.name;
     if (!name) continue;
     const changes = taken.filter(({ Id }) => Id.startsWith(keyPrefix));
-    const ids = changes.map(({ Id }) => Id);
+    const ids = [...new Set(changes.map(({ Id }) => Id))];
+    const values = ids.filter((id) => !fetched[id]); // when the power went after an earlier upload
+    await step._commonSyncObjectRecords([{ value: name, values }], "update.incremental");
     const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
     const lost = changes.flatMap((change) => lostEdits(change, rows.get(change.Id) ?? {}));
     if (lost.length === 0) continue;
@@ -140,6 +159,8 @@ export async function findUntoldClosedFields(step: SyncEvent): Promise<void> {
     await SyncData.writeSyncRecords({ updateRecords, isSuccessive: false, isReplay: true });
     await tellOfEdits(step, keyPrefix, closed);
   }
+  if (step._getState("FAILED")) return;
+  await step._initSQLServiceRequest({ query: deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }) });
 }
 
 /** Where the server has sent back what was there before, or nothing. */

@@ -3,6 +3,7 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { findObject } from "#org/crm/objects";
 import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
+import type { SyncEvent } from "../syncevent.ts";
 import { Office } from "../testing/office.ts";
 import { startDevice } from "../testing/start-device.ts";
 
@@ -22,6 +23,24 @@ async function run(type: SyncType): Promise<void> {
     hasBegun = Boolean(device.manager.startSync({ type }));
     await ended;
   }
+}
+
+/** The power goes when everything is uploaded, but the device hasn't seen yet what the server has made of it. */
+async function runTwice(type: SyncType): Promise<void> {
+  const isUploaded = new Promise<void>((resolve) => {
+    device.manager.bind("SYNC_EVENT_STARTED", ({ data }) => {
+      if ((data as SyncEvent).getName() !== "SyncFetchUpdatedRecords") return;
+      device.requestsLeft = 0;
+      resolve();
+    });
+  });
+  void run(type);
+  await isUploaded;
+  await device.losePower();
+  device.restart();
+  await device.open();
+  await device.readMetadata();
+  await run(type);
 }
 
 type Fields = { name: string; type: string }[];
@@ -155,21 +174,24 @@ it("says so of a task's day, too, which an event has only beside its times", asy
   device.run("DELETE FROM ClientSyncLog");
 });
 
-it("says so also when the server has closed the field, and the device doesn't know it yet", async () => {
+it.each([
+  ["and the device doesn't know it yet", run],
+  ["and the power goes once it has taken the record", runTwice],
+])("says so also when the server has closed the field, %s", async (_, sync) => {
   const [edited, city] = ["a0W000000000001EAA", "ZAVAZ__City__c"];
   const cities = () => device.read(`SELECT ${city} AS city FROM ${ORDERS} WHERE Id = '${edited}'`);
   const before = cities();
   const [old_values, new_values] = [before[0]!["city"], "Oslo"].map((value) =>
     JSON.stringify({ Id: edited, [city]: value }),
   );
-  const created = { Id: "a0W_local_1_1", [city]: "Bergen", ZAVAZ__Company__c: "001000000000001AAA" };
+  const created = { Id: `a0W_local_1_${++made}`, [city]: "Bergen", ZAVAZ__Company__c: "001000000000001AAA" };
   device.run(insertInto<string>(ORDERS, created));
   const master = { record_type: "master" } as const;
   device.run(insertInto("ClientSyncLog", { Id: edited, operation: "update", ...master, old_values, new_values }));
   device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", ...master }));
   const field = findObject(ORDERS)!.field(city)!;
   Object.assign(field, { updateable: false, createable: false });
-  await run("ONECALLSYNC");
+  await sync("ONECALLSYNC");
   expect(device.read("SELECT error_message AS message FROM ClientSyncConflict ORDER BY Id")).toEqual(
     ["Oslo", "Bergen"].map((typed) => ({ message: expect.stringContaining(`City "${typed}"`) })),
   );

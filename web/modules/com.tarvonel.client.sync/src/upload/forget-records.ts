@@ -85,7 +85,7 @@ export async function linesOf(step: SyncEvent, orderIds: readonly string[]): Pro
 async function forgetRecords(step: SyncEvent, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0) return;
   if (objectName === "Attachment") await forgetFiles(step, ids);
-  await settle(step, ids, objectName);
+  await settle(step, ids, { deletedFrom: objectName });
   await step._deleteRecentItems(ids);
   await step._deleteWebserviceActionsLog(ids);
 }
@@ -122,11 +122,16 @@ async function unsentChecklistsOf(step: SyncEvent, ids: readonly string[]): Prom
 
 /**
  * Both sides agree on these records: nothing waits any more, and there is nothing to decide. Of those that have just been
- * deleted from a table, what somebody has saved there since still waits.
+ * deleted from a table, what somebody has saved there since still waits. `alongside` are statements of the same transaction.
  */
-export async function settle(step: SyncEvent, ids: readonly string[], deletedFrom?: string): Promise<void> {
+export async function settle(
+  step: SyncEvent,
+  ids: readonly string[],
+  { deletedFrom, alongside = [] }: { deletedFrom?: string; alongside?: readonly string[] } = {},
+): Promise<void> {
   if (ids.length === 0) return;
-  const queryArray = ["ClientSyncLog", "ClientSyncConflict"].map((table) => deleteFrom<string>(table, { Id: ids }));
+  const logs = ["ClientSyncLog", "ClientSyncConflict"];
+  const queryArray = [...alongside, ...logs.map((table) => deleteFrom<string>(table, { Id: ids }))];
   if (deletedFrom) {
     const isGone = step._isTableInDatabase(deletedFrom)
       ? `Id NOT IN (SELECT Id FROM ${sqlName(deletedFrom)})`

@@ -42,7 +42,7 @@ export class SyncPutDelete extends SyncDataEvent implements Responder {
       await this._deleteRecord(objectName, ids);
       if (objectName === "Attachment") await forgetFiles(this, ids);
       else await this._deleteRecentItems(ids);
-      await settle(this, ids, objectName);
+      await settle(this, ids, { deletedFrom: objectName });
     }
     await this._handleServerErrors(answer.ERROR, "delete");
     // what somebody else has deleted, too, is settled already

@@ -5,7 +5,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { ValueMapEntry } from "../api.ts";
-import { tellOfUnsentValues } from "../steps/closed-fields.ts";
+import { notingTaken, tellOfUnsentValues } from "../steps/closed-fields.ts";
 import type { SyncRecords } from "../syncevent/change-log.ts";
 import type { Tier } from "../syncevent/change-tiers.ts";
 import type { ObjectRequest } from "../syncevent/record-downloads.ts";
@@ -70,7 +70,8 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
   }
 
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
-    const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted)];
+    const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
+    const notes = [...this.#deliveries(inserted), ...noteNewIds(inserted), ...notingTaken(changes)];
     if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return;
     const remoteIds = { ...this._getState("MAP_REMOTE_IDS") };
     for (const { localId, serverId } of inserted) {
@@ -103,8 +104,6 @@ export class SyncPutInsert extends SyncDataEvent implements Responder {
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
     const wereKnown = inserted.filter(({ localId }) => this.#sentBefore.has(localId)).map(({ serverId }) => serverId);
     const received = await this._refreshRecordsFromServer(requests, new Set(wereKnown));
-    const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
-    this._setState("TAKEN_CHANGES", [...(this._getState("TAKEN_CHANGES") ?? []), ...changes]);
     const ids = requests.flatMap(({ values }) => values);
     if (await keepLaterEdits(this, ids, received)) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this, inserted);

@@ -13,7 +13,7 @@ import {
   WAITING_COUNTS,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import type { ValueMapEntry } from "../api.ts";
-import { tellOfLateEdits } from "../steps/closed-fields.ts";
+import { notingTaken, tellOfLateEdits } from "../steps/closed-fields.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import { type ObjectRequest, recordsIn } from "../syncevent/record-downloads.ts";
@@ -106,12 +106,11 @@ export class SyncPutUpdate extends SyncDataEvent implements Responder {
       fetchIds[object] = [...new Set([...(fetchIds[object] ?? []), ...ids])];
     }
     this._setState("DATA_PURGE.FETCH_IDS", fetchIds);
-    await settle(this, taken);
+    const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
+    await settle(this, taken, { alongside: notingTaken(changes) });
     const values = taken.map((id) => this.#sent.get(id)!);
     const earlier = this._getState("TAKEN_UPDATES");
     this._setState("TAKEN_UPDATES", { ...earlier, ...Object.fromEntries(values.map((each) => [each["Id"], each])) });
-    const changes = this.#logged.filter(({ Id }) => taken.includes(Id));
-    this._setState("TAKEN_CHANGES", [...(this._getState("TAKEN_CHANGES") ?? []), ...changes]);
     await this._beginEditsAt(values); // those that were made meanwhile
     await this.#markAsSent(false);
     await this._handlePutUpdateErrors(answer);

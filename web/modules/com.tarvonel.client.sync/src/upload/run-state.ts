@@ -1,5 +1,4 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
-import type { LogRow } from "../syncevent/change-log.ts";
 import type { SyncRecord } from "../syncevent/described-records.ts";
 import type { ReferenceMap } from "./local-references.ts";
 import type { Responder } from "./sync-data-event.ts";
@@ -52,7 +51,5 @@ declare module "../api.ts" {
     TAKEN_UPDATES?: Record<string, SyncRecord>;
     /** By id: what the server held of records that are open here, before the technician's changes went up. */
     HELD_BEFORE?: Record<string, SyncRecord>;
-    /** What the log said of the changes that the server has taken. */
-    TAKEN_CHANGES?: LogRow[];
   }
 }
