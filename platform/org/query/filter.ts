@@ -67,6 +67,15 @@ function compare({ crm, object, selectValues }: Scope, leaf: ParsedCondition): F
     };
   }
 
+  if (operator === "INCLUDES" || operator === "EXCLUDES") {
+    const wanted = listOf(leaf, path, crm).map((value) => choicesIn(value));
+    const includes = (record: CrmRecord) => {
+      const chosen = choicesIn(path.read(record));
+      return wanted.some((choices) => choices.every((choice) => chosen.includes(choice)));
+    };
+    return { test: (record) => includes(record) === (operator === "INCLUDES") };
+  }
+
   const literal = readLiteral(path.field, leaf.value as string, leaf.literalType as string, crm.zone);
   if (isId && "value" in literal) literal.value = wholeId(literal.value);
   const fits = comparison(operator, literal);
@@ -77,6 +86,10 @@ function compare({ crm, object, selectValues }: Scope, leaf: ParsedCondition): F
         ? [{ field: path.field.name, values: [literal.value] }]
         : undefined,
   };
+}
+
+function choicesIn(value: Value): string[] {
+  return String(comparable(value) ?? "").split(";");
 }
 
 function wholeId(id: Value): Value {

@@ -48,6 +48,11 @@ it.each([
     ["Spare Pump No. 2002"],
   ],
   [
+    "what has several choices by those that are made",
+    "SELECT Name FROM ZAVAZ__Installed_Product__c WHERE ZAVAZ__Options__c INCLUDES ('Cooling;Heating', 'Remote access')",
+    ["FM-20 No. 1002"],
+  ],
+  [
     "the day by the person's own clock",
     "SELECT Subject FROM Event WHERE StartDateTime = YESTERDAY OR Subject = 'Van check'",
     ["Van check", "Belt check"],

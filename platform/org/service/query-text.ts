@@ -12,13 +12,33 @@ const PATTERNS: Record<string, (text: string) => string> = {
   eq: (text) => text,
 };
 
+const [NUMBER, DAY] = [/^-?\d+(\.\d+)?$/, /^\d{4}-\d\d-\d\d$/];
+
+/** What stands in a query without quotes, and how it is written. */
+const PLAIN: Record<string, RegExp> = {
+  boolean: /^(true|false)$/i,
+  ...{ double: NUMBER, currency: NUMBER, percent: NUMBER, int: NUMBER },
+  ...{ date: DAY, datetime: DAY },
+};
+
+/** A field, and the way to it from the records that are searched. */
+export interface Place {
+  path: string;
+  field: Field;
+}
+
 /** A condition of the query language that looks for a text. Nothing is found everywhere. */
-export function lookFor(text: string, operator: string, paths: string[]): string | undefined {
-  if (!text || paths.length === 0) return undefined;
+export function lookFor(text: string, operator: string, places: Place[]): string | undefined {
+  if (!text || places.length === 0) return undefined;
   const pattern = (PATTERNS[operator.toLowerCase()] ?? PATTERNS["contains"]!)(text.replace(/[\\%_]/g, "\\$&"));
   // the backslashes that protect a joker are part of the language already
   const literal = `'${pattern.replaceAll("'", "\\'")}'`;
-  return any(paths.map((path) => `${path} LIKE ${literal}`));
+  const conditions = places.flatMap(({ path, field }) => {
+    const written = PLAIN[field.type];
+    if (!written) return `${path} LIKE ${literal}`;
+    return written.test(text) ? `${path} = ${text}` : []; // the language has no patterns for these
+  });
+  return any(conditions) || "Id = null";
 }
 
 /** A configured criterion, such as "Order Status ne Canceled". */
@@ -31,9 +51,9 @@ export function criterion(path: string, field: Field, operator: string, operand:
       return `${path} != null`;
     case "starts":
     case "contains":
-      return lookFor(operand, operator, [path]) ?? `${path} = null`;
+      return lookFor(operand, operator, [{ path, field }]) ?? `${path} = null`;
     case "notcontain":
-      return `NOT (${lookFor(operand, "contains", [path]) ?? `${path} = null`})`;
+      return `NOT (${lookFor(operand, "contains", [{ path, field }]) ?? `${path} = null`})`;
     case "in":
     case "notin": {
       const values = operand.split(",").map((each) => literalOf(field, each.trim()));
@@ -58,6 +78,5 @@ export function any(conditions: string[]): string {
 
 function literalOf({ type }: Field, text: string): string {
   if (text === "") return "null";
-  const isPlain = ["boolean", "double", "currency", "percent", "int", "date", "datetime"].includes(type);
-  return isPlain ? text : `'${text.replace(/[\\']/g, "\\$&")}'`;
+  return type in PLAIN ? text : `'${text.replace(/[\\']/g, "\\$&")}'`;
 }

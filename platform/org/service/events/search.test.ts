@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { Crm } from "#org/crm/crm";
+import type { Entry } from "#org/service/envelope";
 import type { Call } from "#org/service/sync-event";
 import { createState } from "#org/state";
 import { search } from "./search.ts";
@@ -10,6 +11,12 @@ const crm = new Crm(records, records.find("005000000000001AAA")!);
 const fields = records.of("ZAVAZ__Tarvonel_Config_Data__c");
 const criterion = crm.all("ZAVAZ__Tarvonel_Config_Data__c").find((row) => row["ZAVAZ__Operator__c"])!;
 
+async function lookFor(KeyWord: string): Promise<Entry[]> {
+  const asked = { ObjectId: OBJECT, KeyWord, SEARCH_OPERATOR: "Contains" };
+  const valueMap = Object.entries(asked).map(([key, value]) => ({ key, value }));
+  return (await search({ request: { valueMap }, crm } as unknown as Call)).valueMap!;
+}
+
 async function find(field: string, type: string, operator: string, operand: string): Promise<string[]> {
   fields.put({
     ...criterion,
@@ -19,13 +26,7 @@ async function find(field: string, type: string, operator: string, operand: stri
     ZAVAZ__Operator__c: operator,
     ZAVAZ__Operand__c: operand,
   });
-  const valueMap = [
-    { key: "ObjectId", value: OBJECT },
-    { key: "KeyWord", value: "WO-0009" },
-    { key: "SEARCH_OPERATOR", value: "Contains" },
-  ];
-  const found = await search({ request: { valueMap }, crm } as unknown as Call);
-  return found.valueMap!.map((record) => String(record.valueMap![0]!.value));
+  return (await lookFor("WO-0009")).map((record) => String(record.valueMap![0]!.value));
 }
 
 it.each([
@@ -37,4 +38,24 @@ it.each([
   ["CreatedDate", "DATETIME", "gt", "now", []],
 ])("finds what a device would find: %s %s %s %s", async (field, type, operator, operand, expected) => {
   expect(await find(field, type, operator, operand)).toEqual(expected);
+});
+
+it("looks for names that are two lookups away, and for numbers", async () => {
+  await find("Name", "STRING", "isnotnull", "");
+  const [first, second] = crm
+    .all("ZAVAZ__Tarvonel_Config_Data__c")
+    .filter(
+      (row) => row["ZAVAZ__Expression_Rule__c"] === OBJECT && row["ZAVAZ__Search_Object_Field_Type__c"] === "Search",
+    );
+  const number = { ZAVAZ__Field_Name__c: "ZAVAZ__Visit_Count__c", ZAVAZ__Display_Type__c: "DOUBLE" };
+  fields.put({ ...first!, ...number });
+  const owner = { ZAVAZ__Object_Name2__c: "Account", ZAVAZ__Field_Name__c: "OwnerId", ZAVAZ__Object_Name__c: "User" };
+  const ownerOfCustomer = { ...second!, ...owner, ZAVAZ__Lookup_Field_API_Name__c: "ZAVAZ__Company__r" };
+  fields.put(ownerOfCustomer);
+  fields.put({ ...ownerOfCustomer, Id: "a2F000000009999AAA", ZAVAZ__Search_Object_Field_Type__c: "Result" });
+  const [found] = await lookFor("lund");
+  expect(found!.valueMap).toContainEqual(expect.objectContaining({ key: "OwnerId", value: "Erik Lund" }));
+  const visited = crm.all("ZAVAZ__Service_Order__c")[0]!;
+  crm.update(visited.Id, { ZAVAZ__Visit_Count__c: 77 });
+  expect((await lookFor("77")).map(({ value }) => value)).toEqual([visited.Id]);
 });

@@ -3,7 +3,7 @@ import type { CrmRecord } from "#org/crm/records";
 import { now, syncTime } from "#org/crm/times";
 import { runQuery } from "#org/query/query";
 import { type Entry, textOf } from "#org/service/envelope";
-import { criterion, joined, lookFor } from "#org/service/query-text";
+import { criterion, joined, lookFor, type Place } from "#org/service/query-text";
 import type { Call, SyncEvent } from "#org/service/sync-event";
 import { stockOf } from "#org/service/technician";
 
@@ -22,7 +22,7 @@ export const search: SyncEvent = (call) => {
       .sort((a, b) => Number(a["ZAVAZ__Sequence__c"]) - Number(b["ZAVAZ__Sequence__c"]));
   const shown = used("Result");
   const conditions = [
-    lookFor(asked("KeyWord"), asked("SEARCH_OPERATOR"), used("Search").map(pathOf)),
+    lookFor(asked("KeyWord"), asked("SEARCH_OPERATOR"), used("Search").map(placeOf)),
     joined(
       used(null).map((field) => criterionOf(field, call)),
       String(searched["ZAVAZ__Parent_Object_Criteria__c"] ?? ""),
@@ -61,24 +61,23 @@ export const search: SyncEvent = (call) => {
   };
 };
 
-/** The way to what a configured field shows: the name of what it refers to, or a field of another record. */
-function pathOf(field: CrmRecord): string {
-  const name = String(field["ZAVAZ__Field_Name__c"]);
-  const way = field["ZAVAZ__Lookup_Field_API_Name__c"];
-  if (way) return `${way}.${name}`;
-  const other = field["ZAVAZ__Display_Type__c"] === "REFERENCE" && findObject(String(field["ZAVAZ__Object_Name__c"]));
-  return other ? `${relationshipOf(field)}.${other.nameField}` : name;
+/** What a configured field shows: the name of what it refers to, or a field of another record. */
+function placeOf(row: CrmRecord): Place {
+  const field = findObject(String(row["ZAVAZ__Object_Name2__c"]))!.field(String(row["ZAVAZ__Field_Name__c"]))!;
+  const way = row["ZAVAZ__Lookup_Field_API_Name__c"];
+  const other = row["ZAVAZ__Display_Type__c"] === "REFERENCE" && findObject(String(row["ZAVAZ__Object_Name__c"]));
+  const names = other ? [way, field.relationshipName, other.nameField] : [way, field.name];
+  return { path: names.filter(Boolean).join("."), field: other ? other.field(other.nameField)! : field };
 }
 
-/** The way to the id of the record that the shown text belongs to. */
-function ownerPathOf(field: CrmRecord): string {
-  const path = pathOf(field).split(".");
-  return [...path.slice(0, -1), "Id"].join(".");
+function pathOf(row: CrmRecord): string {
+  return placeOf(row).path;
 }
 
-function relationshipOf(field: CrmRecord): string {
-  const owner = findObject(String(field["ZAVAZ__Object_Name2__c"]))!;
-  return owner.field(String(field["ZAVAZ__Field_Name__c"]))!.relationshipName!;
+/** The way to the id of the record that the shown text belongs to, or of the one that leads to it. */
+function ownerPathOf(row: CrmRecord): string {
+  const way = row["ZAVAZ__Lookup_Field_API_Name__c"];
+  return way ? `${way}.Id` : [...pathOf(row).split(".").slice(0, -1), "Id"].join(".");
 }
 
 /** References are compared by the names of their records, but the technician and their van are meant by id. */

@@ -1,7 +1,8 @@
+import { fieldOf } from "#org/crm/crm";
 import { findObject } from "#org/crm/objects";
 import { runQuery } from "#org/query/query";
 import type { Method } from "#org/service/method";
-import { joined, lookFor } from "#org/service/query-text";
+import { joined, lookFor, type Place } from "#org/service/query-text";
 
 interface LookupRequest {
   KeyWord?: string;
@@ -29,11 +30,13 @@ export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, b
   const { KeyWord = "", Operator = "", ContextValue, ContextMatchField, LookupDef } = lookupRequest;
   const { numberOfRecs, preFilterCriteria, displayFields = [], searchFields = [] } = LookupDef.lookupDefDetail;
   const object = crm.object(LookupDef.objectName);
-  const pathOf = ({ apiName, dataType }: LookupField) => {
-    const field = object.field(apiName);
-    const other = dataType.toUpperCase() === "REFERENCE" && findObject(field?.referenceTo.at(-1) ?? "");
-    return other ? `${field!.relationshipName}.${other.nameField}` : apiName;
+  const placeOf = ({ apiName, dataType }: LookupField): Place => {
+    const field = fieldOf(object, apiName);
+    const other = dataType.toUpperCase() === "REFERENCE" && findObject(field.referenceTo.at(-1) ?? "");
+    if (!other) return { path: apiName, field };
+    return { path: `${field.relationshipName}.${other.nameField}`, field: other.field(other.nameField)! };
   };
+  const pathOf = (field: LookupField) => placeOf(field).path;
   // what the client sends is query text, and runs with this person's rights like any other
   const where = joined(
     [
@@ -42,7 +45,7 @@ export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, b
       ...(LookupDef.advFilters ?? []).map(({ filterObject, lookupField, filterCriteria }) => {
         return `Id IN (SELECT ${lookupField} FROM ${filterObject}${filterCriteria ? ` WHERE ${filterCriteria}` : ""})`;
       }),
-      lookFor(KeyWord, Operator, searchFields.map(pathOf)) ?? "",
+      lookFor(KeyWord, Operator, searchFields.map(placeOf)) ?? "",
     ].filter(Boolean),
   );
   const names = new Set(["Id", object.nameField, ...displayFields.map(({ apiName }) => apiName)]);
