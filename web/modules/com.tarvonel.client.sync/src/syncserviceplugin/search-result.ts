@@ -101,7 +101,10 @@ export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: Searc
   }
   const shown = fields.flatMap((field) => {
     const found = values.get(fieldKey(field));
-    return found ? [{ ...found, type: field.displayType }] : [];
+    if (!found) return [];
+    // the answer names the record on the way, not the one that this name belongs to
+    const leadsOn = field.displayType === "REFERENCE" && field.parentReferenceName;
+    return [{ ...found, value1: leadsOn ? "" : found.value1, type: field.displayType }];
   });
   return {
     Id: ownId ?? String(value),
